@@ -1,7 +1,7 @@
 import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync, readdirSync } from 'node:fs'
-import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
-import { listClassicStacks } from './stackRows.ts'
+import { foldersIn, isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
+import { listClassicStacks, listStacks } from './stackRows.ts'
 
 const [STORES, MANIFESTS, FILES, CLASSIC] = ['knowledge-stores', 'knowledge-manifests', 'knowledge-files', 'knowledge-classic']
 const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : []
@@ -10,27 +10,33 @@ const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : [
 export function createArchivedFolders({ userDataPath, log }: { userDataPath: string, log: Pick<ThreadLog, 'warn'> }) {
   const folders = knowledgeFolders(userDataPath)
 
+  /** Nothing when the database cannot be read. */
+  function read(list: (databasePath: string) => string[], databasePath: string): string[] | undefined {
+    try {
+      return list(databasePath)
+    }
+    catch (error) {
+      log.warn(`The stacks in ${databasePath} are not known:`, error)
+    }
+  }
+
   /** Their stores lie in one folder for all workspaces; only the database tells whose they are. */
   function classicStores(databasePath: string, root: string): [name: string, folder: string][] {
     const { classicStores, classicStore } = knowledgeFolders(root)
     // One that is here already is never mixed with that of another installation.
     const isMissing = (id: string) => root === userDataPath || !existsSync(folders.classicStore(id))
-    try {
-      return existsSync(classicStores) ? listClassicStacks(databasePath).filter(isMissing).map(id => [`${CLASSIC}.${id}`, classicStore(id)]) : []
-    }
-    catch (error) {
-      log.warn(`The stacks of older versions in ${databasePath} are not known:`, error)
-      return []
-    }
+    const stacks = existsSync(classicStores) && read(listClassicStacks, databasePath)
+    return stacks ? stacks.filter(isMissing).map(id => [`${CLASSIC}.${id}`, classicStore(id)]) : []
   }
 
   return {
     foldersOfWorkspace(slug: string, databasePath: string, root = userDataPath): Record<string, string> {
       const folders = knowledgeFolders(root)
       const composed = namesIn(folders.stores(slug)).filter(name => name.endsWith('.db')).map(name => name.slice(0, -'.db'.length))
-      // Copied files lie under the name that their workspace had when they were copied.
-      const files = namesIn(folders.files).flatMap(owner => namesIn(`${folders.files}/${owner}`)
-        .filter(stackId => owner === slug || composed.includes(stackId))
+      const stacks = existsSync(folders.files) ? read(listStacks, databasePath) : []
+      // Copied files lie under the name that their workspace had when they were copied. Today it may be another's.
+      const files = foldersIn(folders.files).flatMap(owner => foldersIn(`${folders.files}/${owner}`)
+        .filter(stackId => composed.includes(stackId) || (stacks ? stacks.includes(stackId) : owner === slug))
         .map(stackId => [`${FILES}.${owner}.${stackId}`, folders.filesOf(owner, stackId)]))
       return { [STORES]: folders.stores(slug), [MANIFESTS]: folders.manifests(slug), ...Object.fromEntries([...files, ...classicStores(databasePath, root)]) }
     },

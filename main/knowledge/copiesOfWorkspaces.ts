@@ -1,9 +1,9 @@
 import type { ListDatabases } from '../storage/workspaceStorageArea.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { knowledgeFolders } from './knowledgeFolders.ts'
+import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { listStacks } from './stackRows.ts'
 
 /** Removes the copied sources of a stack or of a whole workspace that is deleted. Those of stacks that were never composed are known to its database alone, and lie under the name that it had when they were copied. */
@@ -21,7 +21,7 @@ export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: {
   async function removeUnneeded(stackIds: string[]): Promise<void> {
     const needed = stackIds.length > 0 ? await listAllStacks() : []
     const unneeded = needed ? stackIds.filter(id => !needed.some(ids => ids.includes(id))) : []
-    for (const owner of unneeded.length > 0 && existsSync(files) ? readdirSync(files) : []) {
+    for (const owner of unneeded.length > 0 ? foldersIn(files) : []) {
       for (const id of unneeded)
         await rm(filesOf(owner, id), { recursive: true, force: true })
     }

@@ -19,7 +19,7 @@ const NEEDED_FILES = /^(?:config\.json|tokenizer\.json|tokenizer_config\.json|sp
 export const modelsFolder = (userDataPath: string) => join(userDataPath, 'transformers')
 
 /** A model's id may have an owner before a slash; each part becomes a folder. */
-export const modelFolder = (userDataPath: string, modelId: string) => join(modelsFolder(userDataPath), ...modelId.split('/').map(plainName))
+const modelFolder = (userDataPath: string, modelId: string) => join(modelsFolder(userDataPath), ...modelId.split('/').map(plainName))
 
 interface EmbeddingModelsOptions {
   userDataPath: string

@@ -7,9 +7,12 @@ export type IgnoreTest = (path: string, isFolder: boolean) => boolean
 /** Office programs put these beside a document that is open. */
 const LOCK_FILES = ['~$*', '.~lock.*#']
 
-/** From rules in the syntax of .gitignore; without any, only lock files are left out. */
+/** What systems keep at the top of a disk: most of it is closed to users, and one closed folder ends a listing. The rest is rubbish. */
+const DISK_FOLDERS = ['lost+found', '.Trash-*', '.Trashes', '.Spotlight-V100', '.fseventsd', '.DocumentRevisions-V100', '.TemporaryItems', '$RECYCLE.BIN', 'System Volume Information'].map(name => `/${name}/`)
+
+/** From rules in the syntax of .gitignore; without any, only what is never a source is left out. */
 export function createIgnore(rules = ''): IgnoreTest {
-  const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES)
+  const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES).add(DISK_FOLDERS)
   return (path, isFolder) => matcher.ignores(isFolder ? `${path}/` : path)
 }
 

@@ -6,18 +6,15 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ListDatabases } from '../storage/workspaceStorageArea.ts'
 import type { EmbeddingThreadFunctions } from './embeddingService.ts'
 import type { SourceThreadFunctions } from './sourceService.ts'
-import type { StoreFunctions } from './storeService.ts'
-import { join } from 'node:path'
+import type { StoreFunctions, StoreSettings } from './storeService.ts'
 import { PackedValue } from '#shared/bridgeFrames.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
-import { pathExists } from '../shell/system/files.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { createThread } from '../threads/thread.ts'
 import { createArchivedFolders } from './archivedFolders.ts'
 import { createClassicStacks } from './classic/classicStacks.ts'
 import { createOlderNames } from './classic/olderNames.ts'
 import { createCopiesOfWorkspaces } from './copiesOfWorkspaces.ts'
-import { modelFolder } from './embeddingModels.ts'
 import { createFileCache } from './fileCache.ts'
 import { createCopyFinder } from './movedCopies.ts'
 import { createSourceFiles } from './sourceFiles.ts'
@@ -78,9 +75,9 @@ const STORE_OPERATIONS = [
 export function createKnowledgeArea({ userDataPath, listDatabases, host, createLog, notifyToWindow: notify }: KnowledgeAreaOptions): DesktopArea {
   const { notifyToWindow, withOlderNames } = createOlderNames({ notifyToWindow: notify })
   const log = createLog('KnowledgeStack')
-  const storeThread = { module: new URL('./storeService.ts', import.meta.url), settings: { userDataPath }, log: createLog('KnowledgeStackSqliteVec') }
-  const stores = createThread<StoreFunctions, { userDataPath: string }>(storeThread)
-  const exporter = createRestingThread<StoreFunctions, { userDataPath: string }>({ ...storeThread, restsAfterMs: 10_000 })
+  const storeThread = { module: new URL('./storeService.ts', import.meta.url), log: createLog('KnowledgeStackSqliteVec') }
+  const stores = createThread<StoreFunctions, StoreSettings>({ ...storeThread, settings: { userDataPath, writesStores: true } })
+  const exporter = createRestingThread<StoreFunctions, StoreSettings>({ ...storeThread, settings: { userDataPath, writesStores: false }, restsAfterMs: 10_000 })
   const sources = createThread<SourceThreadFunctions>({ module: new URL('./sourceService.ts', import.meta.url), settings: undefined, log, notifyToWindow })
   const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({ module: new URL('./embeddingService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
   const findCopy = createCopyFinder(userDataPath)
@@ -127,7 +124,6 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     'knowledgeStackV2:import': archives.importStack,
     'knowledgeStackV2:downloadImportFile': ({ url, importId }) => archives.download(url, importId),
     'transformer:runTransformation': request => embedding.ask('transformer:runTransformation', request),
-    'transformer:isInstalled': ({ modelId }) => pathExists(join(modelFolder(userDataPath, modelId), 'config.json')),
   }
 
   let watchingPage: Caller | undefined

@@ -1,3 +1,4 @@
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Ids come from outside, from archives too, and become names of files: nothing but a plain name may pass. */
@@ -9,6 +10,11 @@ export function plainName(name: unknown): string {
   if (!isPlainName(name))
     throw new Error(`"${name}" cannot be the name of a file`)
   return name
+}
+
+/** Systems put files of their own beside them, such as ".DS_Store". */
+export function foldersIn(folder: string): string[] {
+  return existsSync(folder) ? readdirSync(folder, { withFileTypes: true }).filter(entry => entry.isDirectory()).map(({ name }) => name) : []
 }
 
 /** Without it a folder holds no classic store. */

@@ -70,10 +70,11 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
   }
 
   return {
-    startFile(knowledgeStackId: string, fileId: string, path: string): Promise<WatchOutcome> {
+    async startFile(knowledgeStackId: string, fileId: string, path: string): Promise<WatchOutcome> {
       const key = keyOf('file', knowledgeStackId, fileId)
       const folder = dirname(path)
       const tell = (changeType: 'changed' | 'deleted' | 'returned') => notifyToWindow('knowledgeStackV2:fileChanged', { knowledgeStackId, fileId, changeType })
+      const followReturn = (awayDevice?: number) => awaitReturn(key, folder, awayDevice, () => void begin().then(() => tell('returned')))
       const begin = () => start('file', knowledgeStackId, fileId, () => {
         const device = deviceOf(folder)
         return watch(path, OPTIONS)
@@ -81,13 +82,17 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
           .on('unlink', () => {
             const current = deviceOf(folder)
             if (device !== undefined && current !== device)
-              return awaitReturn(key, folder, current, () => void begin().then(() => tell('returned')))
+              return followReturn(current)
             tell('deleted')
             void stop(key)
           })
           .on('error', error => notifyToWindow('knowledgeStackV2:fileWatchError', { knowledgeStackId, fileId, error: (error as Error).message }))
       })
-      return begin()
+
+      const outcome = await begin()
+      if (!existsSync(path))
+        followReturn(deviceOf(folder))
+      return outcome
     },
 
     async startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string): Promise<WatchOutcome> {

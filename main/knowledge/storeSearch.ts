@@ -12,14 +12,14 @@ type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
 interface Candidate { row: number, score: number }
 
 /** Each word as a text of its own, so that nothing a user types is an operator; all of them must occur. */
-export function toTextQuery(text: string): string {
+function toTextQuery(text: string): string {
   return text.trim().split(/\s+/).filter(Boolean).map(term => `"${term.replaceAll('"', '""')}"`).join(' ')
 }
 
 /** For the index a sentence of these scripts is one word, or a word with its endings another one. */
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
-const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment.toLowerCase())
+const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
 
 /** The words of a question that an index does not know, and the rest of it. */
 export function splitQuestion(text: string): { unspaced: string[], indexed: string } {
@@ -35,15 +35,16 @@ function hasOnly(db: DatabaseSync, stackId: string, isSearchable: boolean): bool
 
 /** Reads all chunks for words that the index does not know. What holds more of them comes first. */
 function findInTexts(db: DatabaseSync, stackId: string, words: string[], query: string, limit: number): Candidate[] {
+  // SQLite lowers only the letters of English, so it does that for the words, too.
   const found = db.prepare(`
-    SELECT row, (SELECT sum(length(text) - length(replace(text, value, ''))) FROM json_each(:words)) * 1.0 / length(text) AS score
+    SELECT row, (SELECT sum(length(text) - length(replace(text, value, ''))) FROM json_each(lower(:words))) * 1.0 / length(text) AS score
     FROM (
       SELECT chunk.rowid AS row, lower(chunkText) AS text
       FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId
       WHERE knowledgeStackId = :stackId AND ignored = 0
         ${query && 'AND chunk.rowid IN (SELECT rowid FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query)'}
     )
-    WHERE NOT EXISTS (SELECT 1 FROM json_each(:words) WHERE instr(text, value) = 0)
+    WHERE NOT EXISTS (SELECT 1 FROM json_each(lower(:words)) WHERE instr(text, value) = 0)
     ORDER BY score DESC LIMIT :limit`)
   return found.all({ words: JSON.stringify(words), stackId, limit, ...query && { query } }) as unknown as Candidate[]
 }

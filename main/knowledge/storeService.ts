@@ -1,21 +1,21 @@
 import type { KnowledgeStackDocumentSummary, KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { dirname, sep } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setImmediate } from 'node:timers/promises'
 import { v7 as newId } from 'uuid'
 import { packValue } from '#shared/bridgeFrames.ts'
 import { createConnectionPool } from '../storage/connectionPool.ts'
 import { forgetDeleted } from '../storage/forgetDeleted.ts'
-import { knowledgeFolders } from './knowledgeFolders.ts'
+import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
 import { copyStore, inTransaction, openStore, removeStore } from './storeFile.ts'
 import { searchStore } from './storeSearch.ts'
 import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocumentsOfChunks, listStitchableFiles, listStitchableItems } from './storeViews.ts'
 
 /** What the stores' thread does besides answering the page. */
-export interface StoreFileFunctions {
+interface StoreFileFunctions {
   /** All documents, ready for their way to the page. */
   packDocuments: (request: StoreRequest) => Uint8Array<ArrayBuffer>
   /** Without what was deleted, and without the paths of this machine. */
@@ -36,6 +36,15 @@ const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : [
 
 const NO_DIMENSIONS = 'Vector dimensions are required'
 
+/** Copies that are not whole yet, with the files beside them. */
+const UNFINISHED = /\.(?:part|arriving)(?:-\w+)?$/
+
+export interface StoreSettings {
+  userDataPath: string
+  /** Only this thread makes and replaces stores. */
+  writesStores: boolean
+}
+
 function cleanExport(path: string): void {
   const db = new DatabaseSync(path)
   try {
@@ -47,11 +56,26 @@ function cleanExport(path: string): void {
   }
 }
 
-export function createService({ settings, log }: ThreadSurroundings<{ userDataPath: string }>): ThreadService<StoreFunctions> {
+export function createService({ settings, log }: ThreadSurroundings<StoreSettings>): ThreadService<StoreFunctions> {
   const folders = knowledgeFolders(settings.userDataPath)
   const stores = createConnectionPool(path => openStore(path, log))
   const workspaces = new Map<string, string>()
   const openPaths = new Set<string>()
+
+  /** What the end of the program has cut off. */
+  function removeUnfinished(): void {
+    for (const slug of foldersIn(folders.allStores)) {
+      for (const name of namesIn(folders.stores(slug)).filter(name => UNFINISHED.test(name)))
+        rmSync(join(folders.stores(slug), name), { force: true })
+    }
+  }
+  try {
+    if (settings.writesStores)
+      removeUnfinished()
+  }
+  catch (error) {
+    log.warn('An unfinished store stays behind:', error)
+  }
 
   function pathOf({ knowledgeStackId, workspaceSlug }: StoreRequest): string {
     const slug = workspaceSlug || workspaces.get(knowledgeStackId)
@@ -259,10 +283,10 @@ export function createService({ settings, log }: ThreadSurroundings<{ userDataPa
     },
     forgetWorkspace(slug) {
       close(path => path.startsWith(folders.stores(slug) + sep))
-      const kept = new Set(namesIn(folders.allStores).filter(other => other !== slug).flatMap(other => namesIn(folders.stores(other))))
+      const kept = new Set(foldersIn(folders.allStores).filter(other => other !== slug).flatMap(other => namesIn(folders.stores(other))))
       // Copied files lie under the name that their workspace had when they were copied.
       for (const store of namesIn(folders.stores(slug)).filter(name => name.endsWith('.db') && !kept.has(name)))
-        namesIn(folders.files).forEach(name => rmSync(folders.filesOf(name, store.slice(0, -'.db'.length)), { recursive: true, force: true }))
+        foldersIn(folders.files).forEach(name => rmSync(folders.filesOf(name, store.slice(0, -'.db'.length)), { recursive: true, force: true }))
       rmSync(folders.stores(slug), { recursive: true, force: true })
       rmSync(folders.manifests(slug), { recursive: true, force: true })
     },

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
+import { whenFull } from '../shell/system/files.ts'
 import { readZip, writeZip } from '../shell/system/zipFiles.ts'
 import { forgetDeleted } from './forgetDeleted.ts'
 
@@ -66,11 +67,15 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     }
   }
 
-  /** One that cannot be cleaned goes in as it is. */
+  /** A damaged one goes in as it is. */
   async function* listCleaned({ name, folder, cleaner }: PackedFolder, archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
     const copy = `${archive}.cleaned`
     try {
       const isClean = await import(cleaner!).then(({ copyCleaned }) => copyCleaned(folder, copy)).then(() => true, async (error) => {
+        // A sound one may be in use and change while it is packed: nobody would know that the archive is broken.
+        const full = whenFull(error)
+        if (full)
+          throw full
         log.warn(`What was deleted from ${folder} goes into an archive:`, error)
         // The archive may need its room.
         await rm(copy, { recursive: true, force: true })

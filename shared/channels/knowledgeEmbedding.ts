@@ -1,8 +1,6 @@
 export interface KnowledgeEmbeddingRequests {
   /** One vector of length 1 for each text, in their order. The first request for a model may have to download it. */
   'transformer:runTransformation': (request: { texts: string[], modelId: string }) => Float32Array[]
-  /** Whether the model's files are on this device already. */
-  'transformer:isInstalled': (request: { modelId: string }) => boolean
 }
 
 export interface KnowledgeEmbeddingEvents {

@@ -20,7 +20,7 @@ it('counts what the models took, for the chosen days, providers and models', asy
   const figure = (name: string) => page.locator('dl > div').filter({ hasText: name }).first().locator('dd')
   const chart = (name: string | RegExp) => page.getByRole('img', { name })
   const chooseDays = async (preset: string) => {
-    await page.getByRole('button', { name: /, \d{4} - / }).click()
+    await page.getByRole('button', { name: /, \d{4} – / }).click()
     await page.getByRole('button', { name: preset, exact: true }).click()
   }
   const shown = async () => [await figure('Cost in USD').textContent(), await figure('Total Tokens').textContent()].map(text => text!.trim())

@@ -44,6 +44,31 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   // Whoever closes the picker keeps what was typed.
   await page.keyboard.press('Escape')
   await expect.poll(() => box.inputValue()).toBe('And you, @bo')
+  // So does who goes on in the text, where Enter means the text again.
+  await box.fill('And you, ')
+  await page.keyboard.type('@')
+  await page.getByRole('option', { name: 'Eve' }).waitFor()
+  await page.keyboard.type('bo')
+  await box.click()
+  await page.getByRole('option', { name: 'Bob' }).waitFor({ state: 'detached' })
+  expect(await box.inputValue()).toBe('And you, @bo')
+  await box.fill('And you, ')
+  await page.keyboard.type('@')
+  await page.getByRole('option', { name: 'Eve' }).waitFor()
+  await page.keyboard.press('Backspace')
+  await expect.poll(() => box.inputValue()).toBe('And you, ')
+  // Enter is for the picker. Where that finds nobody, it sends nothing.
+  await box.evaluate(async (field) => {
+    const press = (key: string) => field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    const write = (text: string) => document.execCommand('insertText', false, text)
+    press('@')
+    write('@')
+    await new Promise(resolve => setTimeout(resolve))
+    press('Enter')
+    write('zz')
+  })
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(() => box.inputValue()).toBe('And you, @zz')
   await box.fill('And you, ')
   // Enter chooses also before the picker has the focus.
   await page.keyboard.type('@ev\n')

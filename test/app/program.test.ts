@@ -54,6 +54,10 @@ it('serves its window to a browser, keeps settings and ends in order', async () 
   expect(name).toBe('ZideZarezi')
   expect(await page.evaluate('crossOriginIsolated')).toBe(true)
   await page.evaluate(() => desktopApi!.sendAndReceive('window:setAlwaysOnTop', { enabled: true }))
+  await page.evaluate(() => desktopApi!.sendAndReceive('updateSpellcheckSetting', { enabled: false }))
+  await page.reload()
+  await firstQuestion(page).waitFor()
+  expect(await page.evaluate(() => document.documentElement.spellcheck)).toBe(false)
 
   // The second launch tells where the first one is, leaves at once and lets it live.
   const second = start()
@@ -64,7 +68,7 @@ it('serves its window to a browser, keeps settings and ends in order', async () 
 
   program.kill('SIGHUP')
   expect(await once(program, 'exit')).toEqual([0, null])
-  expect(JSON.parse(await readFile(join(appData.dataPath!, 'Gifnoc.nosj'), 'utf8'))).toEqual({ windowAlwaysOnTop: true })
+  expect(JSON.parse(await readFile(join(appData.dataPath!, 'Gifnoc.nosj'), 'utf8'))).toEqual({ windowAlwaysOnTop: true, spellcheckDisabled: true })
   expect(await readFile(appData.logsPath!, 'utf8')).toContain('Another instance is already running. Exiting this instance.')
 })
 

@@ -40,6 +40,14 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await keyboard.type('/usr/local/bin')
   await expect.poll(() => composer.inputValue()).toBe('/usr/local/bin')
 
+  // The sign can be deleted again.
+  await composer.fill('')
+  await keyboard.type('/')
+  await search.waitFor()
+  await keyboard.press('Backspace')
+  await search.waitFor({ state: 'detached' })
+  expect(await composer.inputValue()).toBe('')
+
   // Into the middle of a text, by the button.
   await composer.fill('before after')
   await composer.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(7, 7))

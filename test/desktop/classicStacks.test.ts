@@ -8,7 +8,10 @@ import { join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createClassicStacks } from '#main/knowledge/classic/classicStacks.ts'
+import { copyCleaned } from '#main/knowledge/classic/cleanStore.ts'
+import { openClassicStore } from '#main/knowledge/classic/openClassicStore.ts'
 import { zipFolder } from '#main/shell/system/archives.ts'
+import { createService } from '#main/storage/archiveService.ts'
 import { libraryThatMakes, makeClassicStore } from '../world/classicStore.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 
@@ -221,6 +224,28 @@ it('takes the stores of a workspace into its archives without what was deleted, 
   await call('workspaceArchives:unpack', { id: 'in' })
   await call('workspaceArchives:replaceAll', { id: 'in', folders: ['one'], keepsLocations: false })
   expect(await search(knowledge, 'old')).toHaveLength(2)
+})
+
+it('copies a store in use also when its log begins anew meanwhile', async () => {
+  const { userDataPath } = openOld()
+  const [store, copy] = [join(userDataPath, 'data.vectors/old'), join(userDataPath, 'copy')]
+  const { db } = await openClassicStore(store)
+  const copying = copyCleaned(store, copy)
+  await vi.waitUntil(() => existsSync(join(copy, 'global/pg_control')), { interval: 1 })
+  for (const text of ['Fog', 'Foghorn'])
+    await db.exec(`UPDATE "knowledgeStackChunks" SET "chunkText" = '${text}'; SELECT pg_switch_wal(); CHECKPOINT`)
+  await copying
+  await db.close()
+  const copied = await openClassicStore(copy)
+  expect((await copied.db.query('SELECT DISTINCT "chunkText" FROM "knowledgeStackChunks"')).rows).toEqual([{ chunkText: 'Foghorn' }])
+  await copied.db.close()
+})
+
+it('takes no store into an archive as it is when only the space is missing: one in use would change meanwhile', async () => {
+  const cleaner = `data:text/javascript,export const copyCleaned = async () => { throw new Error('No space left on device') }`
+  const { log, userDataPath } = openKnowledge()
+  const { pack } = createService({ log, settings: undefined, notifyToWindow: () => {} })
+  await expect(pack([{ name: 'one', folder: join(made, '0.4'), cleaner }], join(userDataPath, 'archive.zip'))).rejects.toThrow('The disk is full')
 })
 
 it('brings old stores along with a database that is found on an older disk', async () => {

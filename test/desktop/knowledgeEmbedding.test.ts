@@ -68,10 +68,9 @@ it('takes the public model where its own server has none, and no damaged file', 
 
   const knowledge = openKnowledge()
   await expect(embed(knowledge, 'owner/tiny', 'cat')).rejects.toThrow('Failed to set up transformers cache: "onnx/model.onnx" arrived damaged')
-  expect(await knowledge.call('transformer:isInstalled', { modelId: 'owner/tiny' })).toBe(false)
+  expect(existsSync(join(knowledge.userDataPath, 'transformers/owner/tiny'))).toBe(false)
   served[model] = whole
   expect(rounded(await embed(knowledge, 'owner/tiny', 'cat'))).toEqual([[0.6, 0.8, 0]])
-  expect(await knowledge.call('transformer:isInstalled', { modelId: 'owner/tiny' })).toBe(true)
   await expect(embed(knowledge, '../../data', 'cat')).rejects.toThrow('cannot be the name of a file')
   expect(existsSync(join(knowledge.userDataPath, 'transformers.arriving'))).toBe(false)
 })

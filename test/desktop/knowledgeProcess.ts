@@ -1,7 +1,7 @@
 import { createService } from '#main/knowledge/storeService.ts'
 
 /** Writes a store of 200 chunks and then waits to be killed. */
-const stores = createService({ settings: { userDataPath: process.argv[2]! }, log: { ...console, debug: () => {} }, notifyToWindow: () => {} })
+const stores = createService({ settings: { userDataPath: process.argv[2]!, writesStores: true }, log: { ...console, debug: () => {} }, notifyToWindow: () => {} })
 const stack = { knowledgeStackId: 's', workspaceSlug: 'w' }
 const chunks = Array.from({ length: 200 }, (_, chunkOrder) => ({ id: `a-${chunkOrder}`, chunkText: `ferry ${chunkOrder}`, chunkOrder }))
 

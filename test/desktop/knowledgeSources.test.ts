@@ -129,6 +129,8 @@ describe('a folder\'s contents', () => {
     put('both/~$a.docx')
     put('both/.~lock.a.odt#')
     put('node_modules/x/readme.md')
+    put('lost+found/a.md')
+    put('System Volume Information/a.md')
     symlinkSync(folder, join(folder, 'again'))
     const nodes = await knowledge.call('knowledgeStackV2:getFolderContents', folder, '*.log\nnode_modules/\n')
     const flatten = (list: typeof nodes): string[] => list.flatMap(node => [`${node.ignored ? '-' : '+'}${node.path.slice(folder.length + 1)}`, ...'children' in node ? flatten(node.children) : []])
@@ -142,10 +144,12 @@ describe('a folder\'s contents', () => {
       '+web/.gitignore',
       '+web/build',
       '+web/build/a.js',
+      '-System Volume Information',
       '-both/.~lock.a.odt#',
       '-both/b.tmp',
       '-both/~$a.docx',
       '-logs/app.log',
+      '-lost+found',
       '-node_modules',
       '-web/cache',
     ])
@@ -194,12 +198,14 @@ describe('watches', () => {
     const filePath = put('disk/a.txt', 'old')
     const { call, eventsOf } = knowledge
     await call('knowledgeStackV2:startFileWatch', { knowledgeStackId: 's', fileId: 'f', filePath })
+    await call('knowledgeStackV2:startFileWatch', { knowledgeStackId: 's', fileId: 'away from the start', filePath: join(folder, 'other disk/a.txt') })
     await sleep(300)
     await rm(join(folder, 'disk'), { recursive: true })
     await sleep(1000)
     expect(eventsOf('knowledgeStackV2:fileChanged')).toEqual([])
     put('disk/a.txt', 'old')
-    await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:fileChanged')).toMatchObject([{ changeType: 'returned' }]), { timeout: 10_000 })
+    put('other disk/a.txt', 'old')
+    await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:fileChanged')).toMatchObject([{ changeType: 'returned' }, { changeType: 'returned' }]), { timeout: 10_000 })
   }, 20_000)
 
   it.each(['knowledgeStackV2', 'knowledgeStack'] as const)('tell once of a file that is written or deleted, by the name "%s" by which they were asked for', async (name) => {

@@ -1,7 +1,7 @@
 import type { Knowledge } from './knowledgeClient.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from 'sqlite-vec'
@@ -59,10 +59,11 @@ describe('search', () => {
     ['出发', ['a-0']],
     ['渡轮 noon', ['a-0']],
     ['フェリー', ['a-1']],
+    ['ＪＲの', ['a-1']],
     ['서울', ['a-2']],
     ['เรือ', []],
   ])('finds "%s" inside a sentence without blanks', async (query, expected) => {
-    await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['フェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다', [-1, 0]]])
+    await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['ＪＲのフェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다', [-1, 0]]])
     expect(await find('keyword', query)).toEqual(expected)
   })
 
@@ -190,6 +191,14 @@ describe('the file of a store', () => {
     await store('updateKnowledgeStackIdReferences', { knowledgeStackId: 't', oldKnowledgeStackId: 's', newKnowledgeStackId: 't' })
     expect(await store('getChunkCountForItemId', { knowledgeStackId: 't', itemId: 'a' })).toBe(200)
     expect(await find('semantic', '', { knowledgeStackId: 't' })).toHaveLength(30)
+  })
+
+  it('is not kept as a copy that the end of the program has cut off', async () => {
+    mkdirSync(join(fileOf(), '..'), { recursive: true })
+    for (const name of ['s.db.part', 's.db.arriving', 's.db.arriving-wal', 'my.part.db'])
+      writeFileSync(join(fileOf(), '..', name), '')
+    await store('closeDb', {})
+    expect(readdirSync(join(fileOf(), '..'))).toEqual(['my.part.db'])
   })
 
   it('leaves nothing to the next store of its name', async () => {

@@ -193,9 +193,16 @@ it('takes the knowledge stacks of a workspace along, and brings them back to whe
   await compose(knowledge, 'a', [['The ferry leaves at nine', [1, 0]]], { workspaceSlug: 'work' })
   await compose(knowledge, 'gone', [['A secret harbour', [0, 1]]], { workspaceSlug: 'work' })
   await knowledge.store('deleteChunksByItemId', { workspaceSlug: 'work', itemId: 'gone' })
-  // Copied when the workspace had another name.
-  mkdirSync(join(files, 'former/s'), { recursive: true })
-  writeFileSync(join(files, 'former/s/page.md'), 'page')
+  for (const sql of ['CREATE TABLE knowledgeStacks (id)', `INSERT INTO knowledgeStacks VALUES ('never-composed')`])
+    await call('workspaceStorage:dbQuery', { dbPath: 'workspaces/work/vorn.cloud.db', sql, method: 'run' })
+  // Copied when the workspace had another name, and when another one had this name.
+  for (const copies of ['former/s', 'former/never-composed', 'work/of-another']) {
+    mkdirSync(join(files, copies), { recursive: true })
+    writeFileSync(join(files, copies, 'page.md'), 'page')
+  }
+  // The system does this when somebody looks into a folder.
+  for (const folder of [files, join(userDataPath, 'data.ks/dbs')])
+    writeFileSync(join(folder, '.DS_Store'), '')
 
   await call('workspaceArchives:pack', { id: 'out' })
   const unpack = async () => {
@@ -205,6 +212,7 @@ it('takes the knowledge stacks of a workspace along, and brings them back to whe
   }
   await compose(knowledge, 'b', [['Another ferry', [1, 0]]], { workspaceSlug: 'work' })
   await unpack()
+  expect(readdirSync(join(userDataPath, 'data/archives/in/elsewhere/work')).filter(name => name.startsWith('knowledge-files')).sort()).toEqual(['knowledge-files.former.never-composed', 'knowledge-files.former.s'])
   await call('workspaceArchives:replaceAll', { id: 'in', folders: ['work'], keepsLocations: false })
   expect(readFileSync(join(userDataPath, 'data.ks/dbs/work/s.db')).includes('secret')).toBe(false)
   expect(await search('work')).toMatchObject([{ chunkText: 'The ferry leaves at nine' }])

@@ -12,8 +12,8 @@ const IN_INDEX = { matches: `chunk."searchVector" @@ ${WORDS}`, rank: `ts_rank_c
 /** For words that the index does not know, since their scripts have no blanks. They come as a further parameter. */
 function inTexts(words: string) {
   return {
-    matches: `NOT EXISTS (SELECT FROM unnest(${words}::text[]) word WHERE strpos(lower(chunk."chunkText"), word) = 0) AND ($2 = '' OR ${IN_INDEX.matches})`,
-    rank: `(SELECT sum(length(chunk."chunkText") - length(replace(lower(chunk."chunkText"), word, ''))) FROM unnest(${words}::text[]) word) * 1.0 / length(chunk."chunkText")`,
+    matches: `NOT EXISTS (SELECT FROM unnest(${words}::text[]) word WHERE strpos(lower(chunk."chunkText"), lower(word)) = 0) AND ($2 = '' OR ${IN_INDEX.matches})`,
+    rank: `(SELECT sum(length(chunk."chunkText") - length(replace(lower(chunk."chunkText"), lower(word), ''))) FROM unnest(${words}::text[]) word) * 1.0 / length(chunk."chunkText")`,
   }
 }
 

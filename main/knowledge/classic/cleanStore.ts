@@ -1,6 +1,6 @@
 import type { PGlite } from '@electric-sql/pglite'
 import type { Database } from './classicDocuments.ts'
-import { cp, readdir, rm } from 'node:fs/promises'
+import { cp, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { forgetPaths } from './classicDocuments.ts'
 import { openClassicStore } from './openClassicStore.ts'
@@ -20,11 +20,26 @@ export const packStore = (folder: string): Promise<Blob> => work(folder, db => d
 
 const [CONTROL, LOG] = ['global/pg_control', 'pg_wal']
 
-/** The store may be in use. In this order the log makes up for all that changes while it is copied. */
-async function copyStore(folder: string, copy: string): Promise<void> {
+/** In this order the log makes up for all that changes in a store in use while it is copied. */
+async function copyFiles(folder: string, copy: string): Promise<void> {
   await cp(join(folder, CONTROL), join(copy, CONTROL))
   await cp(folder, copy, { recursive: true, force: false, filter: path => path !== join(folder, LOG) })
   await cp(join(folder, LOG), join(copy, LOG), { recursive: true })
+}
+
+/** When the store was opened or closed meanwhile, the database has thrown away a part of the log that the copy may need. */
+async function copyStore(folder: string, copy: string): Promise<void> {
+  const readControl = () => readFile(join(folder, CONTROL))
+  for (let triesLeft = 2; ; triesLeft--) {
+    await rm(copy, { recursive: true, force: true })
+    const before = await readControl()
+    const error: unknown = await copyFiles(folder, copy).catch(error => error)
+    if (triesLeft > 0 && !before.equals(await readControl()))
+      continue
+    if (error)
+      throw error
+    return
+  }
 }
 
 /** Makes a copy without the texts that were deleted, and answers what `finish` gets out of it. */

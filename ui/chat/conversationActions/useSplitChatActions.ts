@@ -99,10 +99,9 @@ export function useSplitChatActions(splitId: string) {
     const saved = willBe
       ? await bookmarks.saveBookmarkedEntities(entity, [{ entity, entityId: splitId, content, extras: { conversationId, conversationTitle } }])
       : await bookmarks.deleteBookmarkedEntityByEntityIds(entity, [splitId])
-    const texts = willBe ? 'bookmarkItem' : 'removeBookmarkedItem'
     if (saved.isErr)
-      return fail(t(`${texts}.errorMessage.detail`, { item }))
-    toast.add({ severity: 'success', summary: t('done'), detail: t(`${texts}.successMessage.detail`, { item }), life: 3000 })
+      return fail(t(willBe ? 'bookmarkItem.errorMessage.detail' : 'removeBookmarkedItem.errorMessage.detail', { item }))
+    toast.add({ severity: 'success', summary: t('done'), detail: t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }), life: 3000 })
   }
 
   const hasHiddenMessages = () => Boolean(tree.messageTree.value && [...walkTree(tree.messageTree.value)].some(isHiddenMessage))

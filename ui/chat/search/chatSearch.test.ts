@@ -65,3 +65,17 @@ it('keeps the current match while a reply grows, and goes round at the end', asy
   expect(search.currentIndex.value).toBe(0)
   scope.stop()
 })
+
+it('marks a match across formatting whole again when its reply is drawn anew in part', async () => {
+  document.body.innerHTML = '<div id="message-1"><div class="prose"><p>a <b>bold</b> word</p></div></div>'
+  const scope = effectScope()
+  const search = scope.run(() => useChatSearch(() => [{ id: '1', content: [{ type: 'text', text: 'a **bold** word' }] } as MessageNode]))!
+  const marked = () => [...document.querySelectorAll('mark')].map(({ textContent }) => textContent)
+  search.query.value = 'bold word'
+  await vi.advanceTimersByTimeAsync(200)
+  expect(marked()).toEqual(['bold', ' word'])
+  document.querySelector('p')!.lastChild!.replaceWith(' word and more')
+  await vi.advanceTimersByTimeAsync(200)
+  expect(marked()).toEqual(['bold', ' word'])
+  scope.stop()
+})

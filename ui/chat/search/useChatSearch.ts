@@ -44,15 +44,23 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   const current = computed(() => matches.value[currentIndex.value])
   let counts = 0
   let highlightedId: string | undefined
+  /** A match across formatting has several. */
+  let marks: readonly Element[] = []
   let pending: ReturnType<typeof setTimeout> | undefined
 
   const elementOf = (id: string | undefined) => id ? document.getElementById(`message-${id}`) : null
 
-  /** A text that was rendered anew, or got its colours, has lost its mark. The reader stays where he is. */
+  function mark(message: Element, occurrence: number): HTMLElement | undefined {
+    const first = highlightMatch(message, pattern.value!, occurrence)
+    marks = [...message.querySelectorAll(HIGHLIGHT)]
+    return first
+  }
+
+  /** A text that was rendered anew, or got its colours, has lost some or all of its marks. The reader stays where he is. */
   const changes = new MutationObserver(() => {
     const message = elementOf(highlightedId)
-    if (message && current.value && pattern.value && !message.querySelector(HIGHLIGHT))
-      highlightMatch(message, pattern.value, current.value.occurrence)
+    if (message && current.value && pattern.value && !(marks.length > 0 && marks.every(piece => message.contains(piece))))
+      mark(message, current.value.occurrence)
   })
 
   function clearHighlight(): void {
@@ -75,7 +83,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     }
     pending = setTimeout(() => {
       const message = elementOf(target.messageId)
-      const marked = message && highlightMatch(message, pattern.value!, target.occurrence)
+      const marked = message && mark(message, target.occurrence)
       if (!marked)
         return highlight(attempt + 1)
       highlightedId = target.messageId

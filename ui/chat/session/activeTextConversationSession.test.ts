@@ -3,6 +3,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import * as chatSplits from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
@@ -52,6 +53,17 @@ it('stores a split that comes while its conversation is being saved', async () =
   await saving
   const { chatSplits } = (await fetchConversationTextWithChatSplits(session.activeConversation.id)).unwrap()
   expect(chatSplits.map(({ id }) => id)).toEqual([splitId, added.id])
+})
+
+it('stores what is chosen for a split while its row is being written', async () => {
+  const { session, splitId } = await world.openNewChat()
+  const { saveConversationTextChatSplit } = chatSplits
+  vi.spyOn(chatSplits, 'saveConversationTextChatSplit').mockImplementationOnce((rows) => {
+    void session.setChatSplitAttributesByKey(splitId, 'systemPrompt', { text: 'Be brief.' })
+    return saveConversationTextChatSplit(rows)
+  })
+  await session.saveActiveConversation()
+  await vi.waitFor(async () => expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.systemPrompt).toMatchObject({ text: 'Be brief.' }))
 })
 
 it.each(['written', 'sent'])('takes along what was %s just before a new conversation opened', async (what) => {

@@ -68,6 +68,9 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     }
     const stored = changes.extras ? { ...changes, extras: changedEntries(split.extras, changes.extras) } : changes
     Object.assign(split, changes)
+    // Its row may just be on its way to the database, without them.
+    if (split.renderingProps.isTransient)
+      await saving.value
     return split.renderingProps.isTransient || (await updateConversationTextChatSplit(split.id, stored)).isOk
   }
 
