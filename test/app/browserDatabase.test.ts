@@ -5,13 +5,14 @@ import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { build, preview } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
+import { textsWithFiles } from '../../scripts/textsWithFiles.ts'
 import viteConfig from '../../vite.config.ts'
 import { launchBrowser } from '../launchBrowser.ts'
 
 async function openDatabasePage() {
   const outDir = await mkdtemp(join(tmpdir(), 'database-page-'))
   const { worker, preview: { headers } = {} } = viteConfig
-  const config = { configFile: false, root: join(import.meta.dirname, 'databasePage'), logLevel: 'error', worker, build: { outDir, target: 'esnext' } } as const
+  const config = { configFile: false, root: join(import.meta.dirname, 'databasePage'), logLevel: 'error', worker, plugins: [textsWithFiles(join(import.meta.dirname, '../../locales/en-US'))], build: { outDir, target: 'esnext' } } as const
   await build(config)
   const server = await preview({ ...config, preview: { headers, host: '127.0.0.1', port: 0 } })
   const browser = await launchBrowser()
