@@ -12,7 +12,8 @@ import { launchBrowser } from '../launchBrowser.ts'
 async function openDatabasePage() {
   const outDir = await mkdtemp(join(tmpdir(), 'database-page-'))
   const { worker, preview: { headers } = {} } = viteConfig
-  const config = { configFile: false, root: join(import.meta.dirname, 'databasePage'), logLevel: 'error', worker, plugins: [textsWithFiles(join(import.meta.dirname, '../../locales/en-US'))], build: { outDir, target: 'esnext' } } as const
+  const plugins = [textsWithFiles(join(import.meta.dirname, '../../locales/en-US'))]
+  const config = { configFile: false, root: join(import.meta.dirname, 'databasePage'), logLevel: 'error', worker, plugins, build: { outDir, target: 'esnext' } } as const
   await build(config)
   const server = await preview({ ...config, preview: { headers, host: '127.0.0.1', port: 0 } })
   const browser = await launchBrowser()
