@@ -1,14 +1,12 @@
 import { useEventListener } from '@vueuse/core'
 import { ref } from 'vue'
 
-/** True while a Shift key is held anywhere in the window. */
+/** True while a Shift key is held anywhere in the window. With Ctrl or Cmd it belongs to a shortcut, and says nothing by itself. */
 export const isShiftHeld = ref(false)
 
 if (typeof window !== 'undefined') {
-  const follow = (event: { shiftKey: boolean }) => {
-    isShiftHeld.value = event.shiftKey
-  }
-  useEventListener(window, ['keydown', 'keyup', 'pointerdown'], follow, { capture: true, passive: true })
+  useEventListener(window, ['keydown', 'keyup'], ({ shiftKey, ctrlKey, metaKey }) => isShiftHeld.value = shiftKey && !ctrlKey && !metaKey, { capture: true, passive: true })
+  useEventListener(window, 'pointerdown', ({ shiftKey }) => isShiftHeld.value = shiftKey, { capture: true, passive: true })
   // A key released over another window is never reported.
-  useEventListener(window, 'blur', () => follow({ shiftKey: false }))
+  useEventListener(window, 'blur', () => isShiftHeld.value = false)
 }

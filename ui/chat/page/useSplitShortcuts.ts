@@ -6,6 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
 export const attendedSplitId = ref<string>()
@@ -65,15 +66,17 @@ export function useSplitShortcuts() {
     pick(session.visibleSplits[Number(event.key) - 1])
   }, { capture: true })
 
+  const { isPageCovered } = useUiFlags()
+  const onTriggerHere = (id: string, act: () => unknown) => onTrigger(id, () => isPageCovered.value || void act())
   const stops = [
-    onTrigger('general.new-split', () => session.mayAddSplit && void session.addNewSplit()),
-    onTrigger('conversation.remove-split', () => {
+    onTriggerHere('general.new-split', () => session.mayAddSplit && session.addNewSplit()),
+    onTriggerHere('conversation.remove-split', () => {
       if (session.visibleSplits.length > 1)
         isPicking.value = true
       else
         pick(attendedSplit())
     }),
-    onTrigger('conversation.hide-split', () => {
+    onTriggerHere('conversation.hide-split', () => {
       const split = attendedSplit()
       if (split && session.visibleSplits.length > 1)
         void session.hideSplit(split.id)

@@ -34,7 +34,10 @@ export function useMediaModels(session: MediaSession) {
   /** The latest first: what was drawn on a picture by hand has no model. */
   const usedKeys = () => session.state.history.map(({ providerId, modelId }) => `${providerId}::${modelId}`).reverse()
   const ownModel = computed(() => findOption([...session.state.selectedModelKeys, ...usedKeys()].find(findOption)))
-  const model = computed(() => ownModel.value ?? (isLoaded.value && session.isHydrated ? findOption(lastKey.value) ?? options.value[0] : undefined))
+  /** The one that shows first stays, also while the providers are loaded anew: one may press Enter at any time. */
+  const firstKey = ref<string>()
+  const model = computed(() => ownModel.value ?? findOption(firstKey.value) ?? (isLoaded.value && session.isHydrated ? findOption(lastKey.value) ?? options.value[0] : undefined))
+  watch(model, shown => firstKey.value ??= shown?.providerSpecificId, { immediate: true })
 
   /** Videos cost many times as much: nobody should get as many of them by mistake. */
   const askForOne = () => (session.state.imagesPerModel = 1)

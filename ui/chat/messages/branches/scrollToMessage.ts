@@ -1,6 +1,8 @@
 const SPACE_ABOVE = 80
 const SCROLL_TIME = 600
 const SETTLING_TIME = 50
+/** A message shows its text after a second at the latest. */
+const TURNS_UNTIL_TEXTS = 20
 const FLASH_TIME = 2400
 const FLASH_CLASS = 'text-chat-flash-content-on-navigation'
 
@@ -22,6 +24,9 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   // A long way would bring every message on it into being.
   list.scrollBy({ top: distance, behavior: Math.abs(distance) > 3 * list.clientHeight ? 'instant' : 'smooth' })
   await wait(SCROLL_TIME)
+  // Who marks something in the message scrolls on by itself.
+  for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && list.querySelector('.prose:empty'); turns++)
+    await wait(SETTLING_TIME)
   // The messages around it take their real heights only now.
   for (let turns = 0; turns < 10 && Math.abs(distanceTo(element, list)) > 1; turns++) {
     list.scrollBy({ top: distanceTo(element, list), behavior: 'instant' })
