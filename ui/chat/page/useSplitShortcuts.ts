@@ -1,9 +1,8 @@
 import type { ChatSplit } from '#ui/chat/session/chatSplit.ts'
-import { until, useEventListener } from '@vueuse/core'
+import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
@@ -45,8 +44,6 @@ export function useSplitShortcuts() {
     }
     if (renderingProps.isTransient)
       return onConfirm()
-    // Shift belongs to the keys of the shortcut; held at a question it would mean "yes".
-    await until(isShiftHeld).toBe(false)
     await confirmDelete({ header: t('chatSplitActions.deleteSplit'), message: t('chatSplitActions.deleteSplitMessage'), onConfirm })
   }
 
