@@ -33,9 +33,10 @@ export function useActivePrompt(fieldId: string) {
     setActivePrompt(prompt: InsertablePrompt): void {
       activePrompt.value = prompt
     },
-    /** Before the picker takes the focus. */
-    capturePromptInsertion({ triggeredByShortcut = false } = {}): void {
-      insertion.value = { index: findField(fieldId)?.selectionStart ?? null, triggeredByShortcut }
+    /** At the caret, before the picker takes the focus, or in place of the "/" that has been or is just being typed. */
+    capturePromptInsertion({ shortcutAt }: { shortcutAt?: number | 'caret' } = {}): void {
+      const index = typeof shortcutAt === 'number' ? shortcutAt : findField(fieldId)?.selectionStart ?? null
+      insertion.value = { index, triggeredByShortcut: shortcutAt !== undefined }
     },
     /** The field's new text. The caret then stands behind what was inserted. */
     insertSelectedPrompt({ currentText, promptText }: { currentText: string, promptText: string }): string {

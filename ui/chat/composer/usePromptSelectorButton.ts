@@ -18,7 +18,7 @@ export function usePromptSelectorButton(parentRefId: string) {
     const field = document.activeElement
     if (key !== PROMPT_SHORTCUT || field?.id !== parentRefId || textOf(field).trim())
       return
-    capturePromptInsertion({ triggeredByShortcut: true })
+    capturePromptInsertion({ shortcutAt: 'caret' })
     // The sign is typed first, or it would end up in the picker's search field. The prompt replaces it.
     setTimeout(() => isBesideField.value = popoverVisible.value = true)
   })
