@@ -50,11 +50,12 @@ export function buildCodeCollapsedBar(language: string, isVisible: boolean): Ele
   ))
 }
 
-export function buildCodeTopBar(language: string): Element {
+export function buildCodeTopBar(language: string, fileName?: string): Element {
   return element(
     'div',
     { className: ['shiki-pre-topbar'] },
     element('div', { className: ['font-medium', 'flex-1'] }, language),
+    ...fileName ? [element('div', { className: ['shiki-pre-topbar-file'], dir: 'ltr' }, fileName)] : [],
     element('div', { className: ['shiki-pre-topbar-actions'] }, buildCodeCollapseToggle(), buildCodeCopyButton()),
   )
 }

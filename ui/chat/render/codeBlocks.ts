@@ -31,10 +31,10 @@ async function tryHighlight(code: string, language: string, theme: string): Prom
   }
 }
 
-interface CodeBlock { code: string, language: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
+interface CodeBlock { code: string, language: string, fileName?: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
 
 /** The `pre` of a block: its bar, then the code in one element of its own. */
-export function buildPre({ code, language, highlighted, isCollapsed }: CodeBlock): Element {
+export function buildPre({ code, language, fileName, highlighted, isCollapsed }: CodeBlock): Element {
   const lines: ElementContent[] = highlighted?.lines ?? [{ type: 'text', value: code }]
   const content = element('div', { className: ['overflow-x-thin', 'scrollbar-thin', 'p-4'], dataCodeContent: 'true', style: isCollapsed ? 'display: none;' : undefined }, ...lines)
   const style = [highlighted?.style, isCollapsed && 'display: none;'].filter(Boolean).join(';')
@@ -46,7 +46,7 @@ export function buildPre({ code, language, highlighted, isCollapsed }: CodeBlock
       dataShikiProcessed: highlighted && '1',
       dataCollapsed: isCollapsed ? '1' : undefined,
     },
-    buildCodeTopBar(language),
+    buildCodeTopBar(language, fileName),
     element('code', { className: language ? [LANGUAGE + language] : undefined }, content),
   )
 }
@@ -72,7 +72,7 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
     })
 
     for (const { pre, code, frame, siblings } of found) {
-      const block: CodeBlock = { code: toString(code).replace(/\n$/, ''), language: languageOfCode(code) }
+      const block: CodeBlock = { code: toString(code).replace(/\n$/, ''), language: languageOfCode(code), fileName: code.properties.dataFileName?.toString() }
       const mayHighlight = isHighlighted && !disableCodeHighlight && !isStreaming
       if (mayHighlight && block.language && block.code.length <= lazyHighlightDefaults.maxBlockCharsHighlight)
         block.highlighted = await tryHighlight(block.code, block.language, codeTheme)

@@ -34,6 +34,16 @@ describe('code blocks', () => {
     expect(block.querySelector('pre')?.dataset).toMatchObject({ collapsed: '1', ...language && { shikiProcessed: '1' } })
   })
 
+  it.each([
+    ['ts src/app.ts', 'src/app.ts'],
+    ['ts {1,3-4} title="src/app.ts"', 'src/app.ts'],
+    ['toml file=Cargo.toml', 'Cargo.toml'],
+    ['js showLineNumbers {1} a=b/c', undefined],
+  ])('opened with "%s" name the file "%s"', async (opening, fileName) => {
+    const block = await render(`\`\`\`${opening}\ncode\n\`\`\``)
+    expect(block.querySelector('.shiki-pre-topbar-file')?.textContent).toBe(fileName)
+  })
+
   it('that come with a frame get no second one', async () => {
     const html = await renderer.renderMarkdownAsHtml('```\na\n```')
     const block = await render(html.replaceAll('\n', ''))
