@@ -206,6 +206,21 @@ describe('a download', () => {
     expect(readdirSync(cacheFolder)).toEqual([])
   })
 
+  it('takes it back also when it is cancelled before the hub has told the files', async () => {
+    const { downloader, hub, download, until } = await openHub()
+    hub.line.bytesPerSecond = 5_000_000
+    download('acme/tiny/m-Q4.gguf').catch(() => {})
+    await until('downloading')
+    await downloader.stop()
+    expect(readdirSync(cacheFolder)).toHaveLength(1)
+
+    const user = new AbortController()
+    const cancelled = download('acme/tiny/m-Q4.gguf', { signal: user.signal })
+    user.abort()
+    await expect(cancelled).rejects.toThrow('Download was cancelled')
+    await vi.waitFor(() => expect(readdirSync(cacheFolder)).toEqual([]))
+  })
+
   it('waits for a change of its repository, and lets none begin', async () => {
     const { downloader, download } = await openHub()
     const steps: string[] = []

@@ -279,6 +279,9 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
         throw new DownloadInterrupted()
       if (download.state === 'cancelled') {
         await takeBack(download)
+        // Before its files were known it could not tell what an earlier run of the program has left of them.
+        if (!download.count)
+          void download.done.catch(() => discardInterrupted(request)).catch(error => log.info(`[hf-cache] what has arrived of ${repoId} stays: ${error.message}`))
         download.report(cancelled())
         throw new DownloadCancelled()
       }

@@ -21,13 +21,15 @@ export interface SetupWithModel {
   skipSuccessToast?: boolean
 }
 
+interface FirstModel { modelId: string, projector?: string, label?: string }
+
 interface EngineSetupOptions<Build> {
   engine: ModelEngine
   /** The engine's store. */
   service: { readonly isInstalled: boolean, readonly info?: { serviceVersion?: string }, problem: string, refresh: () => Promise<unknown> }
   labelOfModel: (modelId: string) => string
   controlsOfModel: (modelId: string) => JobControls
-  begun: { remember: (key: string, request: { modelId: string, projector?: string, label: string }) => void, forget: (key: string) => void }
+  begun: { requests: Record<string, FirstModel>, remember: (key: string, request: FirstModel, problem?: string) => void, forget: (key: string) => void }
   checkModels: () => Promise<unknown>
   /** Tell the desktop process, which answers by events. `build` is what an engine takes beside. */
   sendSetup: (request: { modelToPull?: string, projector?: string }, build: Build) => void
@@ -98,6 +100,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     await checkModels()
     if (!ended)
       return
+    const model = begun.requests[ended.jobId]
     // A model that the end of the program cuts can go on with the next one.
     if (status !== 503)
       begun.forget(ended.jobId)
@@ -112,6 +115,9 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     else {
       logError(`${label} setup failed`, message)
       jobs.fail(ended.jobId, message)
+      // Some of it may have arrived once the engine was there.
+      if (model && status !== 503 && service.isInstalled)
+        begun.remember(ended.jobId, model, message)
     }
   }
 

@@ -1,5 +1,6 @@
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { HFDownloadProgress, ModelEngine } from '#shared/engines/modelDownload.ts'
+import type { BegunInstall } from './begunInstalls.ts'
 import type { InstallJob, JobControls } from './installJobsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
@@ -15,7 +16,7 @@ interface ModelDownloadsOptions<Request> {
   /** Answers when the download has ended, without data when it was cancelled. */
   download: (request: Request) => Promise<IpcStatusResult>
   control: Record<'pause' | 'resume' | 'cancel', (download: { modelId: string }) => Promise<IpcStatusResult>>
-  begun: { requests: Record<string, Request>, remember: (key: string, request: Request) => void, forget: (key: string) => void }
+  begun: { requests: Record<string, BegunInstall<Request>>, remember: (key: string, request: Request, problem?: string) => void, forget: (key: string) => void }
   isInstalled: (key: string) => boolean
   refresh: () => Promise<unknown>
   /** After anything that brings models. */
@@ -50,7 +51,10 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
   const controls = (key: string): JobControls => ({
     pause: async () => requireSuccess(await control.pause({ modelId: key }), 'This download cannot be paused at its current stage.'),
     resume: async () => requireSuccess(await control.resume({ modelId: key }), 'This download is not paused.'),
-    cancel: async () => requireSuccess(await control.cancel({ modelId: key }), `Failed to cancel ${engineLabel} model download`),
+    async cancel() {
+      requireSuccess(await control.cancel({ modelId: key }), `Failed to cancel ${engineLabel} model download`)
+      begun.forget(key)
+    },
   })
 
   /** Ends with the download, which may take hours; its job tells how it goes on. */
@@ -62,7 +66,8 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
 
     const ended = await Result.from(() => download(request))
     // Without an answer it may go on, and what the end of the program cuts can go on with the next one.
-    if (ended.isOk && ended.value.status !== 503)
+    const isSettled = ended.isOk && ended.value.status !== 503
+    if (isSettled)
       begun.forget(key)
     const answer = ended.unwrap(value => value, (error): IpcStatusResult => ({ status: 500, message: error.message }))
     // A cancelled download is no failure, it only brings no model.
@@ -73,6 +78,8 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
     if (answer.status !== 200) {
       const message = answer.message || `Failed to download ${engineLabel} model`
       jobs.fail(key, message)
+      if (isSettled)
+        begun.remember(key, request, message)
       return Result.err(new Error(message))
     }
     await checkModels()
@@ -90,13 +97,19 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
   }
 
   /** What had arrived stays, and the user decides whether it goes on. */
-  function showInterrupted(key: string, request: Request): void {
-    if (jobs.begin({ jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format }, { cancel: controls(key).cancel, retry: () => void install(request) }))
-      jobs.fail(key, t('modelHub.localModels.job.interrupted'))
+  function showFailed(key: string, request: Request, problem: string): void {
+    if (!jobs.begin({ jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format }, { cancel: controls(key).cancel, retry: () => void install(request) }))
+      return
+    jobs.fail(key, problem)
+    begun.remember(key, request, problem)
   }
 
   /** Answers whether the model has come while no page was there. Who joins a paused download wakes it, so it is paused again. */
-  async function takeUp(key: string, request: Request, isNewWindow: boolean): Promise<boolean> {
+  async function takeUp(key: string, request: BegunInstall<Request>, isNewWindow: boolean): Promise<boolean> {
+    if (request.problem && !isInstalled(key)) {
+      showFailed(key, request, request.problem)
+      return false
+    }
     const { pause, resume } = controls(key)
     const wasPaused = (await Result.from(resume!)).isOk
     // It has told of itself meanwhile.
@@ -110,10 +123,10 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
         await jobs.pause(key)
       return false
     }
-    if (isThere || isNewWindow)
+    if (isThere)
       begun.forget(key)
-    if (!isThere && isNewWindow)
-      showInterrupted(key, request)
+    else if (isNewWindow)
+      showFailed(key, request, t('modelHub.localModels.job.interrupted'))
     return isThere
   }
 

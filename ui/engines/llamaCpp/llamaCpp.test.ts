@@ -216,17 +216,30 @@ describe('a download', () => {
     expect((await providers()).flatMap(({ models }) => models?.map(({ id }) => id))).toEqual(files)
   })
 
-  it('that the end of the program has cut can go on', async () => {
-    const jobs = useInstallJobsStore()
+  it('that the end of the program has cut can go on, until the user closes it', async () => {
     useBegunInstallsStore().remember(model.downloadUrl, model)
     sessionStorage.clear()
     for (const channel of [CHANNELS.RESUME_MODEL_DOWNLOAD, CHANNELS.PAUSE_MODEL_DOWNLOAD])
       desktop.answers[channel] = () => ({ status: 409 })
     desktop.answers[CHANNELS.DOWNLOAD_MODEL] = () => new Promise(() => {})
-    await useLlamaCppModelsStore().takeUpBegun()
-    expect([jobs.jobs, useBegunInstallsStore().requests]).toMatchObject([[{ phase: 'error', displayName: 'Q4' }], {}])
+    async function openPage() {
+      const kept = useBegunInstallsStore().requests
+      setActivePinia(createPinia())
+      useBegunInstallsStore().requests = kept
+      await useLlamaCppModelsStore().takeUpBegun()
+      return useInstallJobsStore()
+    }
+    await openPage()
+    const jobs = await openPage()
+    expect(jobs.jobs).toMatchObject([{ phase: 'error', displayName: 'Q4' }])
     jobs.retry(model.downloadUrl)
     expect(requested(CHANNELS.DOWNLOAD_MODEL)).toHaveLength(1)
+
+    sessionStorage.clear()
+    const later = await openPage()
+    later.close(model.downloadUrl)
+    await vi.waitFor(() => expect(useBegunInstallsStore().requests).toEqual({}))
+    expect(requested(CHANNELS.CANCEL_MODEL_DOWNLOAD)).toEqual([{ modelId: model.downloadUrl }])
   })
 
   it('keeps its repository from being removed', async () => {

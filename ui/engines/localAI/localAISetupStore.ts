@@ -15,7 +15,7 @@ export const useLocalAISetupStore = defineStore('localAISetup', () => {
     service,
     labelOfModel: modelId => modelId,
     controlsOfModel: () => ({}),
-    begun: { remember() {}, forget() {} },
+    begun: { requests: {}, remember() {}, forget() {} },
     checkModels: checkLocalAIModels,
     sendSetup: (_, build) => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.START_SETUP, build),
     sendUpdate: build => requireDesktopApi().send(LOCAL_AI_IPC_CHANNELS.FORCE_UPDATE, build),

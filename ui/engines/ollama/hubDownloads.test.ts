@@ -78,4 +78,13 @@ it('a new page shows what goes on, and what has broken off meanwhile', async () 
   downloads.showInterrupted()
   expect(jobs.jobs.map(({ modelId, phase }) => [modelId, phase])).toEqual([['tiny:1b', 'downloading'], ['broken:1b', 'error']])
   expect(jobs.can('localai:broken:1b', 'retry')).toBe(true)
+
+  // What has arrived of it lies there until the user closes it.
+  desktop.running = []
+  const later = openPage()
+  later.downloads.showInterrupted()
+  expect(later.jobs.find('localai:broken:1b')).toMatchObject({ phase: 'error' })
+  desktop.answer.resolve({ status: 200 })
+  later.jobs.close('localai:broken:1b')
+  await vi.waitFor(() => expect(localStorage.getItem('ollama.begunInstalls')).not.toContain('broken'))
 })

@@ -53,7 +53,10 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
         pause: async () => requireSuccess(await desktop.sendAndReceive(HUB.PAUSE_DOWNLOAD, { jobId })),
         resume: async () => requireSuccess(await desktop.sendAndReceive(HUB.RESUME_DOWNLOAD, { jobId })),
       },
-      cancel: async () => requireSuccess(await desktop.sendAndReceive(HUB.CANCEL_DOWNLOAD, { modelId: jobId, modelUrl: request.reference })),
+      async cancel() {
+        requireSuccess(await desktop.sendAndReceive(HUB.CANCEL_DOWNLOAD, { modelId: jobId, modelUrl: request.reference }))
+        begun.forget(jobId)
+      },
       retry: () => void download(request),
     }
   }
@@ -75,13 +78,19 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
   function end(jobId: string, ended: Result<boolean>): void {
     const answer = waiting.get(jobId)
     waiting.delete(jobId)
+    const request = begun.requests[jobId]
     begun.forget(jobId)
-    if (ended.isErr)
+    if (ended.isErr) {
       jobs.fail(jobId, ended.error.message)
-    else if (ended.value)
+      if (request)
+        begun.remember(jobId, request, ended.error.message)
+    }
+    else if (ended.value) {
       jobs.finish(jobId)
-    else
+    }
+    else {
       jobs.remove(jobId)
+    }
     answer?.(ended)
   }
 
@@ -180,7 +189,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
       if (findOllamaModel(provider, request.reference))
         begun.forget(jobId)
       else if (begin(request))
-        end(jobId, Result.err(new Error(t('modelHub.localModels.job.interrupted'))))
+        end(jobId, Result.err(new Error(request.problem ?? t('modelHub.localModels.job.interrupted'))))
     }
   }
 

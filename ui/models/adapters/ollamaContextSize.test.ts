@@ -29,6 +29,10 @@ it('finds out once what a server takes by itself, not after every start', async 
   const kept = new Map<string, string>()
   vi.stubGlobal('localStorage', { getItem: (name: string) => kept.get(name) ?? null, setItem: (name: string, text: string) => kept.set(name, text) })
   expect([await chooseAfterStart(), loads]).toEqual([8192, [4096]])
+  expect([...kept.values()].join()).not.toContain('far.example')
+  // So the prompt has loaded it.
+  loaded = 8192
+  expect([await chooseAfterStart(), loads]).toEqual([8192, []])
   loaded = undefined
   expect([await chooseAfterStart(), loads]).toEqual([8192, []])
 

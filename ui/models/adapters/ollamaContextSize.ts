@@ -8,6 +8,8 @@ import { isThisMachine } from '#ui/core/webAddresses.ts'
 
 /** What a server takes on an ordinary machine when it is not asked for more; with much graphics memory it takes more by itself. */
 const DEFAULT_SIZE = 4096
+/** What it then takes at least. */
+const LARGE_SIZE = 32_768
 const REPLY_TOKENS = 2048
 const BYTES_PER_TOKEN = 3
 const TOKENS_PER_PICTURE = 1500
@@ -20,8 +22,10 @@ const GRAPHICS_SHARE = 0.7
 const asked = new Map<string, number>()
 const keyOf = (baseURL: string, modelId: string) => `${baseURL} ${modelId}`
 
-/** Addresses of servers that take no more than that by themselves. To find out, a model is loaded once more than needed. */
+/** Servers that take no more than that by themselves. To find out, a model is loaded once more than needed. */
 const ordinaryServers = useLocalStorage('vornOrdinaryOllamaServers', new Set<string>())
+/** An address may hold a token, and a locked workspace shows none. */
+const markOf = async (baseURL: string) => new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(baseURL))).toHex()
 
 /** For a model that could not be loaded with it, as for want of memory: shorter prompts can do with less. */
 export const forgetContextSize = (baseURL: string, modelId: string) => asked.delete(keyOf(baseURL, modelId))
@@ -49,7 +53,7 @@ async function findLoadedSize({ server, modelId, signal }: ContextQuestion): Pro
 
 /** Known without loading a model, which takes long, and would be for nothing where the prompt needs more anyway. */
 async function isOrdinary(baseURL: string): Promise<boolean> {
-  if (ordinaryServers.value.has(baseURL))
+  if (ordinaryServers.value.has(await markOf(baseURL)))
     return true
   const machine = isThisMachine(baseURL) ? await globalThis.desktopApi?.get(SYSTEM_INFO_IPC_CHANNELS.GET_SYSTEM_INFO) : undefined
   const sizes = machine?.data?.gpuInfo.gpus.map(({ vram, vramDynamic }) => vram * (vramDynamic ? GRAPHICS_SHARE : 1))
@@ -64,7 +68,7 @@ async function findOwnSize(question: ContextQuestion): Promise<number> {
   const size = await findLoadedSize(question) ?? DEFAULT_SIZE
   // An old model has no larger one on any server.
   if (answer.ok && size <= DEFAULT_SIZE && (maxContextSize || Infinity) > DEFAULT_SIZE)
-    ordinaryServers.value.add(baseURL)
+    ordinaryServers.value.add(await markOf(baseURL))
   return size
 }
 
@@ -75,9 +79,9 @@ async function findPresentSize(question: ContextQuestion): Promise<number> {
     const loaded = await findLoadedSize(question)
     if (loaded === undefined)
       return await isOrdinary(baseURL) ? DEFAULT_SIZE : await findOwnSize(question)
-    // It may have got more memory since.
-    if (loaded > DEFAULT_SIZE)
-      ordinaryServers.value.delete(baseURL)
+    // It may have got more memory since. Less than that was asked for, perhaps by an earlier run of the program.
+    if (loaded >= LARGE_SIZE)
+      ordinaryServers.value.delete(await markOf(baseURL))
     return loaded
   }
   catch (error) {

@@ -12,6 +12,6 @@ export const remoteInstallProgress: NonNullable<SettingsSection['progress']> = (
 
 /** All downloads of engines and models, beside the way to the settings. */
 export function installActivity(): EntryActivity | undefined {
-  const count = localEngines()?.activeInstallSummary().total ?? 0
-  return count > 0 ? { count, title: titleFor(count), subtitle: '', icon: 'tabler:download' } : undefined
+  const { local = 0, total: count = 0 } = localEngines()?.activeInstallSummary() ?? {}
+  return count > 0 ? { count, title: titleFor(count), subtitle: '', icon: 'tabler:download', route: local > 0 ? '/settings/local-models' : '/settings/model-providers' } : undefined
 }

@@ -97,30 +97,33 @@ describe('making pictures', () => {
   })
 
   const single: Answer = (_, response) => sendJson(response, { created: 1, data: [picture] })
+  const refuse: Answer = (_, response) => sendJson(response, { error: { message: 'Too much' } }, 400)
 
   it('keeps what has come when a later call fails', async () => {
-    const last = await make((request, response) => server.requests.length < 3 ? single(request, response) : sendJson(response, { error: { message: 'Too much' } }, 400), { model: 'one-a-call', count: 4 })
+    const last = await make((request, response) => server.requests.length < 3 ? single(request, response) : refuse(request, response), { model: 'one-a-call', count: 4 })
     expect(last).toMatchObject({ status: 'error', error: { message: 'Too much' }, files: [{}, {}] })
     expect(server.requests.map(({ body }) => body.n)).toEqual([1, 1, 1])
   })
 
   it.each([
-    ['lets the call under way end at a service, and asks for no further one', undefined, 1],
-    ['cuts the call on this machine off', 'http://127.0.0.1:9', 0],
-  ])('when it is stopped %s', async (_, inferenceEndpoint, lateCount) => {
+    ['lets the call under way end at a service, and asks for no further one', single, undefined, 1],
+    ['is silent about a call that fails afterwards', refuse, undefined, 0],
+    ['cuts the call on this machine off', single, 'http://127.0.0.1:9', 0],
+  ])('when it is stopped %s', async (_, answerLate, inferenceEndpoint, lateCount) => {
     setActivePinia(createPinia())
     const stopper = new AbortController()
     const late: Promise<unknown[]>[] = []
     const last = await make(async (request, response) => {
       if (server.requests.length === 2) {
         stopper.abort()
-        await Promise.race([once(response, 'close'), wait(lateCount ? 100 : 10_000)])
+        await Promise.race([once(response, 'close'), wait(inferenceEndpoint ? 10_000 : 100)])
+        return answerLate(request, response)
       }
       single(request, response)
     }, { model: 'one-a-call', count: 4, abortSignal: stopper.signal, inferenceEndpoint, takeLate: pictures => late.push(pictures) })
     expect(last).toMatchObject({ finishReason: 'aborted', files: [{}] })
     expect((await Promise.all(late)).flat()).toHaveLength(lateCount)
-    await vi.waitFor(() => expect([server.requests.length, server.requests[1]!.wasCutOff === true]).toEqual([2, lateCount === 0]))
+    await vi.waitFor(() => expect([server.requests.length, server.requests[1]!.wasCutOff === true]).toEqual([2, inferenceEndpoint !== undefined]))
   })
 
   it('reports a refusal and an abort', async () => {

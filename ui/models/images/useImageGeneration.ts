@@ -5,6 +5,7 @@ import { APICallError, generateImage, NoImageGeneratedError } from 'ai'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { logWarn } from '#ui/core/log/log.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { mergeModelParams } from '../call/buildCallParams.ts'
@@ -22,7 +23,7 @@ export interface ImageGenerationOptions<Extras extends MessageStreamingExtras = 
   /** One call for so many, whatever comes. Without it as many calls are made as the model needs, one after the other: if one fails, the pictures of the others are there. */
   maxImagesPerCall?: number
   abortSignal?: AbortSignal
-  /** Gets the pictures of a call that was under way at a stop, if they are paid for all the same. */
+  /** Gets the pictures of a call that was under way at a stop, if they are paid for all the same; none when it fails. */
   takeLate?: (late: Promise<GeneratedFile[]>, giveUp: () => void) => void
   onGenerate?: (update: StreamingMessageUpdate<Extras>) => void
   extras?: Extras
@@ -46,6 +47,12 @@ async function mostPerCall(model: ImageModel): Promise<number> {
 
 /** Many servers draw from text alone, and don't know the address for pictures. Such an answer costs nothing. */
 const hasNoEdits = (error: unknown): boolean => APICallError.isInstance(error) && [404, 405, 501].includes(error.statusCode ?? 0)
+
+/** Who has stopped a call wants no report of its failure. */
+function noneCame(error: unknown): [] {
+  logWarn('A picture that was stopped did not come', error)
+  return []
+}
 
 function addUsage(sum: ImageModelUsage | undefined, next: ImageModelUsage): ImageModelUsage {
   const add = (key: keyof ImageModelUsage) => sum?.[key] === undefined ? next[key] : sum[key] + (next[key] ?? 0)
@@ -99,7 +106,7 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
       }
       catch (error) {
         if (signal.aborted && takeLate && isPaidAnyway())
-          takeLate(answer.then(({ images }) => images), () => own.abort())
+          takeLate(answer.then(({ images }) => images, noneCame), () => own.abort())
         else
           own.abort()
         if (signal.aborted || images.length === 0 || !hasNoEdits(error))

@@ -69,12 +69,8 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
 
   async function load(guard: WorkspaceGuard, isForced: boolean): Promise<void> {
     try {
-      const [records, logos, hidden] = await Promise.all([
-        loadProviderRecords(guard),
-        loadLogos(),
-        settings.findSettingAsJson<string[]>(SETTINGS_KEYS.MODEL_SELECTOR_HIDDEN_PROVIDER_IDS, []),
-        environments.ensureLoaded(),
-      ])
+      const [records] = await Promise.all([loadProviderRecords(guard), environments.ensureLoaded()])
+      const [logos, hidden] = await Promise.all([loadLogos(), settings.findSettingAsJson<string[]>(SETTINGS_KEYS.MODEL_SELECTOR_HIDDEN_PROVIDER_IDS, [])])
       if (!guard.isCurrent())
         return logInfo('Discarding a stale language-model load after a workspace switch')
       if (isForced)

@@ -62,8 +62,9 @@ function withoutRepeats(records: ProviderRecord[]): ProviderRecord[] {
 
 /** All providers that the user has in this workspace, the own ones by name. */
 export async function loadProviderRecords(context: LoadContext): Promise<ProviderRecord[]> {
-  const [stored, ofTeam] = await Promise.all([fetchLanguageModelProviders(), loadTeamRecords()])
-  const own = stored.unwrap().sort((one, other) => one.name.localeCompare(other.name))
+  // First, since it may take long: the user can change the own ones meanwhile.
+  const ofTeam = await loadTeamRecords()
+  const own = (await fetchLanguageModelProviders()).unwrap().sort((one, other) => one.name.localeCompare(other.name))
   const hydrated = await Promise.all(own.map(record => hydrateHalyx(record, context)))
   const records = withoutRepeats([...hydrated.flat(), ...ofTeam])
   logInfo('loaded models: %d providers, %d models', records.length, records.reduce((sum, { models }) => sum + (models?.length ?? 0), 0))

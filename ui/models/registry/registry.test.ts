@@ -41,7 +41,11 @@ let leaveTeam = () => {}
 function joinTeam(team: Partial<TeamProviders>): void {
   leaveTeam = openRoomForTest({ answers: { teamProviders: () => team as TeamProviders } })
 }
-afterEach(() => leaveTeam())
+afterEach(async () => {
+  leaveTeam()
+  // Else the next test might get this one's stores: whatever a store does makes its pinia the active one.
+  await useLanguageModelsRegistryStore().loadLanguageModels()
+})
 afterAll(() => server.stop())
 
 const chat = { text: true, streaming: true }
@@ -152,6 +156,20 @@ describe('the registry of models', () => {
     goOn!(undefined)
     await ready
     expect(registry.availableLanguageModelInferenceProviders).toHaveLength(1)
+  })
+
+  it('keeps what the user adds and hides while the team\'s service is asked', async () => {
+    const { registry, ids: [id] } = await openRegistry(own())
+    let goOn: ((team: undefined) => void) | undefined
+    joinTeam({ fetchActiveTeam: () => new Promise(resolve => goOn = resolve) })
+    const loaded = registry.loadLanguageModels(true)
+    await vi.waitUntil(() => goOn)
+    await registry.addNewLanguageModelsProvider({ ...own(), name: 'New' })
+    await registry.setProviderVisibilityForMe(id!, false)
+    goOn!(undefined)
+    await loaded
+    expect(registry.savedLanguageModelsProviders.map(({ name }) => name)).toEqual(['New', 'Own server'])
+    expect(registry.isProviderHiddenForMe(id!)).toBe(true)
   })
 
   it('puts a team\'s provider in the place of an own one, and keeps it', async () => {
