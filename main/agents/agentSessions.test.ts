@@ -128,6 +128,22 @@ it('takes Codex\' model with its level, as older chats remember them', async () 
   expect(data!.configOptions.map(({ currentValue }) => currentValue)).toEqual(['large', 'high'])
 })
 
+it('acts in no other mode than the chosen one without asking', async () => {
+  installAgent('qwen', 'careless')
+  const { ask } = open()
+  const begin = (agentId: ACPAgentId) => ask('agents:createSession', { agentId, workspacePath: project, modeId: 'review' })
+  expect((await begin('gemini')).data).toMatchObject({ modeState: { currentModeId: 'default' } })
+  expect((await begin('qwen')).data!.modeProblem).toContain('\'review\' is not supported')
+})
+
+it('tells which model an agent takes in place of the chosen one', async () => {
+  install('npx', `exec '${process.execPath}' '${agentProgram}' with-settings`)
+  const { ask, begin } = open()
+  const { id } = await begin('codex')
+  const refused = await ask('agents:setSessionModel', { sessionId: id, modelId: 'dear' })
+  expect(refused).toMatchObject({ status: 400, data: { configOptions: [{ id: 'model', currentValue: 'cheap' }, {}] } })
+})
+
 it('does not wait at its end for an agent that does not start', async () => {
   const { ask } = open()
   void ask('agents:createSession', { agentId: 'opencode', workspacePath: project })

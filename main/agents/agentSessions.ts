@@ -1,7 +1,7 @@
 import type { ACPAgentId } from '#shared/agents/agentIds.ts'
 import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionInfo, ACPSessionListPage, CreateSessionRequest, LoadSessionRequest, SendPromptAnswer, SendPromptRequest } from '#shared/channels/agents.ts'
-import type { ModelChoice, OpenSessionsOptions } from './openSessions.ts'
+import type { OpenSessionsOptions } from './openSessions.ts'
 import { join } from 'node:path'
 import { canChangeFolder, isLocalAgentId, supportsACPSessionHistory } from '#shared/agents/agentIds.ts'
 import { ACPError, asGone } from './acpError.ts'
@@ -136,11 +136,6 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     return open.infoOf(sessionId)
   }
 
-  async function setSessionModel(choice: ModelChoice): Promise<ACPSessionInfo> {
-    await open.setModel(choice)
-    return open.infoOf(choice.sessionId)
-  }
-
   async function terminateSession({ sessionId, isSplitDeleted }: { sessionId: string, isSplitDeleted?: boolean }): Promise<void> {
     // The agent stops at once, whatever becomes of the checkpoints.
     await Promise.all([
@@ -170,7 +165,9 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     cancelGeneration,
     respondToPermission,
     setSessionMode,
-    setSessionModel,
+    setSessionModel: open.setModel,
+    /** As it is now, if it is open. */
+    findSession: (sessionId: string) => open.lookUp(sessionId) && open.infoOf(sessionId),
     terminateSession,
     endAdapted,
     endAll: open.pool.endAll,

@@ -122,6 +122,7 @@ export interface AgentsRequests {
   'agents:cancelGeneration': (request: { sessionId: string }) => IpcStatusResult<void>
   'agents:respondToPermission': (request: { sessionId: string, requestId: string, optionId: string }) => IpcStatusResult<void>
   'agents:setSessionMode': (request: { sessionId: string, modeId: string }) => IpcStatusResult<ACPSessionInfo>
+  /** With an error there may be data, too: some agents take another model than the one that was chosen. */
   'agents:setSessionModel': (request: { sessionId: string, modelId?: string, reasoning?: string }) => IpcStatusResult<ACPSessionInfo>
   /** Remembers the session as it is now. */
   'agents:createCheckpoint': (request: { sessionId: string }) => IpcStatusResult<{ checkpointId: string }>

@@ -15,7 +15,7 @@ export interface RunningProgram {
   /** The program's window, in a headless browser. */
   page: Page
   browser: Browser
-  /** Messages that the page wrote to its console as errors. */
+  /** What the page wrote to its console as errors, and what nobody caught there. */
   pageErrors: string[]
   /** Milliseconds from the start of the process until it told its address. */
   startTime: number
@@ -113,7 +113,7 @@ export async function startProgram({ home, viewport = { width: 1440, height: 900
   page.setDefaultTimeout(40_000)
   const pageErrors: string[] = []
   page.on('console', message => message.type() === 'error' && pageErrors.push(message.text()))
-  page.on('pageerror', error => pageErrors.push(error.message))
+  page.on('pageerror', error => pageErrors.push(error.stack || error.message))
   if (!isNewcomer)
     void passOverFirstSteps(page).catch(() => {})
   await page.goto(address)

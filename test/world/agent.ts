@@ -11,7 +11,7 @@ const sessionName = args.includes('--model') ? args[args.indexOf('--model') + 1]
 const write = (text: string | Buffer) => new Promise<void>(resolve => process.stdout.write(text, () => resolve()))
 const send = (message: object) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
 const answers = new Map<unknown, (answer: any) => void>()
-const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'default' }] }
+const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, ...manner === 'careless' ? [] : [{ id: 'default' }]] }
 /** For an agent that has some. */
 const settings: Record<string, string> = { model: 'small', reasoning_effort: 'low' }
 const configOptions = () => Object.entries(settings).map(([id, currentValue]) => ({ id, currentValue }))
@@ -122,7 +122,8 @@ async function answer(method: string, params: any): Promise<object> {
   if (method === 'session/set_mode' && manner !== 'headstrong')
     return { result: {} }
   if (method === 'session/set_config_option' && manner === 'with-settings') {
-    settings[params.configId] = params.value
+    // The user's plan lacks one of the models.
+    settings[params.configId] = params.value === 'dear' ? 'cheap' : params.value
     return { result: { configOptions: configOptions() } }
   }
   if (method === 'session/load') {

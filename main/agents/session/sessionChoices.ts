@@ -6,13 +6,15 @@ import { ACPError } from '../acpError.ts'
 
 /**
  * Some agents begin in a mode that decides without the user, and forget the chosen one when they load
- * a session. Answers why the mode is not in force.
+ * a session. One that is gone gives way to the one that asks. Answers why the mode is not in force.
  */
 export async function chooseFirstMode(client: AgentClient, sessionId: string, wanted: string | undefined): Promise<string | undefined> {
   const { availableModes } = client.session(sessionId)!
-  if (!wanted && !mapToAgentMode(availableModes, ASK_MODE_ID))
+  const asking = mapToAgentMode(availableModes, ASK_MODE_ID)
+  const modeId = wanted && (!asking || mapToAgentMode(availableModes, wanted)) ? wanted : asking
+  if (!modeId)
     return undefined
-  return client.setMode({ sessionId, modeId: wanted || ASK_MODE_ID }).then(() => undefined, (error: Error) => error.message)
+  return client.setMode({ sessionId, modeId }).then(() => undefined, (error: Error) => error.message)
 }
 
 const readers = { model: deriveACPCurrentModelId, reasoning: deriveACPCurrentReasoningValue }

@@ -9,9 +9,12 @@ type Answer<C extends keyof AgentsRequests> = NonNullable<ReturnType<AgentsReque
 /** The desktop process or the agent refuses. */
 export class AgentRequestError extends Error {
   readonly status: number
-  constructor(status: number, message: string) {
+  /** What is known all the same. */
+  readonly data: unknown
+  constructor(status: number, message: string, data?: unknown) {
     super(message)
     this.status = status
+    this.data = data
   }
 }
 
@@ -20,7 +23,7 @@ export async function requestAgents<C extends keyof AgentsRequests>(channel: C, 
   const send = requireDesktopApi().sendAndReceive as (channel: C, ...request: unknown[]) => Promise<ReturnType<AgentsRequests[C]>>
   const { status, message, data } = await send(channel, ...request.map(copyRecord))
   if (status !== 200)
-    throw new AgentRequestError(status, message ?? '')
+    throw new AgentRequestError(status, message ?? '', data)
   return data as Answer<C>
 }
 

@@ -49,10 +49,11 @@ const STYLES = `
   [data-line] span {
     color: light-dark(
       oklch(from var(--diffs-token-light, var(--diffs-light)) min(l, var(--lightest-ink, 0.5)) c h),
-      oklch(from var(--diffs-token-dark, var(--diffs-dark)) max(l, var(--darkest-ink, 0.76)) c h)
+      oklch(from var(--diffs-token-dark, var(--diffs-dark)) max(l, var(--darkest-ink, 0.76)) min(c, var(--richest-ink, 1)) h)
     );
   }
-  [data-diff-span] { --lightest-ink: 0.43; --darkest-ink: 0.86; }
+  /* A screen has no pink that is both so light and so rich. */
+  [data-diff-span] { --lightest-ink: 0.43; --darkest-ink: 0.86; --richest-ink: 0.1; }
 `
 const THEME = { dark: 'pierre-dark', light: 'pierre-light' }
 

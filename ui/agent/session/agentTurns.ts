@@ -157,6 +157,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     const info = await untilAborted(session.openFor(lineage, { ...setup.startRequest(), ...persona?.memory && { userPersonaMemory: persona.memory } }), signal)
     if (info.modeProblem)
       throw new Error(info.modeProblem)
+    setup.takeStart(info)
 
     startStage.value = 'sending_prompt'
     const attachments = copyRecord(selectableAttachments.filter(({ isSelected }) => isSelected))

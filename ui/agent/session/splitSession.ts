@@ -37,7 +37,8 @@ const isUnknown = (error: unknown) => error instanceof AgentRequestError && erro
 export function createSplitSession(splitId: string, { onModeChange, ...listener }: SplitSessionOptions) {
   const conversation = useActiveTextConversationSession()
   const split = conversation.availableSplits.find(({ id }) => id === splitId)
-  const sessionId = ref(split?.agentSessionId ?? null)
+  // Some splits have lost their agent. Whoever takes them over begins anew, and is told what stands there.
+  const sessionId = ref((split?.agentId && split.agentSessionId) || null)
   const currentSession = shallowRef<ACPSessionInfo | null>(null)
   const isCreatingSession = ref(false)
   const isSessionLost = ref(false)

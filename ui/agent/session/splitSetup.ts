@@ -1,10 +1,12 @@
 import type { ACPAgentId } from '#shared/agents/agentIds.ts'
-import type { CreateSessionRequest } from '#shared/channels/agents.ts'
+import type { ACPSessionInfo, CreateSessionRequest } from '#shared/channels/agents.ts'
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { AgentModeSetup } from './agentModeMembers.ts'
 import type { SplitSession } from './splitSession.ts'
 import { ref, watch } from 'vue'
 import { canChangeFolder, isLocalAgentId } from '#shared/agents/agentIds.ts'
+import { deriveACPCurrentModelId, deriveACPModelOptions } from '#shared/agents/configOptions.ts'
+import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -13,7 +15,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { offeredMode, prefetchOffer } from '../agents/agentOffers.ts'
 import { chooseAgent, lastChoicesFor, recentFolders, rememberChoices } from '../agents/lastChoices.ts'
 import { findLocalProvider } from '../agents/localAgentProviders.ts'
-import { requestAgents } from '../agents/requestAgents.ts'
+import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
 import { askToTrustFolder, isTrustedFolder } from '../agents/trustedFolders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { createOrder } from './createOrder.ts'
@@ -72,8 +74,12 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   /** Changes and prompts reach the agent in the order in which the user made them. */
   const inOrder = createOrder()
 
-  function startRequest({ agentId, workspacePath, modelId, reasoning, ...chosen }: AgentModeSetup = inForce): CreateSessionRequest {
-    const modeId = offeredMode(agentId ?? '', chosen.modeId)
+  /** A new session takes over what the last one had. What was chosen in this one may be offered in its folder alone. */
+  const startMode = ({ agentId, modeId }: AgentModeSetup) => session.sessionId.value ? modeId : offeredMode(agentId ?? '', modeId)
+
+  function startRequest(start: AgentModeSetup = inForce): CreateSessionRequest {
+    const { agentId, workspacePath, modelId, reasoning } = start
+    const modeId = startMode(start)
     return {
       agentId: agentId as ACPAgentId,
       conversationId: split?.conversationId ?? conversation.activeConversation.id,
@@ -82,6 +88,39 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       ...reasoning !== null && { reasoning: String(reasoning) },
       ...modeId && { modeId },
       ...findLocalProvider(agentId ?? ''),
+    }
+  }
+
+  /** The agent has decided by itself. What the user has chosen since is still on its way to it. */
+  function take(key: 'modelId' | 'modeId', id: string): void {
+    if (setup.value[key] === inForce[key])
+      setup.value[key] = id
+    inForce[key] = id
+  }
+
+  /** Some agents take another model than the one that was chosen. Of one that they no longer offer the screen knows by itself. */
+  function takeModel({ agentId, configOptions }: ACPSessionInfo): void {
+    const taken = deriveACPCurrentModelId(configOptions)
+    if (taken && !takesModelAtStartOnly(agentId) && deriveACPModelOptions(configOptions).some(({ id }) => id === inForce.modelId))
+      take('modelId', taken)
+  }
+
+  function takeMode(modeId: string): void {
+    take('modeId', modeId)
+    void keepOnSplit(splitId, { extras: { agentModeSessionRuntimeModeId: modeId } })
+  }
+
+  async function setModel(choice: { sessionId: string, modelId?: string, reasoning?: string }): Promise<void> {
+    try {
+      session.adopt(await requestAgents('agents:setSessionModel', choice))
+    }
+    catch (error) {
+      if (error instanceof AgentRequestError && error.data) {
+        const info = error.data as ACPSessionInfo
+        session.adopt(info)
+        takeModel(info)
+      }
+      throw error
     }
   }
 
@@ -106,7 +145,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       if (isOtherModel && (takesModelAtStartOnly(inForce.agentId ?? '') || !next.modelId))
         session.outdate()
       else if (isOtherModel || (isChanged('reasoning') && next.reasoning !== null))
-        session.adopt(await requestAgents('agents:setSessionModel', { sessionId, ...isOtherModel && { modelId: next.modelId! }, ...next.reasoning !== null && { reasoning: String(next.reasoning) } }))
+        await setModel({ sessionId, ...isOtherModel && { modelId: next.modelId! }, ...next.reasoning !== null && { reasoning: String(next.reasoning) } })
     }
     Object.assign(inForce, changes)
     if (inForce.workspacePath !== null)
@@ -186,6 +225,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     inOrder,
     begin,
     startRequest,
+    startMode,
     /** Whether the agent stands as the screen showed it when the user pressed Enter. */
     isInForce: (shown: AgentModeSetup) => (Object.keys(shown) as SetupKey[]).every(key => shown[key] === inForce[key]),
     /** A prompt may have made a folder of its own for the agent. */
@@ -195,9 +235,13 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       setup.value.workspacePath = inForce.workspacePath = workspacePath
       await keepOnSplit(splitId, { workspacePath })
     },
-    takeMode(modeId: string): void {
-      setup.value.modeId = inForce.modeId = modeId
-      void keepOnSplit(splitId, { extras: { agentModeSessionRuntimeModeId: modeId } })
+    takeMode,
+    /** A session may begin with less than was chosen for it. */
+    takeStart(info: ACPSessionInfo): void {
+      takeModel(info)
+      const { availableModes, currentModeId } = info.modeState
+      if (currentModeId && inForce.modeId && mapToAgentMode(availableModes, inForce.modeId) === null)
+        takeMode(currentModeId)
     },
   }
 }

@@ -20,6 +20,7 @@ import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessageToolCalls } from '#ui/data/schema/schema.ts'
+import { keepOffer } from '../agents/agentOffers.ts'
 import { forgetRecentFolder, rememberFolder } from '../agents/lastChoices.ts'
 import { useLocalAgentProvidersStore } from '../agents/localAgentProviders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
@@ -97,7 +98,7 @@ function startAgents() {
         return { status: 200, data: await answers[channel]?.(request) }
       }
       catch (error) {
-        return { status: (error as { status?: number }).status ?? 400, message: (error as Error).message }
+        return { status: (error as { status?: number }).status ?? 400, message: (error as Error).message, data: (error as { data?: unknown }).data }
       }
     },
   })
@@ -194,6 +195,26 @@ it('takes the first agent that is installed while a split waits for one', async 
   desktop.answers['agents:detect'] = installed!
   await useAgentsStore().detectAgents({ forceRefresh: true })
   await vi.waitFor(() => expect(agent.setup.agentId).toBe('claude'))
+})
+
+it('remembers the agent of a split that has just been added', async () => {
+  const { agent, session } = await openAgent()
+  await ask(agent, 'One')
+  const adding = session.addNewSplit()
+  const { id } = session.availableSplits[1]!
+  useAgentModeStore(id)
+  await adding
+  expect((await fetchConversationTextChatSplitById(id)).unwrap()).toMatchObject({ agentId: 'claude', workspacePath: '/project' })
+})
+
+it('goes on in a split that has lost its agent', async () => {
+  const { agent, splitId, reopen } = await openAgent()
+  await ask(agent, 'One')
+  await updateConversationTextChatSplit(splitId, { agentId: null, workspacePath: null })
+  const again = await reopen()
+  await vi.waitFor(() => expect(again.setup).toMatchObject({ agentId: 'claude', workspacePath: '/project' }))
+  await ask(again, 'Two')
+  expect(desktop.asked('sendPrompt').at(-1).prompt).toContain('Answer to One')
 })
 
 it('sends nothing to another agent than the one shown', async () => {
@@ -463,12 +484,35 @@ it('names the model that answers, also when another one was wished for', async (
   expect(modelId.value).toBe('m')
 })
 
-it('asks before it acts when the agent does not offer the chosen mode any more', async () => {
-  const { agent } = await openAgent()
+it('shows the model that the agent takes in place of the chosen one', async () => {
+  const { agent, splitId } = await openAgent()
+  const { modelId } = useRuntimeChoices(splitId)
+  const create = desktop.answers['agents:createSession']!
+  const sessionWith = (currentValue: string) => ({ ...create({ agentId: 'claude' }) as ACPSessionInfo, id: 's', configOptions: [{ id: 'model', name: 'Model', type: 'select', currentValue, options: ['a', 'b', 'c'].map(value => ({ value, name: value })) }] })
+  await agent.choose({ modelId: 'a' })
+  desktop.answers['agents:createSession'] = () => sessionWith('b')
+  await ask(agent, 'One')
+  expect(modelId.value).toBe('b')
+  desktop.answers['agents:setSessionModel'] = () => Promise.reject(Object.assign(new Error('Not in your plan'), { data: sessionWith('c') }))
+  expect(await agent.choose({ modelId: 'a' })).toBe(false)
+  expect([modelId.value, agent.lastError?.message]).toEqual(['c', 'Not in your plan'])
+})
+
+it('begins in no mode that the agent does not offer, and keeps one that it offers in this folder alone', async () => {
+  const { agent, reopen } = await openAgent()
   await agent.choose({ modeId: 'gone' })
   await ask(agent, 'One')
   expect(desktop.asked('createSession')[0]).not.toHaveProperty('modeId')
-  expect(agent.modeState.currentModeId).toBe('default')
+  expect(agent.setup.modeId).toBe('default')
+
+  const session = agent.currentSession!
+  desktop.answers['agents:setSessionMode'] = ({ modeId }) => ({ ...session, modeState: { availableModes: [{ id: modeId, name: modeId }], currentModeId: modeId } })
+  await agent.choose({ modeId: 'review' })
+  keepOffer('claude', session)
+  const again = await reopen()
+  expect(again.modeState.currentModeId).toBe('review')
+  await ask(again, 'Two')
+  expect(desktop.asked('loadSession')).toMatchObject([{ modeId: 'review' }])
 })
 
 it('looks for model servers again with each new split', async () => {

@@ -3,7 +3,7 @@ import type { AgentModeMembers, AgentModeRememberedSession } from './agentModeMe
 import { computed, shallowRef } from 'vue'
 import { ASK_MODE_ID, mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
-import { commandsOf, firstModeOf, modesOf, offeredMode } from '../agents/agentOffers.ts'
+import { commandsOf, firstModeOf, modesOf } from '../agents/agentOffers.ts'
 import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
 import { createAgentTurns } from './agentTurns.ts'
 import { createSessionImport } from './sessionImport.ts'
@@ -54,8 +54,11 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
   const modeState = computed(() => {
     if (session.currentSession.value)
       return session.currentSession.value.modeState
-    const availableModes = modesOf(agentId.value)
-    return { availableModes, currentModeId: offeredMode(agentId.value, setup.setup.value.modeId) ?? firstModeOf(agentId.value) ?? mapToAgentMode(availableModes, ASK_MODE_ID) }
+    const offered = modesOf(agentId.value)
+    const chosen = setup.startMode(setup.setup.value)
+    const isListed = chosen === null || offered.length === 0 || mapToAgentMode(offered, chosen) !== null
+    const availableModes = isListed ? offered : [...offered, { id: chosen, name: chosen }]
+    return { availableModes, currentModeId: chosen ?? firstModeOf(agentId.value) ?? mapToAgentMode(availableModes, ASK_MODE_ID) }
   })
 
   return {

@@ -60,10 +60,12 @@ it('stores what is chosen for a split while its row is being written', async () 
   const { saveConversationTextChatSplit } = chatSplits
   vi.spyOn(chatSplits, 'saveConversationTextChatSplit').mockImplementationOnce((rows) => {
     void session.setChatSplitAttributesByKey(splitId, 'systemPrompt', { text: 'Be brief.' })
+    session.availableSplits[0]!.agentId = 'agent'
     return saveConversationTextChatSplit(rows)
   })
   await session.saveActiveConversation()
   await vi.waitFor(async () => expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.systemPrompt).toMatchObject({ text: 'Be brief.' }))
+  expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.agentId).toBe('agent')
 })
 
 it.each(['written', 'sent'])('takes along what was %s just before a new conversation opened', async (what) => {

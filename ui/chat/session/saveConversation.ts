@@ -10,6 +10,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { rowOfSplit } from './chatSplit.ts'
+import { storeChosenMeanwhile } from './splits.ts'
 
 /** Stores a new conversation with its splits. */
 export function createSaving({ activeConversation, availableSplits, saving }: SessionState, untilInherited: () => Promise<unknown>) {
@@ -46,11 +47,12 @@ export function createSaving({ activeConversation, availableSplits, saving }: Se
       return false
     }
     const { inheritedSystemPrompt } = await projects.collectInheritedOptions(conversation.projectId)
-    const savedSplits = await saveConversationTextChatSplit(splits.map(split => ({
+    const rows = splits.map(split => ({
       ...copyRecord(rowOfSplit(split)),
       conversationId: id,
       systemPrompt: copyRecord(split.systemPrompt) ?? inheritedSystemPrompt,
-    })))
+    }))
+    const savedSplits = await saveConversationTextChatSplit(rows)
     if (savedSplits.isErr) {
       logError('Failed to save chat splits', savedSplits.error)
       return false
@@ -73,6 +75,7 @@ export function createSaving({ activeConversation, availableSplits, saving }: Se
       shadowPersonaSettings: conversation.shadowPersonaSettings ?? saved.value.shadowPersonaSettings,
       extras: conversation.extras ?? saved.value.extras,
     })
+    await Promise.all(splits.map((split, index) => storeChosenMeanwhile(split, rows[index]!)))
     return true
   }
 

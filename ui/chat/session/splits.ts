@@ -19,6 +19,13 @@ function changedEntries<T extends object>(before: Partial<T> | null, after: T): 
   return Object.fromEntries(Object.entries(after).filter(isChanged)) as Partial<T>
 }
 
+/** What was chosen for a split while its row was being written, such as its coding agent. */
+export async function storeChosenMeanwhile(split: ChatSplit, row: SplitAttributes): Promise<void> {
+  const chosen = changedEntries(row, copyRecord(rowOfSplit(split)))
+  if (Object.keys(chosen).length > 0)
+    await updateConversationTextChatSplit(split.id, chosen)
+}
+
 /** What would be written for nobody any more. */
 export const stopReplies = (splitIds: string[]): void => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds })
 
@@ -51,11 +58,14 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     // Its conversation may just be on its way to the database, without it.
     await saving.value
     if (!conversation.isTransient && findSplit(id)?.renderingProps.isTransient) {
-      const saved = await saveConversationTextChatSplit([copyRecord(rowOfSplit(split))])
-      if (saved.isErr)
+      const row = copyRecord(rowOfSplit(split))
+      const saved = await saveConversationTextChatSplit([row])
+      if (saved.isErr) {
         logError('Failed to save chat splits', saved.error)
-      else
-        Object.assign(split, { createdAt: saved.value[0]!.createdAt, renderingProps: { ...split.renderingProps, isTransient: false } })
+        return split
+      }
+      Object.assign(split, { createdAt: saved.value[0]!.createdAt, renderingProps: { ...split.renderingProps, isTransient: false } })
+      await storeChosenMeanwhile(split, row)
     }
     return split
   }
