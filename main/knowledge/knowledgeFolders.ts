@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Ids come from outside, from archives too, and become names of files: nothing but a plain name may pass. */
@@ -12,9 +12,9 @@ export function plainName(name: unknown): string {
   return name
 }
 
-/** Systems put files of their own beside them, such as ".DS_Store". */
+/** Also those that the user has put on another disk, behind a link. Systems put files of their own beside them, such as ".DS_Store". */
 export function foldersIn(folder: string): string[] {
-  return existsSync(folder) ? readdirSync(folder, { withFileTypes: true }).filter(entry => entry.isDirectory()).map(({ name }) => name) : []
+  return existsSync(folder) ? readdirSync(folder).filter(name => statSync(join(folder, name), { throwIfNoEntry: false })?.isDirectory()) : []
 }
 
 /** Without it a folder holds no classic store. */

@@ -8,14 +8,13 @@ import { join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
-import { whenFull } from '../shell/system/files.ts'
 import { readZip, writeZip } from '../shell/system/zipFiles.ts'
 import { forgetDeleted } from './forgetDeleted.ts'
 
 export interface PackedFolder {
   name: string
   folder: string
-  /** The module whose `copyCleaned` copies the folder without what was deleted from it. */
+  /** The module whose `copyCleaned` copies the folder without what was deleted from it, or answers false when it can only go in as it is. */
   cleaner?: string
 }
 
@@ -71,16 +70,11 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   async function* listCleaned({ name, folder, cleaner }: PackedFolder, archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
     const copy = `${archive}.cleaned`
     try {
-      const isClean = await import(cleaner!).then(({ copyCleaned }) => copyCleaned(folder, copy)).then(() => true, async (error) => {
-        // A sound one may be in use and change while it is packed: nobody would know that the archive is broken.
-        const full = whenFull(error)
-        if (full)
-          throw full
-        log.warn(`What was deleted from ${folder} goes into an archive:`, error)
-        // The archive may need its room.
+      const { copyCleaned } = await import(cleaner!)
+      const isClean: boolean = await copyCleaned(folder, copy, log)
+      // The archive may need its room.
+      if (!isClean)
         await rm(copy, { recursive: true, force: true })
-        return false
-      })
       yield* listFiles([{ name, folder: isClean ? copy : folder }], signal)
     }
     finally {

@@ -5,6 +5,7 @@ import { execFileSync } from 'node:child_process'
 import { appendFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { gunzipSync } from 'node:zlib'
 import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createClassicStacks } from '#main/knowledge/classic/classicStacks.ts'
@@ -227,10 +228,10 @@ it('takes the stores of a workspace into its archives without what was deleted, 
 })
 
 it('copies a store in use also when its log begins anew meanwhile', async () => {
-  const { userDataPath } = openOld()
+  const { userDataPath, log } = openOld()
   const [store, copy] = [join(userDataPath, 'data.vectors/old'), join(userDataPath, 'copy')]
   const { db } = await openClassicStore(store)
-  const copying = copyCleaned(store, copy)
+  const copying = copyCleaned(store, copy, log)
   await vi.waitUntil(() => existsSync(join(copy, 'global/pg_control')), { interval: 1 })
   for (const text of ['Fog', 'Foghorn'])
     await db.exec(`UPDATE "knowledgeStackChunks" SET "chunkText" = '${text}'; SELECT pg_switch_wal(); CHECKPOINT`)
@@ -241,8 +242,25 @@ it('copies a store in use also when its log begins anew meanwhile', async () => 
   await copied.db.close()
 })
 
-it('takes no store into an archive as it is when only the space is missing: one in use would change meanwhile', async () => {
-  const cleaner = `data:text/javascript,export const copyCleaned = async () => { throw new Error('No space left on device') }`
+it('fails and says so when a store never rests while it is copied', async () => {
+  const { userDataPath, log } = openOld()
+  const [store, copy] = [join(userDataPath, 'data.vectors/old'), join(userDataPath, 'copy')]
+  const { db } = await openClassicStore(store)
+  const ended = new AbortController()
+  const copying = copyCleaned(store, copy, log).finally(() => ended.abort())
+  const using = (async () => {
+    while (!ended.signal.aborted) {
+      await db.exec('SELECT pg_switch_wal(); CHECKPOINT')
+      await sleep(20)
+    }
+  })()
+  await expect(copying).rejects.toThrow('in use')
+  await using
+  await db.close()
+})
+
+it('makes no archive when a folder can neither be cleaned nor go in as it is', async () => {
+  const cleaner = `data:text/javascript,export const copyCleaned = async () => { throw new Error('The disk is full') }`
   const { log, userDataPath } = openKnowledge()
   const { pack } = createService({ log, settings: undefined, notifyToWindow: () => {} })
   await expect(pack([{ name: 'one', folder: join(made, '0.4'), cleaner }], join(userDataPath, 'archive.zip'))).rejects.toThrow('The disk is full')

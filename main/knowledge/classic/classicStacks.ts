@@ -8,7 +8,6 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { CLASSIC_EXTRAS, CLASSIC_READS, CLASSIC_WRITES } from '#shared/channels/knowledgeClassic.ts'
-import { whenFull } from '../../shell/system/files.ts'
 import { createRestingThread } from '../../threads/restingThread.ts'
 import { knowledgeFolders } from '../knowledgeFolders.ts'
 import { listClassicStacks } from '../stackRows.ts'
@@ -85,13 +84,8 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
     },
     async exportStore(knowledgeStackId: string, outputPath: string): Promise<void> {
       await mkdir(dirname(outputPath), { recursive: true })
-      await copies.ask('packCleaned', folders.classicStore(knowledgeStackId), outputPath).catch((error) => {
-        const full = whenFull(error)
-        if (full)
-          throw full
-        log.warn('A store of an older version is exported with what was deleted from it:', error)
-        return ask('packStore', { knowledgeStackId, outputPath })
-      })
+      if (!await copies.ask('packCleaned', folders.classicStore(knowledgeStackId), outputPath))
+        await ask('packStore', { knowledgeStackId, outputPath })
     },
     importStore: (knowledgeStackId: string, archive: string, carriedId: string): Promise<boolean> => ask('importStore', { knowledgeStackId, archive, carriedId }),
     async noteStacks(slug: string): Promise<void> {

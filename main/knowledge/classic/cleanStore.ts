@@ -1,7 +1,9 @@
 import type { PGlite } from '@electric-sql/pglite'
+import type { ThreadLog } from '../../threads/threadService.ts'
 import type { Database } from './classicDocuments.ts'
 import { cp, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { whenFull } from '../../shell/system/files.ts'
 import { forgetPaths } from './classicDocuments.ts'
 import { openClassicStore } from './openClassicStore.ts'
 
@@ -27,19 +29,22 @@ async function copyFiles(folder: string, copy: string): Promise<void> {
   await cp(join(folder, LOG), join(copy, LOG), { recursive: true })
 }
 
+class StoreInUse extends Error {}
+
 /** When the store was opened or closed meanwhile, the database has thrown away a part of the log that the copy may need. */
 async function copyStore(folder: string, copy: string): Promise<void> {
   const readControl = () => readFile(join(folder, CONTROL))
-  for (let triesLeft = 2; ; triesLeft--) {
+  for (let triesLeft = 3; triesLeft > 0; triesLeft--) {
     await rm(copy, { recursive: true, force: true })
     const before = await readControl()
     const error: unknown = await copyFiles(folder, copy).catch(error => error)
-    if (triesLeft > 0 && !before.equals(await readControl()))
+    if (!before.equals(await readControl()))
       continue
     if (error)
       throw error
     return
   }
+  throw new StoreInUse('A knowledge stack is in use and could not be copied. Please try again in a few minutes.')
 }
 
 /** Makes a copy without the texts that were deleted, and answers what `finish` gets out of it. */
@@ -61,7 +66,21 @@ async function clean<T>(folder: string, copy: string, change: (db: Database) => 
   })
 }
 
-export const copyCleaned = (folder: string, copy: string): Promise<void> => clean(folder, copy, async () => {}, async () => {})
+/** Answers nothing when the store is damaged: it may go as it is. A sound one changes while it is packed, and nobody would know that the archive is broken. */
+function unlessDamaged<T>(cleaned: Promise<T>, log: ThreadLog): Promise<T | undefined> {
+  return cleaned.catch((error) => {
+    const reason = error instanceof StoreInUse ? error : whenFull(error)
+    if (reason)
+      throw reason
+    log.warn('What was deleted from a store of an older version goes into an archive:', error)
+    return undefined
+  })
+}
+
+/** Answers whether there is a copy. */
+export async function copyCleaned(folder: string, copy: string, log: ThreadLog): Promise<boolean> {
+  return await unlessDamaged(clean(folder, copy, async () => {}, async () => true), log) ?? false
+}
 
 /** For other machines: without the paths of this one, too. */
-export const packCleaned = (folder: string, copy: string): Promise<Blob> => clean(folder, copy, forgetPaths, db => db.dumpDataDir('gzip'))
+export const packCleaned = (folder: string, copy: string, log: ThreadLog): Promise<Blob | undefined> => unlessDamaged(clean(folder, copy, forgetPaths, db => db.dumpDataDir('gzip')), log)

@@ -1,4 +1,4 @@
-import type { ThreadService } from '../../threads/threadService.ts'
+import type { ThreadService, ThreadSurroundings } from '../../threads/threadService.ts'
 import { rm, writeFile } from 'node:fs/promises'
 import { packCleaned } from './cleanStore.ts'
 import { confineDatabase } from './confineDatabase.ts'
@@ -9,17 +9,19 @@ confineDatabase()
 export { copyCleaned } from './cleanStore.ts'
 
 export interface StoreCopyFunctions {
-  /** Writes a store into a compressed tar archive, without what was deleted from it. */
-  packCleaned: (folder: string, outputPath: string) => void
+  /** Writes a store into a compressed tar archive, without what was deleted from it. Answers false for a damaged one. */
+  packCleaned: (folder: string, outputPath: string) => boolean
 }
 
 /** What takes seconds and needs only a copy of a store, so that searches in it go on. */
-export function createService(): ThreadService<StoreCopyFunctions> {
+export function createService({ log }: ThreadSurroundings): ThreadService<StoreCopyFunctions> {
   return {
     async packCleaned(folder, outputPath) {
       const copy = `${outputPath}.copy`
-      const archive = await packCleaned(folder, copy).finally(() => rm(copy, { recursive: true, force: true }))
-      await writeFile(outputPath, archive.stream())
+      const archive = await packCleaned(folder, copy, log).finally(() => rm(copy, { recursive: true, force: true }))
+      if (archive)
+        await writeFile(outputPath, archive.stream())
+      return archive !== undefined
     },
   }
 }

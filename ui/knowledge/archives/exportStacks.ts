@@ -10,7 +10,7 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { choosePaths } from '#ui/kit/overlays/choosePaths.ts'
-import { fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, fetchKnowledgeStacksByFolder } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, fetchKnowledgeStacksByFolder, stillThere } from '../records/knowledgeStacks.ts'
 import { foldersBelow } from '../records/stackFolders.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
@@ -46,10 +46,7 @@ async function writeArchive(name: string, defaultFileName: string, describe: (wo
 const isExportable = ({ vectorInfo }: KnowledgeStackRow) => vectorInfo !== null
 
 export async function describeStack(id: string, slug: string): Promise<KnowledgeStackExportMetadata> {
-  const stack = await fetchKnowledgeStackById(id)
-  if (!stack)
-    throw new Error('Knowledge stack not found')
-  return stackMetadata(stack, slug)
+  return stackMetadata(stillThere(await fetchKnowledgeStackById(id)), slug)
 }
 
 export async function describeFolder(folder: KnowledgeStackFolderRow, slug: string): Promise<KnowledgeStackExportMetadata> {

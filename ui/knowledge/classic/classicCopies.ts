@@ -9,7 +9,7 @@ import { splitStoragePath } from '#ui/data/files/storagePathKind.ts'
 import { deleteWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { itemsOf } from '../records/indexState.ts'
-import { changeKnowledgeStack, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, fetchKnowledgeStacks, stillThere } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { cacheKnowledgeStackFile } from '../sources/stackFiles.ts'
 
@@ -53,13 +53,10 @@ export async function takeOverCopies(stack: KnowledgeStackRow, items: readonly K
   // The other one may have the same stack, as a copy.
   if (!isWorkspaceDbHandleCurrent(database))
     throw new Error('Another workspace is open')
-  const changed = await changeKnowledgeStack(stack.id, ({ files, youTubeLinks }) => ({
+  return stillThere(await changeKnowledgeStack(stack.id, ({ files, youTubeLinks }) => ({
     files: files?.map(item => taken.has(item.id) ? { ...item, storagePath: taken.get(item.id), loadMode: 'static' } : item),
     youTubeLinks: youTubeLinks?.map(item => taken.has(item.id) ? { ...item, storagePath: taken.get(item.id) } : item),
-  }))
-  if (!changed)
-    throw new Error('Knowledge Stack not found')
-  return changed
+  })))
 }
 
 /** For sources that stacks have no more. Stacks that were copied share their copies. */

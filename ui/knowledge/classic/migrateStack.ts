@@ -2,16 +2,14 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { queueForNewStore } from '../composing/queuedItems.ts'
 import { isProtected, itemsOf } from '../records/indexState.ts'
-import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, stillThere } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { takeOverCopies } from './classicCopies.ts'
 import { findLostSources } from './findLostSources.ts'
 
 /** Makes a stack one that is composed here. All its sources wait for that; until it has been done, the old store stays. */
 export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
-  const stack = await fetchKnowledgeStackById(id)
-  if (!stack)
-    throw new Error('Knowledge Stack not found')
+  const stack = stillThere(await fetchKnowledgeStackById(id))
   if (!hasClassicStore(stack))
     return stack
   // Archives of older versions also named copies that stayed where they were made.
@@ -19,7 +17,7 @@ export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
     throw new Error(t('knowledgeStack.migrate.blocked'))
   await takeOverCopies(stack, itemsOf(stack))
   const now = new Date().toISOString()
-  const migrated = await changeKnowledgeStack(id, current => ({
+  return stillThere(await changeKnowledgeStack(id, current => ({
     ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => queueForNewStore(item, 'needsReprocessing'))])),
     status: 'needsReprocessing',
     vectorInfo: null,
@@ -31,8 +29,5 @@ export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
       composeStatsInvalidatedAt: now,
       composeStatsInvalidatedReason: 'Upgraded to v2',
     },
-  }))
-  if (!migrated)
-    throw new Error('Knowledge Stack not found')
-  return migrated
+  })))
 }

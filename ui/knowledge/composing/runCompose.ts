@@ -13,7 +13,7 @@ import { Result } from '#ui/core/result.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent } from '#ui/data/database/workspaceDb.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { clampAdvancedComposeSettings, defaultComposeSettings } from '../records/composeSettings.ts'
-import { changeKnowledgeStack, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, ITEM_LISTS, stillThere, withStatus } from '../records/knowledgeStacks.ts'
 import { buildProcessingError, nameOfItem } from '../records/processingErrors.ts'
 import { fetchStackFileInfo } from '../sources/stackFiles.ts'
 import { composeFolder, composeProject } from './composeMembers.ts'
@@ -109,9 +109,7 @@ export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, 
     return Result.err(new Error('Select an active workspace before composing this Knowledge Stack.'))
 
   return Result.from(async () => {
-    const stack = await beginRun(knowledgeStackId)
-    if (!stack)
-      throw new Error('Knowledge Stack not found')
+    const stack = stillThere(await beginRun(knowledgeStackId))
     const settings = { ...defaultComposeSettings, ...stack.composeSettings }
     const advanced = clampAdvancedComposeSettings(settings.advanced)
     const failures = createRunFailures(knowledgeStackId)
@@ -142,9 +140,6 @@ export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, 
       // The other kinds are few, or hold many sources themselves.
       await workThrough(run, queuedItemsOf(stack, list), list === 'files' ? FILES_AT_ONCE : 1, item => composeSource(run, list, item))
     }
-    const row = await endRun(run, abortSignal.aborted ? getInterruptStatus() ?? 'paused' : undefined)
-    if (!row)
-      throw new Error('Knowledge Stack not found')
-    return row
+    return stillThere(await endRun(run, abortSignal.aborted ? getInterruptStatus() ?? 'paused' : undefined))
   })
 }

@@ -6,7 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, stillThere } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
@@ -35,12 +35,7 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
       store.currentForm = { ...store.currentForm!, [list]: next((store.currentForm![list] ?? []) as SourceItem[]) }
       return true
     }
-    return take(Result.from(async () => {
-      const changed = await changeKnowledgeStack(id, stored => ({ [list]: next((stored[list] ?? []) as SourceItem[]) }))
-      if (!changed)
-        throw new Error('Knowledge stack not found')
-      return changed
-    }))
+    return take(Result.from(async () => stillThere(await changeKnowledgeStack(id, stored => ({ [list]: next((stored[list] ?? []) as SourceItem[]) })))))
   }
 
   return {

@@ -1,6 +1,7 @@
 import type { KnowledgeStackItem, KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackComposeProgressRow, KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { desc, eq, inArray, sql } from 'drizzle-orm'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -38,6 +39,13 @@ export async function fetchKnowledgeStackById(id: string): Promise<KnowledgeStac
 export async function isInClassicStore(id: string): Promise<boolean> {
   const [row] = await readRows('kind of store', async () => getWorkspaceDb().select({ extras: stacks.extras }).from(stacks).where(eq(stacks.id, id)))
   return row !== undefined && hasClassicStore(row)
+}
+
+/** The row, unless somebody has deleted it meanwhile. */
+export function stillThere<Row>(row: Row | null | undefined): Row {
+  if (!row)
+    throw new Error(t('toolbox.studio.gone'))
+  return row
 }
 
 export async function findKnowledgeStackById(id: string): Promise<Result<KnowledgeStackRow>> {

@@ -11,7 +11,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { forgetClassicStore } from '../classic/forgetClassicStore.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { forgetStackFiles } from '../sources/stackFiles.ts'
-import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds } from './knowledgeStacks.ts'
+import { fetchKnowledgeStackFolders, fetchKnowledgeStacksByIds, stillThere } from './knowledgeStacks.ts'
 import { hasClassicStore } from './nextGenMarker.ts'
 import { isArchived } from './stackMarks.ts'
 
@@ -42,14 +42,12 @@ export function updateKnowledgeStackFolder(id: string, changes: StackFolderChang
         if (seen.has(above))
           throw new Error('A folder cannot be moved into itself or one of its subfolders.')
         if (!parents.has(above))
-          throw new Error('The destination folder no longer exists.')
+          throw new Error(t('toolbox.studio.gone'))
         seen.add(above)
       }
     }
     const [row] = await getWorkspaceDb().update(folders).set(changes).where(eq(folders.id, id)).returning()
-    if (!row)
-      throw new Error('Folder not found')
-    return row
+    return stillThere(row)
   })
 }
 

@@ -1,6 +1,6 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { Result } from '#ui/core/result.ts'
-import { changeKnowledgeStack } from './knowledgeStacks.ts'
+import { changeKnowledgeStack, stillThere } from './knowledgeStacks.ts'
 import { readKnowledgeStackV2Marker } from './nextGenMarker.ts'
 
 type Mark = 'pinnedAt' | 'archivedAt'
@@ -12,10 +12,5 @@ export const isPinned = isMarked('pinnedAt')
 export const isArchived = isMarked('archivedAt')
 
 export function setStackMark(id: string, mark: Mark, isOn: boolean): Promise<Result<KnowledgeStackRow>> {
-  return Result.from(async () => {
-    const changed = await changeKnowledgeStack(id, ({ extras }) => ({ extras: { ...extras, ks2: { ...extras?.ks2 as object, [mark]: isOn ? new Date().toISOString() : null } } }))
-    if (!changed)
-      throw new Error('Knowledge stack not found')
-    return changed
-  })
+  return Result.from(async () => stillThere(await changeKnowledgeStack(id, ({ extras }) => ({ extras: { ...extras, ks2: { ...extras?.ks2 as object, [mark]: isOn ? new Date().toISOString() : null } } }))))
 }

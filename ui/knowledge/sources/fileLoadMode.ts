@@ -3,7 +3,7 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { updateStackItems } from '../records/knowledgeStacks.ts'
+import { stillThere, updateStackItems } from '../records/knowledgeStacks.ts'
 import { cacheKnowledgeStackFile, deleteCachedKnowledgeStackFile } from './stackFiles.ts'
 
 async function dropCopy(storagePath?: string): Promise<void> {
@@ -30,8 +30,6 @@ export function changeLoadMode(knowledgeStackId: string, file: KnowledgeStackFil
     })
     // It may have been removed while it was copied.
     await dropCopy(isThere ? storagePath ? undefined : file.storagePath : storagePath)
-    if (!stack)
-      throw new Error('Knowledge stack not found')
-    return stack
+    return stillThere(stack)
   })
 }

@@ -23,9 +23,9 @@ const SHOW_EVERY_MS = 500
 function answerEmptyQueue(stack: KnowledgeStackRow): Result<KnowledgeStackRow> {
   const state = getKnowledgeStackIndexState(stack)
   if (state === 'sourceUnavailable')
-    return Result.err(new Error('This stack cannot be rebuilt because its protected source content is unavailable. Install or import a Next Gen version instead.'))
+    return Result.err(new Error(t('knowledgeStack.addon.sourceUnavailable')))
   if (state === 'needsIndex')
-    return Result.err(new Error('This stack still needs an index, but no items are queued for processing. Rebuild the index and try again.'))
+    return Result.err(new Error(t('knowledgeStack.compose.rebuild.title')))
   logDebug('[ks2] compose skipped (no items need processing)', { id: stack.id })
   return Result.ok(stack)
 }

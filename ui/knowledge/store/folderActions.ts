@@ -20,14 +20,14 @@ export function createFolderActions({ knowledgeStacksById, folders, expandedKeys
     rebuildTree()
   }
 
-  const saveFolder = ({ name, folderParentId = null, ...look }: { name: string, folderParentId?: string | null } & StackFolderChanges) => attempt('Failed to save folder', async () => {
+  const saveFolder = ({ name, folderParentId = null, ...look }: { name: string, folderParentId?: string | null } & StackFolderChanges) => attempt(async () => {
     const row = await insertKnowledgeStackFolder({ ...look, name, folderParentId })
     folders.value = [row, ...folders.value]
     rebuildTree()
     return row
   })
 
-  const updateFolder = (id: string, changes: StackFolderChanges) => attempt('Failed to update folder', async () => {
+  const updateFolder = (id: string, changes: StackFolderChanges) => attempt(async () => {
     const row = (await updateKnowledgeStackFolder(id, changes)).unwrap()
     if (changes.isExpanded !== undefined)
       expandedKeys.value = { ...expandedKeys.value, [id]: changes.isExpanded }
@@ -39,7 +39,7 @@ export function createFolderActions({ knowledgeStacksById, folders, expandedKeys
   async function deleteFolder(id: string): Promise<Result<KnowledgeStackFolderRow | null>> {
     const below = foldersBelow(id, folders.value)
     await endComposes([...knowledgeStacksById.value.values()].filter(({ folderId }) => folderId && below.has(folderId)).map(stack => stack.id))
-    const deleted = await attempt('Failed to delete folder', async () => (await deleteKnowledgeStackFolder(id)).unwrap())
+    const deleted = await attempt(async () => (await deleteKnowledgeStackFolder(id)).unwrap())
     if (defaultFolderId.value === id)
       defaultFolderId.value = null
     if (selectedFolderId.value === id)

@@ -8,16 +8,14 @@ import { findUnreadable } from '../composing/readableSources.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild, withLostIndex } from '../records/indexState.ts'
-import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, stillThere } from '../records/knowledgeStacks.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
 
 /** Everything is read again at the next compose; with another model the index is made anew. */
 export async function forceCompose(id: string, signal?: AbortSignal): Promise<KnowledgeStackRow> {
-  const stack = await fetchKnowledgeStackById(id)
+  const stack = stillThere(await fetchKnowledgeStackById(id))
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
-  if (!stack)
-    throw new Error('Knowledge Stack not found')
   const isRebuild = needsEmbeddingIndexRebuild(stack)
   if (isRebuild && getKnowledgeStackIndexState(stack) === 'sourceUnavailable')
     throw new Error(t('knowledgeStack.problems.protectedModel'))
@@ -32,18 +30,14 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
     // With a wrong key or a server that is off, the old index would be lost for nothing.
     await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, { signal })
     // Written first, so that a rebuild that is cut off is found again.
-    if (!await changeKnowledgeStack(stack.id, ({ extras }) => ({ status: 'needsReprocessing', extras: withLostIndex(extras) })))
-      throw new Error('Knowledge Stack not found')
+    stillThere(await changeKnowledgeStack(stack.id, ({ extras }) => ({ status: 'needsReprocessing', extras: withLostIndex(extras) })))
     await askStore('deleteDatabase', { knowledgeStackId: stack.id })
   }
   for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])
     await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: stack.id, folderId: id })
-  const row = await changeKnowledgeStack(stack.id, (current) => {
+  return stillThere(await changeKnowledgeStack(stack.id, (current) => {
     const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => isKept(item) && !isRebuild ? item : queueForNewStore(item, 'needsReprocessing'))]))
     const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
     return { ...lists, status: 'needsReprocessing', extras: { ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose' }, ...isRebuild && { vectorInfo: null, composeStats: null } }
-  })
-  if (!row)
-    throw new Error('Knowledge Stack not found')
-  return row
+  }))
 }

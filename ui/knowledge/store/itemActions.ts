@@ -1,6 +1,7 @@
 import type { KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList, KnowledgeStackChanges } from '../records/knowledgeStacks.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { deleteCopies } from '../classic/classicCopies.ts'
@@ -8,18 +9,13 @@ import { endMigration } from '../classic/endMigration.ts'
 import { deleteItemChunks } from '../composing/composeItem.ts'
 import { countStored } from '../composing/endRun.ts'
 import { findDocumentsOfItems, listDocumentsOfItems, storeIgnored } from '../composing/itemDocument.ts'
-import { changeKnowledgeStack, withStatus } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, stillThere, withStatus } from '../records/knowledgeStacks.ts'
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 
 /** The first change since the last compose counts: from it on the stack waits for the next one. */
 const staleStats = (extras: KnowledgeStackRow['extras'], reason: string) => ({ ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: (extras?.composeStatsInvalid && extras.composeStatsInvalidatedAt) || new Date().toISOString(), composeStatsInvalidatedReason: reason })
 
-async function write(id: string, change: Parameters<typeof changeKnowledgeStack>[1]): Promise<KnowledgeStackRow> {
-  const row = await changeKnowledgeStack(id, change)
-  if (!row)
-    throw new Error('Knowledge stack not found')
-  return row
-}
+const write = async (id: string, change: Parameters<typeof changeKnowledgeStack>[1]): Promise<KnowledgeStackRow> => stillThere(await changeKnowledgeStack(id, change))
 
 /** Folders may also be named by their path. */
 function isMeantBy(itemIds: readonly string[], list: ItemList): (item: KnowledgeStackItem) => boolean {
@@ -32,7 +28,7 @@ function changeItems(stack: KnowledgeStackRow, list: ItemList, itemIds: readonly
   const items = (stack[list] ?? []) as KnowledgeStackItem[]
   const isMeant = isMeantBy(itemIds, list)
   if (!items.some(isMeant))
-    throw new Error(`Item not found: ${itemIds.join(', ')}`)
+    throw new Error(t('toolbox.studio.gone'))
   return { [list]: items.map(item => isMeant(item) ? change(item) : item) }
 }
 

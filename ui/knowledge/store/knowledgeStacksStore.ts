@@ -7,7 +7,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { changeKnowledgeStack, fetchComposeProgress, fetchKnowledgeStackFolders, fetchKnowledgeStacks } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, fetchComposeProgress, fetchKnowledgeStackFolders, fetchKnowledgeStacks, stillThere } from '../records/knowledgeStacks.ts'
 import { deleteKnowledgeStacksWithData } from '../records/stackFolders.ts'
 import { createFolderActions } from './folderActions.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
@@ -27,7 +27,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
   const editing = createStackEditing(state, load)
 
   async function load(): Promise<void> {
-    const loaded = await attempt('Failed to load knowledge stacks', async () => {
+    const loaded = await attempt(async () => {
       const [folderRows, stackRows] = await Promise.all([fetchKnowledgeStackFolders(), fetchKnowledgeStacks()])
       const progress = Map.groupBy(await fetchComposeProgress(), ({ knowledgeStackId }) => knowledgeStackId)
       const stacks = await Promise.all(stackRows.map(stack => composes.whenComposed(stack.id) ? stack : recoverInterruptedCompose(stack, progress.get(stack.id) ?? [])))
@@ -49,26 +49,24 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
 
   /** New ones come first; what is in the stack already is passed over. */
   function addItems<T extends { id: string }>(knowledgeStackId: string, list: 'conversations' | 'conversationProjects', given: T[], keyOf: (item: T) => string) {
-    return attempt('Failed to update knowledge stack', async () => {
+    return attempt(async () => {
       const unique = [...new Map(given.filter(keyOf).map(item => [keyOf(item), item])).values()]
       let addedCount = 0
-      const stack = await changeKnowledgeStack(knowledgeStackId, (stored) => {
+      const stack = stillThere(await changeKnowledgeStack(knowledgeStackId, (stored) => {
         const existing = (stored[list] ?? []) as unknown as T[]
         const known = new Set(existing.map(keyOf))
         const added = unique.filter(item => !known.has(keyOf(item)))
         addedCount = added.length
         return { [list]: [...added, ...existing] }
-      })
-      if (!stack)
-        throw new Error('Knowledge stack not found')
+      }))
       applyUpdatedStack(stack)
       return { stack, addedCount, skippedCount: unique.length - addedCount }
     })
   }
 
   function moveKnowledgeStacks({ knowledgeStackIds, folderId }: { knowledgeStackIds: string[], folderId: string }): Promise<Result<KnowledgeStackRow[]>> {
-    return attempt('Failed to move knowledge stacks', async () => {
-      const rows = await Promise.all(knowledgeStackIds.map(id => writeStack(id, { folderId }, 'Failed to move knowledge stack')))
+    return attempt(async () => {
+      const rows = await Promise.all(knowledgeStackIds.map(id => writeStack(id, { folderId })))
       rows.forEach(row => applyUpdatedStack(row))
       return rows
     })
@@ -76,7 +74,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
 
   async function deleteKnowledgeStacks(ids: string[]): Promise<Result<string[]>> {
     await endComposes(ids)
-    const deleted = await attempt('Failed to delete knowledge stacks', async () => (await deleteKnowledgeStacksWithData(ids)).unwrap())
+    const deleted = await attempt(async () => (await deleteKnowledgeStacksWithData(ids)).unwrap())
     if (deleted.isOk) {
       if (selectedKnowledgeStackId.value && ids.includes(selectedKnowledgeStackId.value))
         editing.close()

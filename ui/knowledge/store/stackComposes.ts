@@ -28,7 +28,7 @@ export function createStackComposes(state: StacksState) {
   const composes = new Map<string, Promise<unknown>>()
 
   function forceComposeKnowledgeStackV2({ id }: Pick<KnowledgeStackRow, 'id'>, signal?: AbortSignal): Promise<Result<KnowledgeStackRow>> {
-    return attempt('Failed to force compose knowledge stack', async () => {
+    return attempt(async () => {
       const row = await forceCompose(id, signal)
       applyUpdatedStack(row)
       return row
@@ -45,7 +45,7 @@ export function createStackComposes(state: StacksState) {
   async function prepareStack(id: string, comparesSources: boolean, signal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
     const stored = id ? await fetchKnowledgeStackById(id) : null
     if (!stored)
-      return Result.err(new Error('Knowledge Stack must be saved before composing'))
+      return Result.err(new Error(t('toolbox.studio.gone')))
     // A run that broke, as on a full disk, could not tell the stack what it had done.
     let stack = await recoverInterruptedCompose(stored, await fetchComposeProgress(id))
     // An older store is never made anew: its other sources may be gone.
@@ -104,7 +104,7 @@ export function createStackComposes(state: StacksState) {
       return
     const stack = await fetchKnowledgeStackById(knowledgeStackId)
     if (stack?.status === 'paused' || stack?.status === 'processing')
-      applyUpdatedStack(await writeStack(knowledgeStackId, { status: 'aborted' }, 'Knowledge Stack not found'))
+      applyUpdatedStack(await writeStack(knowledgeStackId, { status: 'aborted' }))
   }
 
   /** Noted with the stack: the watch leaves it alone until somebody resumes it. */

@@ -44,13 +44,11 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
   async function insert(form: Partial<KnowledgeStackForm> & { title: string }): Promise<KnowledgeStackRow> {
     const { id, createdAt, updatedAt, composeStats, vectorInfo, ...values } = form
     const [row] = await getWorkspaceDb().insert(schemaKnowledgeStacks).values({ ...EMPTY_LISTS, text: '', status: 'draft', source: 'custom', querySettings: {}, ...values, composeSettings: form.composeSettings ?? await findComposeDefaults(), folderId: await resolveStackFolder(form.folderId, defaultFolderId.value, selectedFolderId.value), extras: withKnowledgeStackV2Marker(form.extras ?? null) }).returning()
-    if (!row)
-      throw new Error('Failed to create knowledge stack')
-    return row
+    return row!
   }
 
   function createQuickKnowledgeStack({ title, folderId }: { title: string, folderId?: string | null }): Promise<Result<KnowledgeStackRow>> {
-    return attempt('Failed to create knowledge stack', async () => {
+    return attempt(async () => {
       if (!title.trim())
         throw new Error('Knowledge stack title is required')
       const row = await insert({ title: title.trim(), folderId })
@@ -63,7 +61,7 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
   }
 
   async function saveKnowledgeStack(form: KnowledgeStackForm): Promise<Result<KnowledgeStackRow>> {
-    const saved = await attempt('Failed to save knowledge stack', async () => {
+    const saved = await attempt(async () => {
       const title = form.title.trim()
       if (!title)
         throw new Error('Knowledge stack title is required')
@@ -72,7 +70,7 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
         return insert({ ...form, title })
       const { text, composeSettings, querySettings, status, source } = form
       const lists = Object.fromEntries([...ITEM_LISTS, 'obsidianVaults' as const].map(list => [list, form[list] ?? []]))
-      return writeStack(id, { title, text, composeSettings, querySettings, status, source, ...lists, folderId: await resolveStackFolder(form.folderId) }, 'Failed to update knowledge stack')
+      return writeStack(id, { title, text, composeSettings, querySettings, status, source, ...lists, folderId: await resolveStackFolder(form.folderId) })
     })
     if (saved.isErr) {
       logError('[ks2] save failed', saved.error)

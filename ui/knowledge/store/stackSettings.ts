@@ -8,7 +8,7 @@ import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { clampAdvancedComposeSettings, DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
-import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, stillThere } from '../records/knowledgeStacks.ts'
 import { writeStack } from './writeStack.ts'
 
 /** How new stacks are composed: as the user has last chosen. */
@@ -34,20 +34,18 @@ export function createStackSettings({ applyUpdatedStack, attempt }: StacksState)
   return {
     saveComposeSettingsDefaults,
 
-    persistQuerySettings: ({ knowledgeStackId, querySettings }: { knowledgeStackId: string, querySettings: KnowledgeStackQuerySettings }) => attempt('Failed to update query settings', async () => {
-      const row = await writeStack(knowledgeStackId, { querySettings }, 'Failed to update query settings')
+    persistQuerySettings: ({ knowledgeStackId, querySettings }: { knowledgeStackId: string, querySettings: KnowledgeStackQuerySettings }) => attempt(async () => {
+      const row = await writeStack(knowledgeStackId, { querySettings })
       applyUpdatedStack(row, true)
       return row
     }, true),
 
-    persistComposeSettings: ({ knowledgeStackId, composeSettings }: { knowledgeStackId: string, composeSettings: KnowledgeStackComposeSettings }) => attempt('Failed to update compose settings', async () => {
+    persistComposeSettings: ({ knowledgeStackId, composeSettings }: { knowledgeStackId: string, composeSettings: KnowledgeStackComposeSettings }) => attempt(async () => {
       const clamped = { ...composeSettings, advanced: { ...composeSettings.advanced, ...clampAdvancedComposeSettings(composeSettings.advanced) } }
-      const row = await changeKnowledgeStack(knowledgeStackId, (stored) => {
+      const row = stillThere(await changeKnowledgeStack(knowledgeStackId, (stored) => {
         const { embeddingMappingStatus, embeddingMappingDetails, ...extras } = stored.extras ?? {}
         return { composeSettings: clamped, ...vectorsFor(stored, clamped.embeddingModel), ...!isSameModel(stored.composeSettings?.embeddingModel, clamped.embeddingModel) && { extras } }
-      })
-      if (!row)
-        throw new Error('Knowledge stack not found')
+      }))
       applyUpdatedStack(row, true)
       await saveComposeSettingsDefaults(clamped).catch((error: Error) => useNotificationLogger().exposeWarn({ message: t('knowledgeStack.messages.defaultsNotSaved'), metadata: { action: 'persistComposeSettings', knowledgeStackId, error: error.message } }))
       return row

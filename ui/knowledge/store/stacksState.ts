@@ -35,14 +35,14 @@ export function createStacksState() {
   }
 
   /** Every operation tells its failure in the same way. */
-  async function attempt<T>(fallback: string, run: () => Promise<T>, isQuiet = false): Promise<Result<T>> {
+  async function attempt<T>(run: () => Promise<T>, isQuiet = false): Promise<Result<T>> {
     isLoading.value ||= !isQuiet
     errorMessage.value = null
     const outcome = await Result.from(run)
     if (!isQuiet)
       isLoading.value = false
     if (outcome.isErr)
-      errorMessage.value = outcome.error.message || fallback
+      errorMessage.value = outcome.error.message
     return outcome
   }
 
