@@ -83,16 +83,16 @@ async function renewPackages(folder) {
 const SOURCES_OF_PAGES = ['ui', 'shared', 'workers', 'locales', 'registries', 'vite.config.ts', 'scripts/textsWithFiles.ts', 'package.json']
 
 /** Written anew by every tool that reads the pages; no change of theirs. */
-const GENERATED = ['components.d.ts', 'auto-imports.d.ts']
+const GENERATED = 'components.d.ts'
 
 function newestChange(path) {
   const info = statSync(path)
   if (!info.isDirectory())
     return info.mtimeMs
-  // A folder's own time tells of removed files, but also of the generated ones.
+  // A folder's own time tells of removed files, but also of the generated one.
   const names = readdirSync(path)
-  const own = names.some(name => GENERATED.includes(name)) ? 0 : info.mtimeMs
-  return Math.max(own, ...names.filter(name => !GENERATED.includes(name)).map(name => newestChange(join(path, name))))
+  const own = names.includes(GENERATED) ? 0 : info.mtimeMs
+  return Math.max(own, ...names.filter(name => name !== GENERATED).map(name => newestChange(join(path, name))))
 }
 
 /** False when a source of the window's pages is newer. */

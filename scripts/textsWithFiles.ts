@@ -31,21 +31,25 @@ export function findNamedTexts(code: string, texts: Texts): Texts {
   return found
 }
 
+/** All but the words at the top level. */
+export function readSections(folder: string): Texts {
+  return Object.fromEntries(readdirSync(folder).filter(file => file !== 'words.json')
+    .map(file => [file.slice(0, -'.json'.length), JSON.parse(readFileSync(join(folder, file), 'utf8')) as Texts]))
+}
+
 /**
  * Every file of the page brings the English texts that it names. So nobody has to load them, and the first
  * script holds none of what opens later. The words at the top level are always there.
  */
 export function textsWithFiles(folder: string): Plugin {
   let texts: Texts | undefined
-  const readTexts = () => Object.fromEntries(readdirSync(folder).filter(file => file !== 'words.json')
-    .map(file => [file.slice(0, -'.json'.length), JSON.parse(readFileSync(join(folder, file), 'utf8')) as Texts]))
   return {
     name: 'texts-with-files',
     watchChange: () => texts = undefined,
     transform: {
       filter: { id: { include: /\.(?:ts|vue)(?:\?vue&type=(?:script|template).*)?$/, exclude: /node_modules/ } },
       handler(code) {
-        texts ??= readTexts()
+        texts ??= readSections(folder)
         const found = findNamedTexts(code, texts)
         const sections = Object.keys(found)
         sections.forEach(section => this.addWatchFile(join(folder, `${section}.json`)))

@@ -40,18 +40,20 @@ function setUp(stored: string | undefined, takenByOthers: string[]) {
 
 it('falls back to the previous shortcut when the new one cannot be had', async () => {
   const { area, held, stored, ask } = setUp('Alt+Space', ['Alt+k'])
+  const askedSooner = ask('globalShortcut:getCurrent')
   await area.init!()
+  expect(await askedSooner).toBe('Alt+Space')
   expect(await ask('globalShortcut:update', 'Alt+k')).toEqual({ success: false, error: 'Shortcut already in use by another application' })
   expect(await ask('globalShortcut:update', 'Hyper+k')).toEqual({ success: false, error: expect.not.stringContaining('another application') })
   expect([...held]).toEqual(['Alt+Space'])
-  expect(ask('globalShortcut:getCurrent')).toBe('Alt+Space')
+  expect(await ask('globalShortcut:getCurrent')).toBe('Alt+Space')
   expect(stored()).toBe('Alt+Space')
 })
 
 it('keeps a shortcut that was refused at start for the next one', async () => {
   const { area, stored, ask } = setUp('Alt+k', ['Alt+k'])
   await area.init!()
-  expect(ask('globalShortcut:getCurrent')).toBeNull()
+  expect(await ask('globalShortcut:getCurrent')).toBeNull()
   expect(stored()).toBe('Alt+k')
   await ask('globalShortcut:update', '')
   expect(stored()).toBeUndefined()

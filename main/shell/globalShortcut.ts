@@ -71,16 +71,19 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
     return changed
   }
 
+  /** The page may ask sooner. */
+  const started = Promise.withResolvers<void>()
+
   /** The page's shortcuts begin anew then, and show none. */
   const forget = async () => void await inTurn(update)
 
   return {
-    init: () => inTurn(registerStored),
+    init: () => inTurn(registerStored).finally(started.resolve),
     clearData: forget,
     resetSettings: forget,
     register(channels) {
       channels.handle('globalShortcut:update', accelerator => inTurn(() => update(accelerator)))
-      channels.handle('globalShortcut:getCurrent', () => current ?? null)
+      channels.handle('globalShortcut:getCurrent', () => started.promise.then(() => current ?? null))
     },
   }
 }

@@ -135,6 +135,12 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await page.keyboard.press('Enter')
   await page.keyboard.type('abc')
   expect(await document.getByRole('table').last().getByRole('cell').or(document.getByRole('table').last().getByRole('columnheader')).allTextContents()).toEqual(['abc', '', '', '', '', ''])
+
+  // Outside of the document these keys fold the sidebar and open a split.
+  await document.getByText('Badge', { exact: true }).dblclick()
+  await page.keyboard.press('Control+b')
+  await page.keyboard.press('Control+Shift+S')
+  await expect.poll(() => document.locator('li').locator('strong, s').allTextContents()).toEqual(['Badge', 'Badge'])
   expect(pageErrors).toEqual([])
 })
 

@@ -100,7 +100,7 @@ it('keeps what was entered of a project until it is cancelled, also after a clic
   await addFile()
   await file.waitFor()
   await page.mouse.click(20, 400)
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByRole('dialog', { name: 'New Project' }).waitFor({ state: 'detached' })
   expect(await (await open()).inputValue()).toBe('Half a')
   await file.waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()

@@ -109,16 +109,15 @@ describe('menus', () => {
 })
 
 describe('pop-ups', () => {
-  it('travel to the next button that opens them, and leave when something else is pressed', async () => {
+  it('leave when their button or something else is pressed', async () => {
     const page = await gallery.openPage('menus')
-    const popup = page.getByRole('dialog', { name: 'Traveller' })
-    await page.getByRole('button', { name: 'here', exact: true }).click()
-    await popup.evaluate(element => Object.assign(element, { isSame: true }))
-    await page.getByRole('button', { name: 'there', exact: true }).click()
-    await popup.getByText('Stands there.').waitFor()
-    expect(await popup.evaluate(element => 'isSame' in element)).toBe(true)
-    await page.getByRole('button', { name: 'Conversation' }).click()
-    await expect.poll(() => popup.count()).toBe(0)
+    const popup = page.getByRole('dialog', { name: 'bottom' })
+    for (const name of ['bottom', 'Conversation']) {
+      await page.click('[data-test=popup-bottom]')
+      await popup.waitFor()
+      await page.getByRole('button', { name, exact: true }).click()
+      await expect.poll(() => popup.count()).toBe(0)
+    }
   })
 
   it('shown by hovering stay while the pointer is over them', async () => {
@@ -180,7 +179,6 @@ describe('studios', () => {
   it('keep what is typed in the side panel when the window becomes narrow; Escape leaves the field, then the panel', async () => {
     const page = await gallery.openPage('studio')
     const panel = page.getByLabel('AI Assistant', { exact: true })
-    await page.getByRole('button', { name: 'Instructions' }).click()
     await page.getByRole('textbox', { name: 'Instructions' }).fill('Keep it short')
     await page.setViewportSize({ width: 700, height: 900 })
     expect(await page.getByRole('dialog').getByRole('textbox', { name: 'Instructions' }).inputValue()).toBe('Keep it short')

@@ -15,6 +15,7 @@ beforeAll(async () => {
   await fillWorkspace(home.home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow'])
     addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'First question' }, { id: 'a2', parent: 'a1', text: 'First answer' }] } })
+    addConversation({ id: 'old', title: 'Old talk', model: 'm-ok', chats: { e: [{ id: 'e1', text: 'Once' }] } })
     addConversation({ id: 'slow', title: 'Slow talk', model: 'm-slow', chats: { b: [{ id: 'b1', text: 'Begin' }, { id: 'b2', parent: 'b1', text: 'Begun' }], d: [{ id: 'd1', text: 'Begin' }, { id: 'd2', parent: 'd1', text: 'Begun' }] } })
     addConversation({ id: 'left', title: 'Left talk', model: 'm-slow', chats: { c: [{ id: 'c1', text: 'Begin' }, { id: 'c2', parent: 'c1', text: 'Begun' }] } })
   })
@@ -104,6 +105,23 @@ it('gives a new workspace the settings and providers of the open one', async () 
   await talk('Short talk').first().waitFor()
 })
 
+it('archives what nobody touches while it runs for days, but not what is open', async () => {
+  const { page } = program
+  await page.clock.install()
+  await open('/c/t/short')
+  await talk('Old talk').waitFor()
+  await page.evaluate(async () => {
+    for (const sql of [
+      `UPDATE conversationTexts SET lastActivityAt = '2025-01-01 00:00:00' WHERE id IN ('short', 'old')`,
+      `INSERT INTO settings (id, key, value) VALUES ('on', 'conversation.autoArchiveEnabled', '1'), ('days', 'conversation.autoArchiveDays', '30')`,
+    ])
+      await desktopApi!.sendAndReceive('workspaceStorage:dbQuery', { dbPath: 'workspaces/default/vorn.cloud.db', sql, params: [], method: 'run' })
+  })
+  await page.clock.fastForward('24:00:00')
+  await talk('Old talk').waitFor({ state: 'detached' })
+  expect(await talk('Short talk').count()).toBeGreaterThan(0)
+})
+
 it('shows nothing of a locked workspace, and stays locked after a wrong passphrase', async () => {
   const { page } = program
   await chooseFromWorkspaceMenu('Home', 'Enable Protection')
@@ -114,6 +132,8 @@ it('shows nothing of a locked workspace, and stays locked after a wrong passphra
   await page.reload()
   await page.getByText('Home is locked').waitFor()
   expect(await sidebar().textContent()).not.toContain('talk')
+  // It would come up once the workspace is unlocked.
+  expect(await sidebar().getByRole('button', { name: 'Insights' }).isDisabled()).toBe(true)
   for (const path of ['/settings/notifications', '/settings/model-providers', '/c/t/short']) {
     await open(path)
     await page.getByText('Home is locked').waitFor()

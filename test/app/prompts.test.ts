@@ -40,6 +40,20 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await keyboard.type('/usr/local/bin')
   await expect.poll(() => composer.inputValue()).toBe('/usr/local/bin')
 
+  // A word that an input method is putting together stays whole, though the picker opens meanwhile.
+  const inputMethod = await page.context().newCDPSession(page)
+  const compose = (text: string) => inputMethod.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await composer.fill('')
+  await keyboard.type('/')
+  await compose('ㅎ')
+  await search.waitFor()
+  // Time enough to take the focus.
+  await page.waitForTimeout(500)
+  await compose('한')
+  await inputMethod.send('Input.insertText', { text: '한' })
+  await search.waitFor({ state: 'detached' })
+  expect(await composer.inputValue()).toBe('/한')
+
   // The sign can be deleted again.
   await composer.fill('')
   await keyboard.type('/')

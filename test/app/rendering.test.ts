@@ -90,6 +90,8 @@ describe('code', () => {
 it('copies selected text with formulas as their source and with folded code', async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await show('Let $x^2$ be.\n\n```js\none()\n\n\ntwo()\n```\n\nThe end')
+  // As where code gets its colours late.
+  await page.locator('.prose pre').evaluate(pre => pre.style.contentVisibility = 'auto')
   await page.getByRole('button', { name: 'Toggle code visibility' }).click()
   await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.prose')!))
   await page.keyboard.press('Control+c')

@@ -152,7 +152,6 @@ it('lets the user draw a region on a real screen', async () => {
   await page.mouse.down()
   await page.mouse.move(100, 50)
   await page.mouse.up()
-  process.env.SHOT && await page.screenshot({ path: process.env.SHOT as `${string}.png` })
   await page.click('#attach')
   expect(await region).toEqual({ x: 100, y: 50, width: 200, height: 200 })
   const part = await image.crop((await region)!)

@@ -7,7 +7,6 @@ const open = shallowRef<readonly OverlayHandle[]>([])
 
 /** What lies over the page, the newest on top. Escape closes only the top one. */
 export function useOverlayStack() {
-  const isTopOverlay = (handle: OverlayHandle) => open.value.at(-1) === handle
   return {
     registerOverlay(info: OverlayInfo): OverlayHandle {
       // Frozen, so that no reactive state wraps it and it stays the same object.
@@ -18,8 +17,7 @@ export function useOverlayStack() {
     unregisterOverlay(handle: OverlayHandle): void {
       open.value = open.value.filter(other => other !== handle)
     },
-    isTopOverlay,
-    canCloseOnEscape: isTopOverlay,
+    isTopOverlay: (handle: OverlayHandle) => open.value.at(-1) === handle,
     hasAnyOverlays: () => open.value.length > 0,
     stackSize: computed(() => open.value.length),
     /** Those that lie over the page; a panel stands beside it. */

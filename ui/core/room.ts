@@ -50,6 +50,8 @@ export interface EntryActivity {
   icon: string
   /** Whether the number says something at a glance. Without it the icon stands alone where there is little room. */
   isCounted?: boolean
+  /** Where it can be followed, when that is not the area's own page. */
+  route?: string
 }
 
 /** An area of the program, at the foot of the sidebar and in the rail. */

@@ -33,16 +33,7 @@ export const SYMBOLS = {
     SAVE_USER_MESSAGE_AS_BRANCH: Symbol('SAVE_USER_MESSAGE_AS_BRANCH'),
     SAVE_ASSISTANT_MESSAGE_AS_BRANCH: Symbol('SAVE_ASSISTANT_MESSAGE_AS_BRANCH'),
   },
-  FORGE_CONTENT: {
-    SAVE_WITHOUT_EXIT: Symbol('SAVE_WITHOUT_EXIT'),
-  },
-  PROMPT_LIBRARY: {
-    IMPORT_FROM_JSON: Symbol('IMPORT_FROM_JSON'),
-    IMPORT_FROM_JSON_MESSAGE: Symbol('IMPORT_FROM_JSON_MESSAGE'),
-  },
-
   BUS_MESSAGES: {
-    SIDEBAR_DBL_CLICK: bus<MouseEvent>('SIDEBAR_DBL_CLICK'),
     SYNC_ATTACHMENTS: bus<SyncMessage & { attachments: { id: string, isSelected: true }[], firstSync: boolean }>('SYNC_ATTACHMENTS'),
     SYNC_PERSONA: bus<SyncMessage & { personaId: string | null, personaInfo?: unknown }>('SYNC_PERSONA'),
     SYNC_USER_PERSONA: bus<SyncMessage & { userPersonaInfo: unknown }>('SYNC_USER_PERSONA'),
@@ -65,6 +56,5 @@ export const SYMBOLS = {
     /** Without a conversation the projects themselves have changed, and any may inherit something else. */
     CONVERSATION_PROJECT_UPDATED: bus<{ conversationId?: string, projectId?: string | null }>('CONVERSATION_PROJECT_UPDATED'),
     SYNC_ENCRYPTION_STATUS: bus('SYNC_ENCRYPTION_STATUS'),
-    GLOBAL_RTD_UPDATE: bus<{ config: { defaultSearchProvider: string | null, defaultSearchProviderSource: string | null, advanceOptions: unknown[] } }>('GLOBAL_RTD_UPDATE'),
   },
 }

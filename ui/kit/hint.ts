@@ -1,5 +1,6 @@
 import type { Directive } from 'vue'
 import type { PopupSide } from './overlays/popupPlacement.ts'
+import { isModifier, modifierSymbol } from '#ui/core/shortcuts/keyBinding.ts'
 import { placePopup } from './overlays/popupPlacement.ts'
 
 interface HintOptions {
@@ -7,7 +8,7 @@ interface HintOptions {
   /** Milliseconds of rest before the hint shows. */
   delay?: number
   placement?: PopupSide
-  /** Keys that do the same as the element. */
+  /** Keys that do the same as the element; modifiers as bindings have them. */
   keys?: string[]
 }
 export type HintValue = string | HintOptions | undefined | null
@@ -56,7 +57,7 @@ function show(element: HTMLElement): void {
   // Names of files, models and people end up here: always text, never markup.
   tooltip.replaceChildren(Object.assign(document.createElement('span'), { className: 'line-clamp-6', dir: 'auto', textContent: content }))
   for (const key of keys)
-    tooltip.append(Object.assign(document.createElement('kbd'), { className: 'shrink-0 rounded-sm px-1 font-sans text-2xs ring ring-muted', textContent: key }))
+    tooltip.append(Object.assign(document.createElement('kbd'), { className: 'shrink-0 rounded-sm px-1 font-sans text-2xs ring ring-muted', textContent: isModifier(key) ? modifierSymbol(key) : key }))
   document.body.append(tooltip)
   owner = element
   if (content && !element.hasAttribute('aria-describedby') && element.getAttribute('aria-label') !== content)

@@ -35,10 +35,19 @@ async function startingRoute() {
   return store.workspaces.length > 1 || (await hasConversations()).unwrap(isKnown => isKnown, () => true) ? conversationRoute({}) : '/welcome'
 }
 
-async function fetchPinnedConversationIds(): Promise<string[]> {
+async function fetchConversationIdsAtHand(): Promise<string[]> {
   const sidebar = useSidebarConversationsStore()
   await sidebar.ensureLoaded()
-  return sidebar.lists.pinnedIds
+  const { pinnedIds, lastOpenedId } = sidebar.lists
+  return lastOpenedId ? [...pinnedIds, lastOpenedId] : pinnedIds
+}
+
+/** At the start and every few hours, since many keep the program open for days. */
+function regularly(task: () => unknown): () => unknown {
+  return () => {
+    setInterval(task, 3 * 60 * 60 * 1000)
+    return task()
+  }
 }
 
 function toggleInsights(): void {
@@ -76,7 +85,7 @@ export const shell: Room = {
     { id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general', activity: async () => installActivity },
   ],
   answers: {
-    fetchPinnedConversationIds,
+    fetchConversationIdsAtHand,
     findProjectForNewConversation: () => useConversationTextProjectsStore().resolveProjectIdForNewConversation(),
     projectPath: () => import('./projectPath/ProjectPath.vue'),
   },
@@ -98,8 +107,8 @@ export const shell: Room = {
       await switchToLocale(useSettingsStore().locale)
       await refreshCachedLocales()
     },
-    'auto-archive': runAutoArchive,
+    'auto-archive': regularly(runAutoArchive),
     'deferred toasts': showDeferredToasts,
-    'updates': checkForUpdatesSilently,
+    'updates': regularly(checkForUpdatesSilently),
   },
 }

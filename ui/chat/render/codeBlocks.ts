@@ -6,6 +6,7 @@ import { toString } from 'hast-util-to-string'
 import { visitParents } from 'unist-util-visit-parents'
 import { logWarn } from '#ui/core/log/log.ts'
 import { buildCodeCollapsedBar, buildCodeTopBar, element } from './codeBlockParts.ts'
+import { fileNameIn } from './codeMeta.ts'
 import { classesOf, hasClass } from './elementClasses.ts'
 import { lazyHighlightDefaults } from './lazyHighlightDefaults.ts'
 
@@ -31,10 +32,10 @@ async function tryHighlight(code: string, language: string, theme: string): Prom
   }
 }
 
-interface CodeBlock { code: string, language: string, fileName?: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
+interface CodeBlock { code: string, language: string, meta?: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
 
 /** The `pre` of a block: its bar, then the code in one element of its own. */
-export function buildPre({ code, language, fileName, highlighted, isCollapsed }: CodeBlock): Element {
+export function buildPre({ code, language, meta, highlighted, isCollapsed }: CodeBlock): Element {
   const lines: ElementContent[] = highlighted?.lines ?? [{ type: 'text', value: code }]
   const content = element('div', { className: ['overflow-x-thin', 'scrollbar-thin', 'p-4'], dataCodeContent: 'true', style: isCollapsed ? 'display: none;' : undefined }, ...lines)
   const style = [highlighted?.style, isCollapsed && 'display: none;'].filter(Boolean).join(';')
@@ -45,8 +46,9 @@ export function buildPre({ code, language, fileName, highlighted, isCollapsed }:
       style: style || undefined,
       dataShikiProcessed: highlighted && '1',
       dataCollapsed: isCollapsed ? '1' : undefined,
+      dataMeta: meta,
     },
-    buildCodeTopBar(language, fileName),
+    buildCodeTopBar(language, meta && fileNameIn(meta)),
     element('code', { className: language ? [LANGUAGE + language] : undefined }, content),
   )
 }
@@ -72,7 +74,7 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
     })
 
     for (const { pre, code, frame, siblings } of found) {
-      const block: CodeBlock = { code: toString(code).replace(/\n$/, ''), language: languageOfCode(code), fileName: code.properties.dataFileName?.toString() }
+      const block: CodeBlock = { code: toString(code).replace(/\n$/, ''), language: languageOfCode(code), meta: code.properties.dataMeta?.toString() }
       const mayHighlight = isHighlighted && !disableCodeHighlight && !isStreaming
       if (mayHighlight && block.language && block.code.length <= lazyHighlightDefaults.maxBlockCharsHighlight)
         block.highlighted = await tryHighlight(block.code, block.language, codeTheme)

@@ -44,7 +44,7 @@ export function copySelectedText(event: ClipboardEvent): void {
     return
   makeReadable(content)
   // Only what is laid out has its line breaks.
-  content.className = 'prose fixed top-0 -left-full'
+  content.className = 'prose copied-text fixed top-0 -left-full'
   document.body.append(content)
   // eslint-disable-next-line unicorn/prefer-dom-node-text-content
   event.clipboardData.setData('text/plain', content.innerText)

@@ -1,5 +1,5 @@
 import type { Element, ElementContent, Root, Text } from 'hast'
-import type { List, ListItem, Root as MarkdownRoot } from 'mdast'
+import type { Code, List, ListItem, Root as MarkdownRoot } from 'mdast'
 import type { Options } from 'rehype-remark'
 import type { Options as WritingOptions } from 'remark-stringify'
 import { toHtml } from 'hast-util-to-html'
@@ -91,6 +91,9 @@ const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture'
 /** Markdown has no sign for them. */
 const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }] as never
 
+/** Written as a listing is, which is code as well, with what stood behind its language. */
+const pre: Handle = (state, node: Element, parent) => ({ ...state.handlers.listing!(state, node, parent) as Code, meta: node.properties.dataMeta?.toString() })
+
 /** A folded section is markup around markdown. */
 const details: Handle = (state, node: Element) => {
   const summary = node.children.find((child): child is Element => child.type === 'element' && child.tagName === 'summary')
@@ -153,7 +156,7 @@ const converter = unified()
   .use(readFormulas)
   .use(blanksOutside)
   .use(tightItems)
-  .use(rehypeRemark, { handlers: { span, button, li, details, sub: asMarkup, sup: asMarkup } })
+  .use(rehypeRemark, { handlers: { span, button, li, pre, details, sub: asMarkup, sup: asMarkup } })
   .use(numbersStep)
   .use(cellLinesStep)
   // One changed word must not move all the other rows.

@@ -11,7 +11,7 @@ import { unified } from 'unified'
 import { visit } from 'unist-util-visit'
 import { citationAnchorsStep, citationMarkersStep } from './citations.ts'
 import { codeBlocksStep } from './codeBlocks.ts'
-import { codeFileNamesStep } from './codeFileNamesStep.ts'
+import { codeMetaStep } from './codeMeta.ts'
 import { collapsingTagsStep } from './collapsingTags.ts'
 import { definitionsStep } from './definitionsStep.ts'
 import { diagramStep } from './diagramStep.ts'
@@ -52,7 +52,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(step('gfm', bareAddressesStep))
     .use(isPrompt ? promptStep : definitionsStep)
     .use(itemNumbersStep)
-    .use(codeFileNamesStep)
+    .use(codeMetaStep)
     .use(step('citations', citationMarkersStep))
     .use(step('collapse', collapsingTagsStep))
     // The sanitiser gives ids their prefix.

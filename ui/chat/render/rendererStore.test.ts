@@ -36,8 +36,9 @@ describe('code blocks', () => {
 
   it.each([
     ['ts src/app.ts', 'src/app.ts'],
-    ['ts {1,3-4} title="src/app.ts"', 'src/app.ts'],
+    ['ts {1,3-4} title="my project/app.ts"', 'my project/app.ts'],
     ['toml file=Cargo.toml', 'Cargo.toml'],
+    ['python 3.11', undefined],
     ['js showLineNumbers {1} a=b/c', undefined],
   ])('opened with "%s" name the file "%s"', async (opening, fileName) => {
     const block = await render(`\`\`\`${opening}\ncode\n\`\`\``)

@@ -53,7 +53,7 @@ export async function drawPictures({ chatSplitId, conversationId, lineageMessage
     takeLate: (late, giveUp) => void runJob({ name: t('mediaStudio.run.job', { title: beginningOf(prompt, 60) }), writesInto: [conversationId, chatSplitId] }, async ({ signal }) => {
       signal.addEventListener('abort', giveUp)
       await keepLate(await late)
-    }).catch(error => logError('A picture that was stopped did not come', error)),
+    }).catch(error => logError('A picture that came after a stop could not be taken in', error)),
     onGenerate(update) {
       error = update.error
       onGenerate(update as ReplyUpdate)

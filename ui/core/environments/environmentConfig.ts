@@ -51,9 +51,10 @@ export async function copyEnvironment(config: EnvironmentConfig, id: string): Pr
   if (!source)
     return Result.err(new Error('Environment not found'))
   const names = new Set(config.environments.map(({ name }) => name))
-  let name = `${source.name} copy`
+  const copyName = t('promptsLibrary.copyName', { name: source.name })
+  let name = copyName
   for (let number = 2; names.has(name); number++)
-    name = `${source.name} copy ${number}`
+    name = `${copyName} ${number}`
   const copy = { id: generateId(), name, variables: source.variables.map(variable => ({ ...variable })) }
   const saved = await saveEnvironmentConfig({ ...config, environments: [...config.environments, copy] })
   return saved.map(() => copy)
@@ -62,7 +63,7 @@ export async function copyEnvironment(config: EnvironmentConfig, id: string): Pr
 export async function replaceEnvironmentsFromFile(file: Blob): Promise<Result<EnvironmentConfig>> {
   const parsed = environmentConfig.safeParse(tryParseJson(await file.text()))
   if (!parsed.success)
-    return Result.err(new Error('The file holds no environments'))
+    return Result.err(new Error(t('environment.restore.noEnvironments')))
   const { environments, activeId } = parsed.data
   const hasBase = environments.some(({ id }) => id === BASE_VORN_ENVIRONMENT_ID)
   // An active one that is missing would leave the base variables out, too.

@@ -9,12 +9,11 @@ import { Result } from '#ui/core/result.ts'
 import { BASE_VORN_ENVIRONMENT_ID, copyEnvironment, defaultEnvironmentConfig, loadEnvironmentConfig, replaceEnvironmentsFromFile, saveEnvironmentConfig } from './environmentConfig.ts'
 import { substituteEnvVars as substitute } from './substituteEnvVars.ts'
 
-const notLoaded = () => Result.err(new Error('The environments could not be read. Unlock the workspace or try again.'))
-
 /** Named sets of variables that the user's settings refer to; one set is active. */
 export const useEnvironmentsStore = defineStore('environmentsStore', () => {
   const environmentConfig = ref<EnvironmentConfig>(defaultEnvironmentConfig())
   const isLoaded = ref(false)
+  let whyNotLoaded: Error | undefined
 
   const availableEnvironments = computed(() => environmentConfig.value.environments)
   const activeEnvironment = computed(() => {
@@ -29,19 +28,13 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     if (loaded.isOk)
       environmentConfig.value = loaded.value
     else
-      logError('storeEnvironments: forceLoadEnvironmentConfig', loaded.error)
+      logError('storeEnvironments: forceLoadEnvironmentConfig', whyNotLoaded = loaded.error)
   }
 
   async function ensureLoaded(): Promise<false | void> {
     if (isLoaded.value)
       return false
     await load()
-  }
-
-  /** A change on top of what was never read would replace the stored environments. */
-  async function canChange(): Promise<boolean> {
-    await ensureLoaded()
-    return isLoaded.value
   }
 
   // The variables of a locked workspace leave the memory, and come back when it is unlocked.
@@ -53,9 +46,12 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
 
   let lastTurn: Promise<unknown> = Promise.resolve()
 
-  /** Each change starts from what the one before it has left. */
+  /** Each change starts from what the one before it has left. On top of what was never read it would replace the stored environments. */
   function inTurn<T>(run: () => Promise<Result<T>>): Promise<Result<T>> {
-    const turn = lastTurn.then(async () => await canChange() ? run() : notLoaded())
+    const turn = lastTurn.then(async () => {
+      await ensureLoaded()
+      return isLoaded.value ? run() : Result.err<T>(whyNotLoaded)
+    })
     lastTurn = turn.catch(() => {})
     return turn
   }

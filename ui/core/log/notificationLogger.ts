@@ -30,7 +30,5 @@ export function useNotificationLogger() {
     exposeError: (entry: NotificationEntry) => write('error', entry),
     exposeWarn: (entry: NotificationEntry) => write('warn', entry),
     exposeInfo: (entry: NotificationEntry) => write('info', entry),
-    getErrorMessage: (thrown: { error: unknown, fallbackMessage?: string }) => normalizeError(thrown).message,
-    normalizeError,
   }
 }

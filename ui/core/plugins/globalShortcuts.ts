@@ -13,6 +13,7 @@ import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsS
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 
 const PAGES: Record<string, string> = {
   'general.show-keyboard-shortcuts': '/settings/keyboard-shortcuts',
@@ -78,7 +79,8 @@ export function installGlobalShortcuts(router: Router): void {
   for (const [id, run] of additionsByName('shortcuts'))
     onTrigger(id, () => void run())
   onTrigger('general.show-keyboard-shortcuts-help', () => { flags.isKeyboardShortcutsHelpVisible.value = true })
-  onTrigger('general.quick-select-environment', () => { flags.isEnvironmentVariableQuickSelectorVisible.value = true })
+  // The variables of a locked workspace cannot be read.
+  onTrigger('general.quick-select-environment', () => { flags.isEnvironmentVariableQuickSelectorVisible.value = !useWorkspaceLockStore().isWorkspaceLocked })
 
   const { loadModifier, saveModifier } = useSendOnEnter()
   const sendOnEnterBus = useEventBus(BUS_MESSAGES.SYNC_SEND_TO_ENTER)

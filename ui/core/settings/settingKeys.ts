@@ -36,13 +36,13 @@ export const SETTINGS_KEYS = {
   EXA_API_KEYS: 'rtd.exa.apiKeys',
   OLLAMA_API_KEYS: 'rtd.ollama.apiKeys',
   SEARXNG_INFO: 'rtd.searXng.info',
+  /** Places that users have pinned; no screen shows them now. */
   EASY_ACCESS_ITEMS: 'commandPalette.easyAccessItems',
   /** The slug of a workspace that is being made. */
   UNFINISHED_WORKSPACE: 'workspaces.unfinished',
   WORKSPACE_TRAY_IS_COLLAPSED: 'workspaceTray.isCollapsed',
   /** The conversations that the user has pinned and opened last. */
   SIDEBAR_CONVERSATIONS: 'shellSidebar.conversations',
-  SIDEBAR_COLLAPSED: (sidebarId: string) => `sidebar.${sidebarId}.isCollapsed`,
   SHORTCUT_BINDINGS: 'keyboardShortcuts.bindings',
   ENVIRONMENTS: 'environments.configuration',
   /** Where the organization signs in, and as whom the user did last. */
@@ -82,7 +82,6 @@ export const SETTINGS_KEYS = {
     KNOWLEDGE_STACK_FOLDER_ID: 'defaults.knowledgeStackFolderId',
   },
   KNOWLEDGE_STACK: {
-    UI_MODE: 'knowledgeStack.uiMode',
     COMPOSE_DEFAULTS: 'knowledgeStack.composeDefaults',
   },
   RTD: {
@@ -128,8 +127,6 @@ export const SETTINGS_KEYS = {
   RENDERER: {
     HIGHLIGHT: {
       LAZY_ENABLED: 'renderer.highlight.lazyEnabled',
-      MESSAGE_CHAR_THRESHOLD: 'renderer.highlight.messageCharThreshold',
-      BLOCK_CHAR_THRESHOLD: 'renderer.highlight.blockCharThreshold',
       ROOT_MARGIN: 'renderer.highlight.rootMargin',
       MAX_BLOCK_CHARS_HIGHLIGHT: 'renderer.highlight.maxBlockCharsHighlight',
       DEHIGHLIGHT_ENABLED: 'renderer.highlight.dehighlightEnabled',

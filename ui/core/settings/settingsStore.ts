@@ -103,7 +103,6 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     ...fields,
     settingRows,
     isLoaded,
-    useModernMessageLayout: ref(true),
     ensureLoaded,
     loadSettings,
     findSetting,

@@ -6,14 +6,17 @@ const primary = (key: string) => createPlatformBinding(key)
 const primaryShift = (key: string) => createPlatformBinding(key, true, false, true)
 const primaryAlt = (key: string) => createPlatformBinding(key, true, true)
 
-type Options = Pick<ShortcutDefinition, 'isGlobal' | 'enableInZenMode' | 'badge'>
+type Options = Pick<ShortcutDefinition, 'enableInZenMode' | 'badge'>
 
-/** The id's first part names the category, except where one is given. */
+/** The id's first part names the category. */
 function shortcut(id: string, defaultBinding?: KeyBinding, options?: Options): ShortcutDefinition {
-  return { id, name: `keyboardShortcuts.names.${id}`, category: id.split('.')[0], defaultBinding, isGlobal: true, ...options }
+  return { id, name: `keyboardShortcuts.names.${id}`, category: id.split('.')[0], defaultBinding, ...options }
 }
 
 const always = { enableInZenMode: true }
+
+/** The system hears its keys, not the page. */
+export const GLOBAL_TOGGLE = 'general.global-toggle-app'
 
 /** Every shortcut of the program. Whoever acts on one subscribes to its id. */
 export const defaultShortcuts: ShortcutDefinition[] = [
@@ -23,7 +26,7 @@ export const defaultShortcuts: ShortcutDefinition[] = [
   shortcut('general.show-keyboard-shortcuts-help', primary('/'), always),
   shortcut('general.open-environments', primaryAlt('e')),
   shortcut('general.quick-select-environment', primaryShift('e')),
-  shortcut('general.global-toggle-app', undefined, { badge: 'keyboardShortcuts.global' }),
+  shortcut(GLOBAL_TOGGLE, undefined, { badge: 'keyboardShortcuts.global' }),
   shortcut('general.new-conversation', primaryShift('o')),
   shortcut('general.new-split', primaryShift('s')),
   shortcut('general.toggle-sidebar', primary('b')),

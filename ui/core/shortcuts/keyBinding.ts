@@ -2,6 +2,7 @@ import { isMacPlatform } from '#ui/core/desktop.ts'
 
 export const MODIFIERS = ['meta', 'ctrl', 'alt', 'shift'] as const
 export type KeyModifier = typeof MODIFIERS[number]
+export const isModifier = (key: string): key is KeyModifier => (MODIFIERS as readonly string[]).includes(key)
 
 export interface KeyBinding {
   /** A character or a key's name: "k", "/", "Space", "Up", "F5". Letters compare without regard to case. */
@@ -111,4 +112,10 @@ export function toAccelerator({ key, modifiers }: KeyBinding): string {
     ACCELERATOR_KEYS[key] ?? key,
   ]
   return parts.filter(Boolean).join('+')
+}
+
+/** What `toAccelerator` has written. */
+export function fromAccelerator(accelerator: string): KeyBinding {
+  const [, modifiers, key] = /^((?:(?:CommandOrControl|Option|Alt|Shift)\+)*)(.+)$/.exec(accelerator)!
+  return createPlatformBinding(key!, modifiers!.includes('Control'), /Option|Alt/.test(modifiers!), modifiers!.includes('Shift'))
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { sql } from 'drizzle-orm'
-import { createPinia, setActivePinia } from 'pinia'
-import { expect, it } from 'vitest'
+import { createPinia, disposePinia, getActivePinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -9,9 +9,13 @@ import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { createPlatformBinding } from './keyBinding.ts'
 import { useKeyboardShortcutsStore } from './keyboardShortcutsStore.ts'
 
-it('starts with what can be read of the stored combinations', async () => {
+beforeEach(async () => {
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
+})
+afterEach(() => disposePinia(getActivePinia()!))
+
+it('starts with what can be read of the stored combinations', async () => {
   const stored = { 'general.settings': 5, 'general.new-split': { key: 'k' }, 'general.toggle-sidebar': null, 'appearance.cycle-mode': { key: 'm', modifiers: ['alt'] } }
   await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify(stored))
   const store = useKeyboardShortcutsStore()
@@ -21,8 +25,6 @@ it('starts with what can be read of the stored combinations', async () => {
 })
 
 it('keeps keys that the user took from a shortcut which this build lacks', async () => {
-  await openTestWorkspaceDb()
-  setActivePinia(createPinia())
   const toolboxKeys = createPlatformBinding('t', true, true)
   await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify({ 'navigation.open-model-squad': toolboxKeys }))
   const store = useKeyboardShortcutsStore()
@@ -32,8 +34,6 @@ it('keeps keys that the user took from a shortcut which this build lacks', async
 })
 
 it('finds the keys of other keyboards, after those that the user recorded on them', async () => {
-  await openTestWorkspaceDb()
-  setActivePinia(createPinia())
   await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify({ 'general.toggle-workspace': createPlatformBinding('и') }))
   const store = useKeyboardShortcutsStore()
   await store.initialize()
@@ -63,9 +63,21 @@ it('finds the keys of other keyboards, after those that the user recorded on the
   expect([fired.at(-1), reset.defaultPrevented]).toEqual(['appearance.reset-font-size', false])
 })
 
+it('leaves the keys of an editor for formatted text to it', async () => {
+  const store = useKeyboardShortcutsStore()
+  await store.initialize()
+  const fired: string[] = []
+  store.onTrigger(({ shortcutId }) => void fired.push(shortcutId))
+  const editor = Object.assign(document.createElement('div'), { innerHTML: '<p>Text</p>' })
+  editor.dataset.hearsKeysFirst = ''
+  editor.addEventListener('keydown', event => event.key === 'b' && event.preventDefault())
+  document.body.append(editor)
+  for (const key of ['b', 'k', 'b', 'k'])
+    editor.firstChild!.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }))
+  expect(fired).toEqual(['general.command-palette', 'general.command-palette'])
+})
+
 it('gives a shortcut its keys back when new ones cannot be stored', async () => {
-  await openTestWorkspaceDb()
-  setActivePinia(createPinia())
   const store = useKeyboardShortcutsStore()
   await store.initialize()
   const before = store.getShortcut('general.settings')?.binding

@@ -1,7 +1,8 @@
 import type { KeyBinding } from './keyBinding.ts'
-import type { KeyboardShortcut, ShortcutDefinition, ShortcutTriggerEvent } from './shortcutRegistry.ts'
+import type { KeyboardShortcut, ShortcutTriggerEvent } from './shortcutRegistry.ts'
+import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
-import { computed, readonly, ref, shallowRef, triggerRef } from 'vue'
+import { computed, ref, shallowRef, triggerRef } from 'vue'
 import { z } from 'zod'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
@@ -9,13 +10,10 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { defaultShortcuts } from './defaultShortcuts.ts'
-import { bindingsEqual, createPlatformBinding, MODIFIERS, readingsOfKeyEvent, toAccelerator } from './keyBinding.ts'
+import { defaultShortcuts, GLOBAL_TOGGLE } from './defaultShortcuts.ts'
+import { fromAccelerator, MODIFIERS, readingsOfKeyEvent, toAccelerator } from './keyBinding.ts'
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 import { useShortcutsStore } from './shortcutsStore.ts'
-
-const GLOBAL_TOGGLE = 'general.global-toggle-app'
-const DIFF_PANEL = '[data-workspace-git-diff-panel="true"]'
 
 const storedBindingsSchema = z.record(z.string(), z.object({ key: z.string(), modifiers: z.array(z.enum(MODIFIERS)), display: z.string().optional() }).nullable().optional().catch(undefined)).catch({})
 
@@ -23,14 +21,6 @@ const storedBindingsSchema = z.record(z.string(), z.object({ key: z.string(), mo
 function readStoredBindings(stored: unknown): Record<string, KeyBinding | null> {
   const entries = Object.entries(storedBindingsSchema.parse(stored))
   return Object.fromEntries(entries.filter((entry): entry is [string, KeyBinding | null] => entry[1] !== undefined))
-}
-
-function isEditable(target: EventTarget | null): boolean {
-  if (!(target instanceof HTMLElement))
-    return false
-  if (target.matches('input, textarea, select'))
-    return !target.matches(':disabled') && !(target as HTMLInputElement).readOnly
-  return target.isContentEditable
 }
 
 /** The program's shortcuts: one listener for all keys, the user's combinations, and who may silence them. */
@@ -45,12 +35,8 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   const shortcuts = computed<readonly KeyboardShortcut[]>(() => registered.value.getAllShortcuts().filter(({ id }) => !shortcutsStore.isShortcutDisabled(id)).map(shortcut => ({
     ...shortcut,
     name: t(shortcut.name),
-    description: shortcut.description && t(shortcut.description),
     badge: shortcut.badge && t(shortcut.badge),
   })))
-  const activeContext = ref<string | null>(null)
-  const lastTriggeredEvent = shallowRef<ShortcutTriggerEvent>()
-  const isInitialized = ref(false)
   const locks = ref(new Set<string>())
   let lockCount = 0
   /** What is stored; shortcuts that are not registered now keep their entry. */
@@ -58,7 +44,6 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   let loading: Promise<void> | undefined
 
   const areShortcutsEnabled = computed(() => locks.value.size === 0)
-  const shortcutsByCategory = computed(() => Map.groupBy(shortcuts.value, ({ category }) => category || 'general'))
 
   const refresh = () => triggerRef(registered)
 
@@ -71,15 +56,22 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     return saved
   }
 
+  const trigger = (binding: KeyBinding) => areShortcutsEnabled.value && registry.trigger(binding, appearance.isZenMode)
+
+  /** Whoever writes a formatted text means its formats first: Ctrl+B is bold there. What the editor leaves is a shortcut. */
   function onKeyDown(event: KeyboardEvent): void {
+    const editor = event.target instanceof Element && event.target.closest<HTMLElement>('[data-hears-keys-first]')
+    if (editor)
+      editor.addEventListener('keydown', answerUnlessHandled)
+    else
+      answer(event)
+  }
+
+  const answerUnlessHandled = (event: KeyboardEvent) => event.defaultPrevented || answer(event)
+
+  function answer(event: KeyboardEvent): void {
     const binding = readingsOfKeyEvent(event).find(registry.findShortcutByBinding)
-    const shortcut = binding && registry.findShortcutByBinding(binding)
-    if (!shortcut)
-      return
-    const isOutsideDiffPanel = shortcut.id.startsWith('workspace-git-diff.') && !document.activeElement?.closest(DIFF_PANEL)
-    if (isOutsideDiffPanel || (!shortcut.isGlobal && isEditable(event.target)) || !areShortcutsEnabled.value)
-      return
-    if (registry.trigger(binding, activeContext.value, appearance.isZenMode)) {
+    if (binding && trigger(binding)) {
       // With 0 the browser takes back what Ctrl and the wheel have enlarged.
       if (!/^(?:Digit|Numpad)0$/.test(event.code))
         event.preventDefault()
@@ -91,23 +83,35 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     storedBindings = readStoredBindings(await settings.loadShortcutBindings())
     defaultShortcuts.forEach(definition => registry.register(definition))
     registry.importBindings(storedBindings)
-    registry.onTrigger((event) => { lastTriggeredEvent.value = event })
     refresh()
-    document.addEventListener('keydown', onKeyDown, { capture: true })
-    isInitialized.value = true
+    if (isRunningAsApp)
+      void showGlobalToggle()
+  }
+
+  /** Its keys belong to the device, whatever workspace they were chosen in. Another shortcut that has them here would never hear them. */
+  async function showGlobalToggle(): Promise<void> {
+    try {
+      const accelerator = await requireDesktopApi().sendAndReceive('globalShortcut:getCurrent')
+      storedBindings[GLOBAL_TOGGLE] = accelerator ? fromAccelerator(accelerator) : null
+      registry.importBindings({ [GLOBAL_TOGGLE]: storedBindings[GLOBAL_TOGGLE] })
+      refresh()
+    }
+    catch (error) {
+      logDebug('The global shortcut could not be read:', error)
+    }
   }
 
   const initialize = () => loading ??= load()
 
-  /** Hands the system-wide shortcut to the desktop process; a failure says why the system refused it. */
+  /** Hands the system-wide shortcut to the desktop process, which logs why the system refused it. */
   async function updateGlobalToggle(binding?: KeyBinding | null): Promise<Result<unknown>> {
     try {
-      const { success, error } = await requireDesktopApi().sendAndReceive('globalShortcut:update', binding ? toAccelerator(binding) : null)
-      return success ? Result.ok(undefined) : Result.err(new Error(error ?? 'Failed to register global shortcut'))
+      const { success } = await requireDesktopApi().sendAndReceive('globalShortcut:update', binding ? toAccelerator(binding) : null)
+      return success ? Result.ok(undefined) : Result.err(new Error(t('keyboardShortcuts.refused')))
     }
     catch (error) {
       logDebug('Error updating global shortcut:', error)
-      return Result.err(error instanceof Error ? error : new Error('Failed to update global shortcut'))
+      return Result.err(error)
     }
   }
 
@@ -130,11 +134,6 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     return outcome
   }
 
-  async function resetBinding(id: string): Promise<Result<unknown>> {
-    const shortcut = registry.getShortcut(id)
-    return shortcut ? updateBinding(id, shortcut.defaultBinding) : Result.err(new Error('Shortcut not found'))
-  }
-
   async function resetAllBindings(): Promise<Result<unknown>> {
     const before = registry.exportBindings()
     registry.resetToDefaults()
@@ -145,13 +144,6 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
       await updateGlobalToggle(registry.getShortcut(GLOBAL_TOGGLE)?.binding)
     refresh()
     return saved
-  }
-
-  function register(definition: ShortcutDefinition): Result<KeyboardShortcut> {
-    const registered = registry.register(definition)
-    if (registered.isOk)
-      refresh()
-    return registered
   }
 
   function unregister(id: string): boolean {
@@ -171,35 +163,22 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   function triggerShortcut(id: string): boolean {
     const binding = registry.getShortcut(id)?.binding
-    return binding !== undefined && areShortcutsEnabled.value && registry.trigger(binding, activeContext.value, appearance.isZenMode)
+    return binding !== undefined && trigger(binding)
   }
 
+  useEventListener(document, 'keydown', onKeyDown, { capture: true })
   void initialize()
 
   return {
     shortcuts,
-    shortcutsByCategory,
-    activeContext: readonly(activeContext),
-    lastTriggeredEvent,
-    isInitialized,
-    areShortcutsEnabled,
     initialize,
-    register,
     unregister,
     updateBinding,
-    resetBinding,
     resetAllBindings,
-    setActiveContext: (context?: string | null) => { activeContext.value = context ?? null },
     acquireShortcutsLock,
-    setShortcutsEnabled: (isEnabled: boolean) => void (isEnabled ? locks.value.delete('legacy') : locks.value.add('legacy')),
     triggerShortcut,
     getShortcut: registry.getShortcut,
-    getShortcutsByCategory: registry.getShortcutsByCategory,
-    getShortcutsByContext: registry.getShortcutsByContext,
-    findShortcutByBinding: registry.findShortcutByBinding,
     onTrigger: (listener: (event: ShortcutTriggerEvent) => void) => registry.onTrigger(listener),
     findConflicts: (binding: KeyBinding, excludeId?: string) => registry.getConflictDetector().findConflicts(binding, excludeId),
-    createPlatformBinding,
-    bindingsEqual,
   }
 })

@@ -1,5 +1,4 @@
 import type { KeyBinding } from './keyBinding.ts'
-import type { KeyboardShortcut } from './shortcutRegistry.ts'
 import { bindingKey } from './keyBinding.ts'
 
 export interface ShortcutConflict { shortcutId: string, binding: KeyBinding }
@@ -25,26 +24,5 @@ export class ShortcutConflictDetector {
   findConflicts(binding: KeyBinding, excludeId?: string): ShortcutConflict[] {
     const ids = [...this.bindingsMap.get(bindingKey(binding)) ?? []]
     return ids.filter(id => id !== excludeId).map(shortcutId => ({ shortcutId, binding }))
-  }
-
-  hasConflict(binding: KeyBinding, excludeId?: string): boolean {
-    return this.findConflicts(binding, excludeId).length > 0
-  }
-
-  clear(): void {
-    this.bindingsMap.clear()
-  }
-
-  updateFromShortcuts(shortcuts: ReadonlyMap<string, KeyboardShortcut>): void {
-    this.clear()
-    for (const { id, binding } of shortcuts.values()) {
-      if (binding)
-        this.addBinding(id, binding)
-    }
-  }
-
-  validateBinding(binding: KeyBinding, shortcuts: ReadonlyMap<string, KeyboardShortcut>, excludeId?: string) {
-    const conflicts = this.findConflicts(binding, excludeId).map(({ shortcutId }) => ({ shortcut: shortcuts.get(shortcutId), binding }))
-    return { isValid: conflicts.length === 0, conflicts }
   }
 }

@@ -1,6 +1,6 @@
 import type { KeyBinding, KeyModifier } from './keyBinding.ts'
 import { describe, expect, it, vi } from 'vitest'
-import { bindingKey, isValidBinding, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
+import { bindingKey, fromAccelerator, isValidBinding, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 
 const binding = (key: string, ...modifiers: KeyModifier[]): KeyBinding => ({ key, modifiers })
@@ -26,21 +26,22 @@ describe('key combinations', () => {
   it('names the primary modifier once for the system', () => {
     expect(toAccelerator(binding('k', 'meta', 'ctrl', 'shift'))).toBe('CommandOrControl+Shift+k')
   })
+
+  it.each([binding('k', 'ctrl', 'alt', 'shift'), binding('Space', 'alt'), binding('+', 'ctrl'), binding('F5')])('reads what it wrote for the system: %o', (chosen) => {
+    expect(fromAccelerator(toAccelerator(chosen))).toEqual(chosen)
+  })
 })
 
 describe('shortcut registry', () => {
-  it('fires where the shortcut may fire, and tells whoever listens', () => {
+  it('fires when the shortcut may fire, and tells whoever listens', () => {
     const registry = new ShortcutRegistry()
-    const callback = vi.fn()
     const heard = vi.fn()
-    registry.register({ id: 'a.local', name: 'Local', defaultBinding: binding('k', 'ctrl'), context: 'editor', callback })
+    registry.register({ id: 'a', name: 'A', defaultBinding: binding('k', 'ctrl') })
     const stop = registry.onTrigger(heard)
-    expect(registry.trigger(binding('K', 'ctrl'), 'list')).toBe(false)
-    expect(registry.trigger(binding('K', 'ctrl'), 'editor', true)).toBe(false)
-    expect(registry.trigger(binding('K', 'ctrl'), 'editor')).toBe(true)
+    expect(registry.trigger(binding('K', 'ctrl'), true)).toBe(false)
+    expect(registry.trigger(binding('K', 'ctrl'))).toBe(true)
     stop()
-    registry.trigger(binding('k', 'ctrl'), 'editor')
-    expect(callback).toHaveBeenCalledTimes(2)
+    registry.trigger(binding('k', 'ctrl'))
     expect(heard).toHaveBeenCalledTimes(1)
   })
 

@@ -5,23 +5,16 @@ import { ShortcutConflictDetector } from './shortcutConflictDetector.ts'
 
 export interface ShortcutDefinition {
   id: string
-  /** Message key, or the text itself where there is none. So are description and badge. */
+  /** Message key, or the text itself where there is none. So is the badge. */
   name: string
-  description?: string
   category?: string
   defaultBinding?: KeyBinding
-  /** Fires in every context, also while one types. */
-  isGlobal?: boolean
-  /** The only context in which it fires, unless it is global. */
-  context?: string
   enableInZenMode?: boolean
   badge?: string
-  callback?: () => void
 }
 
-export interface KeyboardShortcut extends Omit<ShortcutDefinition, 'callback'> {
+export interface KeyboardShortcut extends ShortcutDefinition {
   category: string
-  isGlobal: boolean
   enableInZenMode: boolean
   /** The combination in force; none: the shortcut has no keys. */
   binding?: KeyBinding
@@ -32,11 +25,10 @@ export interface ShortcutTriggerEvent { shortcutId: string, binding: KeyBinding,
 /** All shortcuts with the combinations in force. */
 export class ShortcutRegistry {
   private readonly shortcuts = new Map<string, KeyboardShortcut>()
-  private readonly callbacks = new Map<string, () => void>()
   private readonly conflictDetector = new ShortcutConflictDetector()
   private readonly triggerListeners = new Set<(event: ShortcutTriggerEvent) => void>()
 
-  register({ callback, ...definition }: ShortcutDefinition): Result<KeyboardShortcut> {
+  register(definition: ShortcutDefinition): Result<KeyboardShortcut> {
     const { id, name, defaultBinding } = definition
     if (!id || !name)
       return Result.err(new Error('Shortcut id and name are required'))
@@ -45,20 +37,16 @@ export class ShortcutRegistry {
     const shortcut: KeyboardShortcut = {
       ...definition,
       category: definition.category ?? 'custom',
-      isGlobal: definition.isGlobal ?? false,
       enableInZenMode: definition.enableInZenMode ?? false,
     }
     this.setBinding(id, undefined)
     this.shortcuts.set(id, shortcut)
     this.setBinding(id, defaultBinding)
-    if (callback)
-      this.callbacks.set(id, callback)
     return Result.ok(shortcut)
   }
 
   unregister(id: string): boolean {
     this.setBinding(id, undefined)
-    this.callbacks.delete(id)
     return this.shortcuts.delete(id)
   }
 
@@ -87,21 +75,14 @@ export class ShortcutRegistry {
 
   getShortcut = (id: string) => this.shortcuts.get(id)
   getAllShortcuts = () => [...this.shortcuts.values()]
-  getShortcutsByCategory = (category: string) => this.getAllShortcuts().filter(shortcut => shortcut.category === category)
-  getShortcutsByContext = (context: string) => this.getAllShortcuts().filter(shortcut => shortcut.context === context)
   findShortcutByBinding = (binding: KeyBinding) => this.getAllShortcuts().find(shortcut => shortcut.binding && bindingsEqual(shortcut.binding, binding))
   getConflictDetector = () => this.conflictDetector
 
-  /** Fires the shortcut of this combination; false when there is none or it may not fire here. */
-  trigger(binding: KeyBinding, activeContext?: string | null, isZenMode = false): boolean {
+  /** Fires the shortcut of this combination; false when there is none or it may not fire now. */
+  trigger(binding: KeyBinding, isZenMode = false): boolean {
     const shortcut = this.findShortcutByBinding(binding)
-    if (!shortcut)
+    if (!shortcut || (isZenMode && !shortcut.enableInZenMode))
       return false
-    if (shortcut.context && shortcut.context !== activeContext && !shortcut.isGlobal)
-      return false
-    if (isZenMode && !shortcut.enableInZenMode)
-      return false
-    this.callbacks.get(shortcut.id)?.()
     const event = { shortcutId: shortcut.id, binding, timestamp: Date.now() }
     this.triggerListeners.forEach(listener => listener(event))
     return true

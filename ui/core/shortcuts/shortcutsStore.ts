@@ -1,10 +1,14 @@
 import { defineStore } from 'pinia'
-import { computed, ref } from 'vue'
+import { ref } from 'vue'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { GLOBAL_TOGGLE } from './defaultShortcuts.ts'
 
-/** Shortcuts whose target this machine does not have. */
+/** Shortcuts that this machine or build cannot follow. */
 export const useShortcutsStore = defineStore('shortcutsStore', () => {
   /** Set by the local engines once they know the machine. */
   const canUseMLX = ref(false)
-  const disabledShortcutIds = computed(() => new Set(canUseMLX.value ? [] : ['navigation.open-mlx-models']))
-  return { canUseMLX, disabledShortcutIds, isShortcutDisabled: (id: string) => disabledShortcutIds.value.has(id) }
+  return {
+    canUseMLX,
+    isShortcutDisabled: (id: string): boolean => (id === 'navigation.open-mlx-models' && !canUseMLX.value) || (id === GLOBAL_TOGGLE && !isRunningAsApp),
+  }
 })

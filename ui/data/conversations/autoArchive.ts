@@ -8,6 +8,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { schemaConversationTexts as conversations, schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { announceConversation } from './conversationTexts.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 const BATCH_SIZE = 200
@@ -15,12 +16,12 @@ const KEYS = SETTINGS_KEYS.CONVERSATION
 
 declare module '#ui/core/room.ts' {
   interface Answers {
-    /** The conversations that the user has pinned. */
-    fetchPinnedConversationIds: () => Promise<string[]>
+    /** The conversations that the user has pinned, and the one that is open, also behind another page. */
+    fetchConversationIdsAtHand: () => Promise<string[]>
   }
 }
 
-/** Archives what nobody has touched for so many days, unless it is pinned, bookmarked, streaming or exempt by its project. */
+/** Archives what nobody has touched for so many days, unless it is open, pinned, bookmarked, streaming or exempt by its project. */
 export async function archiveStaleConversations({ days }: { days: number }): Promise<Result<string[]>> {
   if (!Number.isFinite(days) || days <= 0) {
     logNotice('Auto-archive disabled (days <= 0)')
@@ -30,11 +31,12 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
     const db = getWorkspaceDb()
     const cutoff = toDatabaseTimestamp(new Date(Date.now() - days * DAY))
     logInfo('Auto-archive scan', { days, cutoff })
-    const candidates = await db.select().from(conversations).where(and(isNull(conversations.archivedAt), lt(conversations.lastActivityAt, cutoff)))
-    const [pinnedIds, projects] = await Promise.all([answerOf('fetchPinnedConversationIds')?.() ?? Promise.resolve<string[]>([]), db.select().from(schemaConversationTextProjects)])
+    const isIdle = and(isNull(conversations.archivedAt), lt(conversations.lastActivityAt, cutoff))
+    const candidates = await db.select().from(conversations).where(isIdle)
+    const [idsAtHand, projects] = await Promise.all([answerOf('fetchConversationIdsAtHand')?.() ?? Promise.resolve<string[]>([]), db.select().from(schemaConversationTextProjects)])
     const exemptProjects = projects.filter(({ extras }) => extras?.ignoreAutoArchive === true).map(({ id }) => id)
 
-    const stale = candidates.filter(({ id, extras, projectId }) => !pinnedIds.includes(id)
+    const stale = candidates.filter(({ id, extras, projectId }) => !idsAtHand.includes(id)
       && extras?.isBookmarked !== true
       && !(extras?.streamingChatSplitIds as string[] | undefined)?.length
       && !exemptProjects.includes(projectId ?? ''))
@@ -43,13 +45,17 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
     const archivedIds: string[] = []
     for (let start = 0; start < stale.length; start += BATCH_SIZE) {
       const ids = stale.slice(start, start + BATCH_SIZE).map(({ id }) => id)
-      const rows = await db.update(conversations).set({ archivedAt: toDatabaseTimestamp(new Date()) }).where(inArray(conversations.id, ids)).returning({ id: conversations.id })
+      // Somebody may have gone on with one of them meanwhile.
+      const rows = await db.update(conversations).set({ archivedAt: toDatabaseTimestamp(new Date()) }).where(and(isIdle, inArray(conversations.id, ids))).returning()
+      rows.forEach(row => announceConversation(row))
       archivedIds.push(...rows.map(({ id }) => id))
     }
     const saved = await saveSettingValueByKey(KEYS.AUTO_ARCHIVE_LAST_RUN_AT, new Date().toISOString())
     if (saved.isErr)
       logError('Failed to update auto archive last run timestamp', saved.error)
     logNotice('Auto-archive completed', { archivedCount: archivedIds.length, days, cutoff })
+    if (archivedIds.length > 0)
+      await useConversationTextProjectsStore().forceLoadProjects()
     return archivedIds
   })
 }
@@ -74,8 +80,6 @@ export async function runAutoArchive(): Promise<void> {
   const archived = await archiveStaleConversations({ days })
   if (archived.isErr)
     return logError('Auto archive execution failed', archived.error)
-  if (archived.value.length > 0) {
+  if (archived.value.length > 0)
     logNotice('Auto archived %d conversations', archived.value.length)
-    await useConversationTextProjectsStore().forceLoadProjects()
-  }
 }

@@ -1,6 +1,6 @@
 import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
-import { and, desc, inArray, isNull, ne, notInArray, or } from 'drizzle-orm'
+import { and, desc, isNull, ne, notInArray, or } from 'drizzle-orm'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -20,27 +20,26 @@ export type ConversationTreeNode = ProjectNode | ConversationNode
 /** Deeper projects are listed without what they hold. */
 export const DEPTH_WITH_CONTENTS = 4
 
+const isShown = and(or(isNull(conversations.type), ne(conversations.type, CONVERSATION_TEXT_TYPE_VAPOR)), isNull(conversations.archivedAt))
+
 /** What lies in no known project, as in some older files, moves to "Misc", or nothing would show it. */
-async function adoptConversations(ids: string[]): Promise<void> {
+async function adoptConversations(): Promise<void> {
   const { id: projectId } = (await ensureProject()).unwrap()
   const db = getWorkspaceDb()
-  // Its project may have come since it was read.
   const isLost = or(isNull(conversations.projectId), notInArray(conversations.projectId, db.select({ id: projects.id }).from(projects)))
-  await db.update(conversations).set({ projectId }).where(and(inArray(conversations.id, ids), isLost))
+  await db.update(conversations).set({ projectId }).where(and(isShown, isLost))
 }
 
 /** The root projects with everything in them, the newest first. Two flat queries, joined here. */
 export async function fetchConversationTextProjectsTree(): Promise<ProjectWithContents[]> {
   const db = getWorkspaceDb()
-  const isShown = and(or(isNull(conversations.type), ne(conversations.type, CONVERSATION_TEXT_TYPE_VAPOR)), isNull(conversations.archivedAt))
   const [projectRows, conversationRows] = await Promise.all([
     db.select().from(projects).orderBy(desc(projects.createdAt)),
     db.select().from(conversations).where(isShown).orderBy(desc(conversations.createdAt), desc(conversations.id)),
   ])
   const known = new Set(projectRows.map(({ id }) => id))
-  const lost = conversationRows.filter(({ projectId }) => !known.has(projectId ?? ''))
-  if (lost.length > 0) {
-    await adoptConversations(lost.map(({ id }) => id))
+  if (conversationRows.some(({ projectId }) => !known.has(projectId ?? ''))) {
+    await adoptConversations()
     return fetchConversationTextProjectsTree()
   }
   const projectsByParent = Map.groupBy(projectRows, ({ projectParentId }) => projectParentId)

@@ -185,8 +185,14 @@ describe('conversations that nobody touches', () => {
       { ...old, id: 'bookmarked', extras: { isBookmarked: true } },
       { ...old, id: 'streaming', extras: { streamingChatSplitIds: ['s'] } },
       { ...old, id: 'exempt', projectId: 'exempt' },
+      { ...old, id: 'continued meanwhile' },
     ])
-    closeRoom = openRoomForTest({ answers: { fetchPinnedConversationIds: async () => ['pinned'] } })
+    closeRoom = openRoomForTest({ answers: {
+      async fetchConversationIdsAtHand() {
+        await db.update(schemaConversationTexts).set({ lastActivityAt: toDatabaseTimestamp(new Date()) }).where(eq(schemaConversationTexts.id, 'continued meanwhile'))
+        return ['pinned']
+      },
+    } })
   })
   afterEach(() => closeRoom())
 
@@ -202,8 +208,12 @@ describe('conversations that nobody touches', () => {
     await saveSettingValueByKey(KEYS.AUTO_ARCHIVE_DAYS, days)
     const lastRun = sinceLastRun === null ? null : Number.isNaN(sinceLastRun) ? 'yesterday' : new Date(Date.now() - sinceLastRun).toISOString()
     await saveSettingValueByKey(KEYS.AUTO_ARCHIVE_LAST_RUN_AT, lastRun)
+    const told: string[] = []
+    const off = useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(({ conversationId, archivedAt }) => void (archivedAt && told.push(conversationId)))
     await runAutoArchive()
+    off()
     expect(await archived()).toEqual(isRun ? ['bookmarked as text', 'stale'] : [])
+    expect(told.sort()).toEqual(await archived())
     expect((await fetchSettingValueByKey(KEYS.AUTO_ARCHIVE_LAST_RUN_AT)).unwrap() === lastRun).toBe(!isRun)
   })
 })

@@ -1,16 +1,13 @@
-import { computed, nextTick, ref } from 'vue'
+import { computed, nextTick } from 'vue'
 import { useRouter } from 'vue-router'
 import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { answerOf } from '#ui/core/room.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 
 export interface QuickAction {
   id: string
-  type: 'action'
   /** Message key. */
   label: string
   icon: string
@@ -19,18 +16,7 @@ export interface QuickAction {
   mode?: string
 }
 
-/** A place in the program that the user keeps at hand. */
-export type EasyAccessItem
-  = { id: string, type: 'dialogShortcut', dialogTarget: string, dialogTabId: string, label: string, icon: string }
-    | { id: string, type: 'routeShortcut', routePath: string, label: string, icon: string }
-
-/** Whether dialogs and pages can be pinned. Pinned ones are kept while it is off. */
-export const ARE_SHORTCUTS_OFFERED: boolean = false
-
-export const dialogShortcutId = (dialogTarget: string, tabId: string): string => `dialog:${dialogTarget}:${tabId}`
-export const routeShortcutId = (routePath: string): string => `route:${routePath}`
-
-const action = (actionId: string, label: string, icon: string, mode?: string): QuickAction => ({ id: `action:${actionId}`, type: 'action', label, icon, actionId, mode })
+const action = (actionId: string, label: string, icon: string, mode?: string): QuickAction => ({ id: `action:${actionId}`, label, icon, actionId, mode })
 
 const QUICK_ACTIONS = [
   action('newConversation', 'conversation.newConversation', 'tabler:message-plus'),
@@ -54,32 +40,10 @@ function isStartable(mode: string): boolean {
   return kind !== undefined && (isRunningAsApp || !kind.isDesktopOnly)
 }
 
-const items = ref<EasyAccessItem[]>([])
-let loading: Promise<void> | undefined
-
-/** Quick actions, and the shortcuts that the user has pinned. */
+/** What starts something new, from every page. */
 export function useEasyAccess() {
-  const settings = useSettingsStore()
   const flags = useUiFlags()
   const router = useRouter()
-
-  function loadItems(): Promise<void> {
-    loading ??= settings.findSettingAsJson<EasyAccessItem[]>(SETTINGS_KEYS.EASY_ACCESS_ITEMS, []).then(stored => void (items.value = stored))
-    return loading
-  }
-
-  async function save(changed: EasyAccessItem[]): Promise<void> {
-    items.value = changed
-    await settings.setSettingAsJson(SETTINGS_KEYS.EASY_ACCESS_ITEMS, changed)
-  }
-
-  const hasItem = ({ id }: { id: string }): boolean => items.value.some(item => item.id === id)
-
-  async function add(item: EasyAccessItem): Promise<void> {
-    await loadItems()
-    if (!hasItem(item))
-      await save([...items.value, item])
-  }
 
   async function openRootProjectEditor(): Promise<void> {
     flags.isCreateRootProjectVisible.value = false
@@ -97,19 +61,8 @@ export function useEasyAccess() {
   }
 
   return {
-    items,
     /** Without kinds of conversations that this build cannot show. */
     builtinItems: computed(() => QUICK_ACTIONS.filter(({ mode }) => !mode || isStartable(mode))),
-    loadItems,
-    hasItem,
-    addDialogShortcut: ({ dialogTarget, dialogTabId, label, icon }: { dialogTarget: string, dialogTabId: string, label: string, icon: string }) =>
-      add({ id: dialogShortcutId(dialogTarget, dialogTabId), type: 'dialogShortcut', dialogTarget, dialogTabId, label, icon }),
-    addRouteShortcut: ({ routePath, label, icon }: { routePath: string, label: string, icon: string }) =>
-      add({ id: routeShortcutId(routePath), type: 'routeShortcut', routePath, label, icon }),
-    removeItem: async ({ id }: { id: string }) => {
-      await loadItems()
-      await save(items.value.filter(item => item.id !== id))
-    },
     executeItem,
   }
 }

@@ -9,20 +9,20 @@ function place(target: ReturnType<typeof box>, popup: [number, number], position
 }
 
 describe('the place of a pop-up', () => {
-  it.each<[string, PopupSide, ReturnType<typeof box>, PopupSide, number]>([
-    ['stays on the preferred side', 'top', box(500, 300), 'top', 0],
-    ['flips when there is no room', 'top', box(500, 50), 'bottom', 1],
-    ['tries right before left', 'bottom', box(300, 100, 40, 450), 'right', 2],
-    ['tries left last', 'bottom', box(900, 100, 40, 450), 'left', 3],
-    ['tries top and bottom after the sides', 'left', box(50, 300, 900), 'top', 2],
-  ])('%s', (_, position, target, side, attempt) => {
-    expect(place(target, [200, 100], position)).toMatchObject({ side, attempt })
+  it.each<[string, PopupSide, ReturnType<typeof box>, PopupSide]>([
+    ['stays on the preferred side', 'top', box(500, 300), 'top'],
+    ['flips when there is no room', 'top', box(500, 50), 'bottom'],
+    ['tries right before left', 'bottom', box(300, 100, 40, 450), 'right'],
+    ['tries left last', 'bottom', box(900, 100, 40, 450), 'left'],
+    ['tries top and bottom after the sides', 'left', box(50, 300, 900), 'top'],
+  ])('%s', (_, position, target, side) => {
+    expect(place(target, [200, 100], position)).toMatchObject({ side })
   })
 
   it('keeps to the preferred side when there is room nowhere, inside the window', () => {
     const everywhere = box(0, 0, 1000, 600)
-    expect(place(everywhere, [200, 100], 'top')).toMatchObject({ side: 'top', attempt: 4, inset: { bottom: 500 } })
-    expect(place(everywhere, [200, 100], 'bottom')).toMatchObject({ side: 'bottom', attempt: 4, inset: { top: 500 } })
+    expect(place(everywhere, [200, 100], 'top')).toMatchObject({ side: 'top', inset: { bottom: 500 } })
+    expect(place(everywhere, [200, 100], 'bottom')).toMatchObject({ side: 'bottom', inset: { top: 500 } })
   })
 
   it('aligns edges, and leaves the arrow at the middle of the target', () => {

@@ -17,18 +17,14 @@ interface PlacementOptions {
 
 export interface PopupPlacement {
   side: PopupSide
-  /** How many sides were tried before this one. */
-  attempt: number
   /** Distance of one edge per axis from the same edge of the viewport. */
   inset: Partial<Record<PopupSide, number>>
   translate: string
-  origin: string
   /** From the pop-up's left or top edge to the middle of its target. */
   arrow: number
 }
 
 const opposite = { top: 'bottom', bottom: 'top', left: 'right', right: 'left' } as const
-const origins = { top: 'center bottom', bottom: 'center top', left: 'right center', right: 'left center' } as const
 
 const isVertical = (side: PopupAlignment): boolean => side === 'top' || side === 'bottom'
 const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max)
@@ -85,10 +81,8 @@ export function placePopup({ target, popup, viewport, position = 'top', alignmen
       const start = near ?? (vertical ? viewport.width : viewport.height) - (far ?? 0) - extent
       return {
         side,
-        attempt,
         inset: { ...inset },
         translate: !isCentred ? '0' : vertical ? '-50% 0' : '0 -50%',
-        origin: origins[side],
         arrow: middle - (isCentred ? start - extent / 2 : start),
       }
     }

@@ -3,7 +3,7 @@ import { addNormalizedTag, normalizeTagList } from './tagList.ts'
 import { useFuzzySearch } from './useFuzzySearch.ts'
 
 describe('fuzzy search', () => {
-  const { fuzzyFilter, fuzzySearchMatch, highlightMatches, isSubsequence } = useFuzzySearch()
+  const { fuzzyFilter, fuzzySearchMatch, isSubsequence } = useFuzzySearch()
 
   it.each([
     ['lms', true],
@@ -18,16 +18,6 @@ describe('fuzzy search', () => {
     const items = ['beta', 'alphabet', 'gamma']
     expect(fuzzyFilter(items, '   ', item => item)).toBe(items)
     expect(fuzzyFilter(items, 'bt', item => ['', item])).toEqual(['beta', 'alphabet'])
-  })
-
-  it('marks the first word as it is written', () => {
-    expect(highlightMatches('  Hello World', 'world')).toEqual([
-      { text: '  Hello ', match: false },
-      { text: 'World', match: true },
-      { text: '', match: false },
-    ])
-    expect(highlightMatches('World', 'wld')).toEqual([{ text: 'World', match: false }])
-    expect(highlightMatches('İİİ end', 'end').map(segment => segment.text).join('')).toBe('İİİ end')
   })
 
   it('finds the empty text anywhere and nothing in an empty text', () => {

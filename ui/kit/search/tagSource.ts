@@ -1,5 +1,6 @@
 import type { Result } from '#ui/core/result.ts'
 import { ref } from 'vue'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { answerOf } from '#ui/core/room.ts'
 
 export interface Tag { id: string, name: string }
@@ -18,7 +19,7 @@ declare module '#ui/core/room.ts' {
 /** All tags by name; nothing when they could not be read. */
 export async function fetchSortedTags(): Promise<Tag[] | undefined> {
   const result = await answerOf('fetchTags')?.()
-  return result?.isOk ? result.value.toSorted((a, b) => a.name.localeCompare(b.name)) : undefined
+  return result?.isOk ? result.value.toSorted(compareNames) : undefined
 }
 
 export async function fetchTagMapping(entity: TaggedEntity): Promise<TagMapping | undefined> {

@@ -39,7 +39,7 @@ export function filterShortcuts<Shortcut extends KeyboardShortcut>(shortcuts: re
     return shortcuts.filter(shortcut => shortcut.binding && bindingsEqual(shortcut.binding, binding))
   const query = text.toLowerCase()
   if (mode === 'name' && query)
-    return shortcuts.filter(({ name, description }) => name.toLowerCase().includes(query) || description?.toLowerCase().includes(query))
+    return shortcuts.filter(({ name }) => name.toLowerCase().includes(query))
   return [...shortcuts]
 }
 

@@ -87,7 +87,10 @@ export function takeInLate(session: MediaSession, entry: MediaStudioPromptEntry,
   const { state, conversationId, splitId } = session
   runJob({ name: t('mediaStudio.run.job', { title: deriveOutputTitle(entry.prompt) }), writesInto: [conversationId, splitId] }, async ({ signal }) => {
     signal.addEventListener('abort', giveUp)
-    const notKept = await keep(await late, 'image')
+    const files = await late
+    if (files.length === 0)
+      return
+    const notKept = await keep(files, 'image')
     const outputs = await addOutputs(session, entry, items)
     if (notKept)
       warn(notKept)
@@ -95,7 +98,7 @@ export function takeInLate(session: MediaSession, entry: MediaStudioPromptEntry,
       showOutputs(session, outputs.map(({ attachmentId }) => attachmentId))
     await refreshSessionTitle(session)
     await persistMediaStudioState(session)
-  }).catch(error => logError('A picture that was stopped did not come', error))
+  }).catch(error => logError('A picture that came after a stop could not be taken in', error))
 }
 
 /** No service keeps a video for longer. */

@@ -46,6 +46,7 @@ it.each<{ what: string, isAsked?: boolean, events: Happening[], phase: string, e
 it('looks again after a failure, but not while an update is there', () => {
   updater.checkForUpdatesSilently()
   happen(['UpdateAvailable', release])
+  updater.checkForUpdatesSilently()
   updater.checkForUpdates()
   expect(told).toEqual(['Update is already downloading.'])
   happen(['Error', error])

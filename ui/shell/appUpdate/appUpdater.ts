@@ -89,9 +89,9 @@ function check(): void {
   globalThis.desktopApi?.send(CHECK, options)
 }
 
-/** Once at the start, without a word unless there is one. */
+/** Without a word unless there is one. One that is known already is not looked for again. */
 export function checkForUpdatesSilently(): void {
-  if (offersUpdates)
+  if (offersUpdates && phase.value === 'none')
     check()
 }
 

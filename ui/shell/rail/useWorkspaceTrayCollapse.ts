@@ -4,10 +4,12 @@ import { useKeyedState } from '#ui/core/keyedState.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 
 /** Whether the tray of workspaces shows. In spite of its name the stored value is "1" while it does. */
 export function useWorkspaceTrayCollapse(): { isCollapsed: Ref<boolean>, toggleCollapsed: () => Promise<void> } {
   const settings = useSettingsStore()
+  const lock = useWorkspaceLockStore()
   const isCollapsed = useKeyedState('workspace-tray-collapsed', () => false)
 
   async function toggleCollapsed(): Promise<void> {
@@ -16,7 +18,8 @@ export function useWorkspaceTrayCollapse(): { isCollapsed: Ref<boolean>, toggleC
   }
 
   onMounted(async () => isCollapsed.value = await settings.findSetting(SETTINGS_KEYS.WORKSPACE_TRAY_IS_COLLAPSED, '1') === '1')
-  onScopeDispose(useKeyboardShortcuts().onTrigger('general.toggle-workspace', toggleCollapsed))
+  // A locked workspace hides the tray in any case.
+  onScopeDispose(useKeyboardShortcuts().onTrigger('general.toggle-workspace', () => void (lock.isWorkspaceLocked || toggleCollapsed())))
 
   return { isCollapsed, toggleCollapsed }
 }

@@ -2,6 +2,7 @@ import type { AnyExtension } from '@tiptap/core'
 import { Extension } from '@tiptap/core'
 import { Details, DetailsContent, DetailsSummary } from '@tiptap/extension-details'
 import { StarterKit } from '@tiptap/starter-kit'
+import { fileNameIn } from '#ui/chat/render/codeMeta.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { forgeWriter } from '../rewrite/forgeWriter.ts'
 import { codeColours } from './codeColours.ts'
@@ -11,6 +12,21 @@ import { placeholders } from './placeholders.ts'
 import { rewrittenRangePlugin } from './rewrittenRange.ts'
 import { forgeSlashCommands } from './slashCommandsExtension.ts'
 import { tables } from './tables.ts'
+
+/** What stands behind the language of code. A file's name shows above it. */
+const codeMeta = Extension.create({
+  name: 'codeMeta',
+  addGlobalAttributes: () => [{
+    types: ['codeBlock'],
+    attributes: {
+      meta: {
+        default: undefined,
+        parseHTML: ({ dataset }) => dataset.meta,
+        renderHTML: ({ meta }) => meta ? { 'data-meta': meta, 'data-file-name': fileNameIn(meta as string) } : {},
+      },
+    },
+  }],
+})
 
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
 export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
@@ -34,7 +50,10 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     DetailsSummary.configure({ HTMLAttributes: { class: 'details-summary' } }),
     DetailsContent.configure({ HTMLAttributes: { class: 'details-content' } }),
     Extension.create({ name: 'rewriting', addProseMirrorPlugins: () => [rewrittenRangePlugin()] }),
+    // In code, which has no formats, these keys do nothing rather than what they do outside of the document.
+    Extension.create({ name: 'formatKeys', priority: 1, addKeyboardShortcuts: () => ({ 'Mod-b': () => true, 'Mod-Shift-s': () => true }) }),
     forgeSlashCommands,
+    codeMeta,
     codeColours(codeTheme),
     placeholders,
   ]

@@ -47,7 +47,7 @@ export function useLanguages() {
     return [
       ...codes.map(value => ({ value, label: nameOf(value, codes) })),
       ...Object.entries(imported.value).map(([value, { label }]) => ({ value, label: t('noted', { text: label, note: t('settings.language.imported') }) })),
-      { value: DEVELOPER_LOCALE, label: t('settings.language.developerMode.label') },
+      { value: DEVELOPER_LOCALE, label: t('settings.language.developerMode.label'), description: t('settings.language.developerMode.description') },
     ]
   })
 

@@ -42,15 +42,21 @@ export function useShortcutEditor() {
     toast.add({ severity: 'success', summary: text('saved'), life: 2000 })
   }
 
+  /** Otherwise the user hears which shortcut has the keys. */
+  function isFree(id: string, binding: KeyBinding): boolean {
+    const [conflict] = store.findConflicts(binding, id)
+    if (!conflict)
+      return true
+    fail(text('conflictWith', { name: t(store.getShortcut(conflict.shortcutId)!.name) }))
+    return false
+  }
+
   async function record(binding: KeyBinding): Promise<void> {
     const id = editedId.value
     if (!id)
       return
-    const [conflict] = store.findConflicts(binding, id)
-    if (!conflict)
+    if (isFree(id, binding))
       return save(id, binding)
-    const name = store.shortcuts.find(({ id }) => id === conflict.shortcutId)?.name
-    fail(name ? text('conflictWith', { name }) : text('error'))
     startRecording()
   }
 
@@ -61,15 +67,20 @@ export function useShortcutEditor() {
   }
 
   async function reset(id: string): Promise<void> {
-    const done = await store.resetBinding(id)
+    const binding = store.getShortcut(id)?.defaultBinding
+    if (binding && !isFree(id, binding))
+      return
+    const done = await store.updateBinding(id, binding)
     if (done.isErr)
       return fail(text('error'), done.error.message)
     toast.add({ severity: 'info', summary: text('reset'), life: 2000 })
   }
 
   async function resetAll(): Promise<void> {
-    if ((await store.resetAllBindings()).isOk)
-      toast.add({ severity: 'info', summary: text('allReset'), life: 2000 })
+    const done = await store.resetAllBindings()
+    if (done.isErr)
+      return fail(text('error'), done.error.message)
+    toast.add({ severity: 'info', summary: text('allReset'), life: 2000 })
   }
 
   onScopeDispose(stop)

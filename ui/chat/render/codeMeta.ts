@@ -1,0 +1,16 @@
+import type { Root } from 'mdast'
+import { visit } from 'unist-util-visit'
+
+/** The file's name in what stands behind the language of a block: named as such, or a word that looks like one. */
+export function fileNameIn(meta: string): string | undefined {
+  const [, , quoted, named = quoted] = /(?:^|\s)(?:file|filename|path|title)=(?:(['"])(.+?)\1|([^\s'"]+))(?=\s|$)/i.exec(meta) ?? []
+  return named ?? meta.split(/\s+/).map(word => word.replace(/^['"]|['"]$/g, '')).find(word => /[\\/]\w|\.[a-z][a-z\d]{0,11}$/i.test(word) && !/[={}]/.test(word))
+}
+
+/** Models say there which file the code belongs to. It goes along into documents, and back into the text. */
+export function codeMetaStep() {
+  return (tree: Root): void => visit(tree, 'code', (code) => {
+    if (code.meta)
+      code.data = { ...code.data, hProperties: { dataMeta: code.meta } }
+  })
+}
