@@ -32,7 +32,7 @@ export default {
       forbid(room, 'A room uses the floors below it and the rooms listed above; the others meet it through a registry.', `^ui/${room}/`, `^ui/(?!${['core', 'data', 'kit', 'models', 'chat', room, ...others].join('/|')}/)`)),
     forbid('areas', 'Areas of the desktop process meet in main/index.ts alone.', '^main/(?!host/|shell/|storage/|threads/)([^/]+)/', '^main/(?!host/|shell/|storage/|threads/|$1/)[^/]+/'),
     forbid('no-barrels', 'Import from the file itself.', '^(main|ui|shared|bridge|workers)/', '^(?!node_modules).*/index\\.ts$'),
-    forbid('no-test-code', 'The program runs without its tests.', '^(main|ui|shared|bridge|workers)/(?!.*\\.test\\.ts$|.*/testDisplay\\.ts$)', '^test/'),
+    forbid('no-test-code', 'The program runs without its tests.', '^(main|ui|shared|bridge|workers)/(?!.*\\.test\\.ts$)', '^test/'),
   ],
   options: {
     doNotFollow: { path: 'node_modules' },

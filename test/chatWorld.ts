@@ -6,7 +6,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { writeDrafts } from '#ui/core/drafts.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'

@@ -1,5 +1,5 @@
+import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { AccountSession } from '#shared/channels/signIn.ts'
-import type { SecureStore } from '../shell/secrets/secureStore.ts'
 import pLimit from 'p-limit'
 import { z } from 'zod'
 import { addressOf } from '#shared/addresses.ts'

@@ -1,5 +1,5 @@
+import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { HalyxTokenScope } from '#shared/channels/pairing.ts'
-import type { SecureStore } from '../shell/secrets/secureStore.ts'
 import { HalyxServiceError } from './halyxServiceError.ts'
 
 const KEY_START = 'vornHalyx.accessToken:'

@@ -1,7 +1,7 @@
+import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { PairingRequests } from '#shared/channels/pairing.ts'
 import type { DesktopArea } from '../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import type { SecureStore } from '../shell/secrets/secureStore.ts'
 import { HALYX_IPC_CHANNELS } from '#shared/channels/pairing.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { normalizeHalyxBaseUrl } from './halyxBaseUrl.ts'

@@ -1,9 +1,9 @@
+import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { SsoLoginPayload } from '#shared/channels/signIn.ts'
 import type { Host } from '../host/host.ts'
 import type { DesktopArea, NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { DeepLinks } from '../shell/deepLinks.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import type { SecureStore } from '../shell/secrets/secureStore.ts'
 import { hasAddress } from '#shared/addresses.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
 

@@ -7,10 +7,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { startTestDisplay } from '#test/testDisplay.ts'
 import { openBrowserWindow } from './browserWindow.ts'
 import { createHiddenPage } from './hiddenPage.ts'
 import { showPickerPage } from './pickerPage.ts'
-import { startTestDisplay } from './testDisplay.ts'
 
 const UI_ORIGIN = 'http://localhost:47100'
 const opened: string[] = []

@@ -191,7 +191,7 @@ async function isDisplayDead(): Promise<boolean> {
   return !server
 }
 
-export function canShowWindows(platform: string, env: Record<string, string | undefined>): boolean {
+function canShowWindows(platform: string, env: Record<string, string | undefined>): boolean {
   if (env.ZIDEZAREZI_HEADLESS === '1')
     return false
   return platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)

@@ -2,8 +2,8 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
+import { startTestDisplay } from '#test/testDisplay.ts'
 import { listDisplays, toDisplays } from './displays.ts'
-import { startTestDisplay } from './testDisplay.ts'
 
 it('lists the screens of the machine', async () => {
   const display = await startTestDisplay({ width: 1200, height: 900 })

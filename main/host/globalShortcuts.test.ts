@@ -1,8 +1,8 @@
 import type { XServer } from './xServer.ts'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { startTestDisplay } from '#test/testDisplay.ts'
 import { parseAccelerator } from './accelerator.ts'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
-import { startTestDisplay } from './testDisplay.ts'
 import { answer, connectToXServer } from './xServer.ts'
 
 interface FakeInput { FakeInput: (type: number, key: number, time: number, window: number, x: number, y: number) => void }

@@ -1,7 +1,6 @@
 import type { Server, Socket } from 'node:net'
 import { createHash } from 'node:crypto'
-import { existsSync, watch } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { existsSync, rmSync, statSync, watch } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -41,12 +40,13 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
         keepFile(open)
         return undefined
       }
+      const found = identityOf(path)
       const owner = await handOver(path, args)
       if (owner)
         return owner.greeting
-      // Its owner was killed and could not remove it.
-      if (process.platform !== 'win32')
-        await rm(path, { force: true })
+      // Its owner was killed and could not remove it. Another starter may have put its own there meanwhile.
+      if (found && identityOf(path) === found)
+        rmSync(path, { force: true })
     }
     throw new Error(`The lock of the data folder can neither be taken nor asked: ${path}`)
   }
@@ -94,6 +94,12 @@ export function lockAddress(userDataPath: string, platform: string): string {
     return `\\\\.\\pipe\\zidezarezi-${digest}`
   const path = join(userDataPath, 'instance.sock')
   return Buffer.byteLength(path) <= MAX_SOCKET_PATH ? path : join(tmpdir(), `zidezarezi-${digest}.sock`)
+}
+
+/** Tells a socket from a later one, which may get the same number. Nothing for the pipes of Windows. */
+function identityOf(path: string): string | undefined {
+  const file = process.platform === 'win32' ? undefined : statSync(path, { bigint: true, throwIfNoEntry: false })
+  return file && `${file.ino} ${file.ctimeNs}`
 }
 
 /** Nothing when the address is taken. */

@@ -47,7 +47,7 @@ function resolveApplicationData({ env, platform, home }: Surroundings): string {
 }
 
 /** Development instances on different ports keep all their data apart. */
-export function resolveShellIdentity(surroundings: Surroundings): { name: string, userDataPath: string } {
+function resolveShellIdentity(surroundings: Surroundings): { name: string, userDataPath: string } {
   const data = resolveApplicationData(surroundings)
   const { env } = surroundings
   if (env.NODE_ENV !== 'development')

@@ -10,7 +10,7 @@ interface IconSurroundings {
 }
 
 /** Development windows wear another colour, and yet another on a second port. */
-export function resolveMainWindowIconPath({ appPath, resourcesPath, isDevelopment, platform, port }: IconSurroundings): string | undefined {
+function resolveMainWindowIconPath({ appPath, resourcesPath, isDevelopment, platform, port }: IconSurroundings): string | undefined {
   const extension = platform === 'win32' ? 'ico' : 'png'
   if (isDevelopment)
     return join(appPath, 'binaries', `icon-${port && port !== '3000' ? 'green' : 'cherry-red'}.${extension}`)

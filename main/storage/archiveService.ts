@@ -35,7 +35,7 @@ export const ELSEWHERE = 'elsewhere'
 const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?vorn\\.cloud\\.db|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
 /** Those that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
 const OWN_DATABASE = /\/(?:vorn\.cloud\.db|knowledge-stores\/[^/]+)$/
-export const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
+const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
 
 export function createService({ log }: ThreadSurroundings): ThreadService<ArchiveFunctions> {
   const running = new Map<string, { stopper: AbortController, ended: Promise<void> }>()

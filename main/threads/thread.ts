@@ -9,7 +9,7 @@ import { findMovableMemory } from './threadMessages.ts'
 const STOP_MS = 3000
 
 export interface ThreadOptions<Settings = undefined> {
-  /** The file that exports `createService`, as `new URL('./stackService.ts', import.meta.url)`. */
+  /** The file that exports `createService`, as `new URL('./storeService.ts', import.meta.url)`. */
   module: URL
   /** What the service has to know; it gets a copy. */
   settings: Settings

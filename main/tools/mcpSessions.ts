@@ -3,7 +3,7 @@ import type { McpListRequest, McpServerCatalog, McpServerFailure, McpToolsListRe
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
-import type { Logins, ServerLogin } from './logins.ts'
+import type { Logins, ServerLogin } from './logins/logins.ts'
 import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError } from '@modelcontextprotocol/sdk/types.js'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'

@@ -1,5 +1,5 @@
 import type { OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
-import type { LoginRecords } from './loginRecords.ts'
+import type { LoginRecords } from './logins/loginRecords.ts'
 import { extractWWWAuthenticateParams } from '@modelcontextprotocol/sdk/client/auth.js'
 import { applicationName, applicationVersion } from '../shell/identity.ts'
 import { serverFetch } from './serverFetch.ts'

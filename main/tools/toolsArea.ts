@@ -1,14 +1,14 @@
+import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { Host } from '../host/host.ts'
 import type { ChannelRouter, DesktopArea, RequestHandlers } from '../shell/channelRegistry.ts'
 import type { ConfigStore } from '../shell/configStore.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import type { SecureStore } from '../shell/secrets/secureStore.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { createStoppableRequests } from '../shell/stoppableRequests.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { createCompanion } from './companion.ts'
-import { forgetAllLogins } from './loginRecords.ts'
-import { loginTexts } from './loginTexts.ts'
+import { forgetAllLogins } from './logins/loginRecords.ts'
+import { loginTexts } from './logins/loginTexts.ts'
 import { fetchToolDependencies } from './toolDependencies.ts'
 
 interface ToolsAreaOptions {
@@ -32,7 +32,7 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
   let loading: ReturnType<typeof load> | undefined
   const services = () => loading ??= load()
   async function load() {
-    const [{ createLogins }, { createMcpSessions, sessionTimes }] = await Promise.all([import('./logins.ts'), import('./mcpSessions.ts')])
+    const [{ createLogins }, { createMcpSessions, sessionTimes }] = await Promise.all([import('./logins/logins.ts'), import('./mcpSessions.ts')])
     const logins = createLogins({ secrets, openLink, log })
     return {
       logins,

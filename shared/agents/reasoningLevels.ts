@@ -1,5 +1,5 @@
 /** Words that coding agents append to their model ids. */
-export const KNOWN_REASONING_LEVELS: readonly string[] = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra']
+const KNOWN_REASONING_LEVELS: readonly string[] = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra']
 
 const toLevel = (text: string) => KNOWN_REASONING_LEVELS.find(level => level === text.trim().toLowerCase())
 

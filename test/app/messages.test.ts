@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { MessagesPage, SampleMessage } from './messagesPage/page.ts'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { openMessagesPage } from '../renderingServer.ts'
+import { openMessagesPage } from '#test/testPages.ts'
 
 let page: Page
 let close: () => Promise<void>

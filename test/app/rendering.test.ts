@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { RenderingPage } from './renderingPage/page.ts'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { openRenderingPage } from '../renderingServer.ts'
+import { openRenderingPage } from '#test/testPages.ts'
 
 let page: Page
 let close: () => Promise<void>

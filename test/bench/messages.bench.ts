@@ -1,6 +1,6 @@
 import type { MessagesPage, SampleMessage } from '#test/app/messagesPage/page.ts'
 import type { BenchRow } from './benchRow.ts'
-import { openMessagesPage } from '#test/renderingServer.ts'
+import { openMessagesPage } from '#test/testPages.ts'
 import { markdownReply } from '#test/world/markdownReply.ts'
 
 const LENGTH = 50_000

@@ -1,6 +1,6 @@
 import type { RenderingPage } from '#test/app/renderingPage/page.ts'
 import type { BenchRow } from './benchRow.ts'
-import { openRenderingPage } from '#test/renderingServer.ts'
+import { openRenderingPage } from '#test/testPages.ts'
 import { markdownReply } from '#test/world/markdownReply.ts'
 
 const LENGTH = 50_000

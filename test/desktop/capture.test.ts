@@ -9,8 +9,8 @@ import { captureQuickRegion } from '#main/capture/quickRegion.ts'
 import { openBrowserWindow } from '#main/host/browserWindow.ts'
 import { showRegionPage } from '#main/host/regionPage.ts'
 import { listCaptureSources } from '#main/host/screenCapture.ts'
-import { startTestDisplay } from '#main/host/testDisplay.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
+import { startTestDisplay } from '#test/testDisplay.ts'
 import { silentPage } from './silentPage.ts'
 
 const log = { warn: vi.fn() }

@@ -1,4 +1,4 @@
-import type { SecureStore } from '#main/shell/secrets/secureStore.ts'
+import type { SecureStore } from '#main/shell/secureStore.ts'
 
 /** Secrets of one test, readable by it. */
 export function memorySecrets(values = new Map<string, string>()): SecureStore {

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { createLogins } from '#main/tools/logins.ts'
+import { createLogins } from '#main/tools/logins/logins.ts'
 import { createMcpSessions } from '#main/tools/mcpSessions.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { memorySecrets } from './memorySecrets.ts'

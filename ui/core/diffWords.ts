@@ -6,7 +6,7 @@ export interface DiffSegment { type: 'equal' | 'delete' | 'insert', value: strin
 const MAX_CELLS = 16_000_000
 
 /** Words and the space between them take turns. */
-export const tokenizeWords = (text: string): string[] => text.split(/(\s+)/).filter(Boolean)
+const tokenizeWords = (text: string): string[] => text.split(/(\s+)/).filter(Boolean)
 
 function countCommonStart(first: readonly string[], second: readonly string[]): number {
   const difference = first.findIndex((token, index) => token !== second[index])
@@ -14,7 +14,7 @@ function countCommonStart(first: readonly string[], second: readonly string[]): 
 }
 
 /** The longest list of tokens that both have in this order; nothing when finding it would take too long. */
-export function longestCommonTokenSubsequence(first: readonly string[], second: readonly string[]): string[] | undefined {
+function longestCommonTokenSubsequence(first: readonly string[], second: readonly string[]): string[] | undefined {
   const start = countCommonStart(first, second)
   const end = countCommonStart(first.slice(start).reverse(), second.slice(start).reverse())
   const a = first.slice(start, first.length - end)

@@ -1,6 +1,6 @@
 import { tryParseJson } from './json.ts'
 
-export const FEATURE_CHAT_HANDOFF_STORAGE_KEY = 'vorn.featureChatHandoff'
+const FEATURE_CHAT_HANDOFF_STORAGE_KEY = 'vorn.featureChatHandoff'
 /** Session storage: the persona that the first conversation after the welcome pages starts with. */
 export const ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY = 'vorn.onboardingPersonaId'
 

@@ -34,12 +34,6 @@ describe('sending with Enter', () => {
 
     await settings.setSetting(SETTINGS_KEYS.SEND_MODIFIER, 'hyper', false)
     expect(await useSendOnEnter().loadModifier()).toBe('none')
-    expect(await useSendOnEnter().getCurrentValue()).toBe(true)
-  })
-
-  it('toggles between Enter alone and Shift with Enter', async () => {
-    const sending = useSendOnEnter()
-    expect([await sending.toggle(), sending.sendModifier.value]).toEqual([false, 'shift'])
-    expect([await sending.toggle(), sending.sendModifier.value]).toEqual([true, 'none'])
+    expect(await settings.findSetting(SETTINGS_KEYS.SEND_ON_ENTER, null)).toBe('1')
   })
 })

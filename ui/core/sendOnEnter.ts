@@ -1,4 +1,4 @@
-import { getCurrentInstance, onMounted, readonly, ref } from 'vue'
+import { readonly, ref } from 'vue'
 import { SETTINGS_KEYS } from './settings/settingKeys.ts'
 import { useSettingsStore } from './settings/settingsStore.ts'
 
@@ -20,72 +20,36 @@ export function isSendKeyPress(event: KeyPress, modifier: SendModifier): boolean
 /** How Enter sends a prompt: alone, or with a modifier. Composers agree through the settings. */
 export function useSendOnEnter() {
   const settings = useSettingsStore()
-  const sendOnEnter = ref(true)
   const sendModifier = ref<SendModifier>('none')
-  let isLoaded = false
 
-  async function getCurrentValue(): Promise<boolean> {
-    const stored = await settings.findSetting(SETTINGS_KEYS.SEND_ON_ENTER, '1')
-    return stored === '1' || stored === 'true'
-  }
-
-  async function loadSetting(): Promise<void> {
-    if (isLoaded)
-      return
-    sendOnEnter.value = await getCurrentValue()
-    isLoaded = true
-  }
-
-  async function saveSetting(isOn: boolean): Promise<void> {
-    await settings.setSetting(SETTINGS_KEYS.SEND_ON_ENTER, isOn ? '1' : '0', false)
-  }
-
-  async function getCurrentModifier(): Promise<SendModifier> {
-    const stored = await settings.findSetting(SETTINGS_KEYS.SEND_MODIFIER, null)
-    if (stored)
-      return toModifier(stored)
-    return await getCurrentValue() ? 'none' : 'shift'
+  /** What versions read that knew no modifiers. */
+  async function saveForOlder(modifier: SendModifier): Promise<void> {
+    await settings.setSetting(SETTINGS_KEYS.SEND_ON_ENTER, modifier === 'none' ? '1' : '0', false)
   }
 
   async function saveModifier(modifier: SendModifier): Promise<void> {
     sendModifier.value = modifier
     await settings.setSetting(SETTINGS_KEYS.SEND_MODIFIER, modifier, false)
-    await saveSetting(modifier === 'none')
+    await saveForOlder(modifier)
   }
 
   async function loadModifier(): Promise<SendModifier> {
     const stored = await settings.findSetting(SETTINGS_KEYS.SEND_MODIFIER, null)
-    const modifier = await getCurrentModifier()
     if (stored) {
-      sendModifier.value = modifier
-      await saveSetting(modifier === 'none')
+      sendModifier.value = toModifier(stored)
+      await saveForOlder(sendModifier.value)
     }
     else {
-      await saveModifier(modifier)
+      const isOn = ['1', 'true'].includes(await settings.findSetting(SETTINGS_KEYS.SEND_ON_ENTER, '1') ?? '')
+      await saveModifier(isOn ? 'none' : 'shift')
     }
-    return modifier
+    return sendModifier.value
   }
-
-  async function toggle(): Promise<boolean> {
-    await loadSetting()
-    sendOnEnter.value = !sendOnEnter.value
-    await saveModifier(sendOnEnter.value ? 'none' : 'shift')
-    return sendOnEnter.value
-  }
-
-  if (getCurrentInstance())
-    onMounted(loadSetting)
 
   return {
-    sendOnEnter: readonly(sendOnEnter),
     sendModifier: readonly(sendModifier),
-    loadSetting,
-    saveSetting,
     loadModifier,
     saveModifier,
     setModifier: (modifier: SendModifier) => { sendModifier.value = modifier },
-    toggle,
-    getCurrentValue,
-    getCurrentModifier,
   }
 }

@@ -4,7 +4,7 @@ import { nextTick } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
-import { useSearchDefaultsStore } from './defaults/searchDefaultsStore.ts'
+import { useSearchDefaultsStore } from './searchDefaultsStore.ts'
 import { useRTDStore } from './splitSearch.ts'
 
 beforeEach(async () => {

@@ -2,7 +2,7 @@ import type { SearchInfo } from './searchInfo.ts'
 import { computed, watch } from 'vue'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
-import { useSearchDefaultsStore } from './defaults/searchDefaultsStore.ts'
+import { useSearchDefaultsStore } from './searchDefaultsStore.ts'
 
 /** How one split, or a form under an id of its own, searches the web. */
 export const useRTDStore = defineScopedStore((splitId) => {

@@ -11,7 +11,7 @@ export type DesktopLogger = Record<'error' | 'warn' | 'info' | 'verbose' | 'debu
 
 const DEBUG_LOG_LEVELS = new Set(['debug', 'verbose', 'silly'])
 
-export function shouldShowDebugLogs(env: Record<string, string | undefined>): boolean {
+function shouldShowDebugLogs(env: Record<string, string | undefined>): boolean {
   return DEBUG_LOG_LEVELS.has(env.VORN_DESKTOP_LOG_LEVEL?.toLowerCase() ?? '') || env.DEBUG === 'true'
 }
 
@@ -25,7 +25,7 @@ export function configureDesktopLogger(fileName: string): void {
   file.open(join(logsFolder, fileName))
 }
 
-export function consoleLine(scope: string | undefined, args: unknown[]): string {
+function consoleLine(scope: string | undefined, args: unknown[]): string {
   const text = format(...args).trim()
   return text && scope ? `${scope}: ${text}` : text
 }

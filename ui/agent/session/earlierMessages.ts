@@ -1,7 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 
 const MOST_CHARACTERS = 60_000
 const SPEAKERS: Record<string, string> = { [USER_ROLE]: 'User', [ASSISTANT_ROLE]: 'Agent' }

@@ -5,7 +5,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { isIsolated } from '#ui/chat/request/scopedMessages.ts'
 import { ASSISTANT_ROLE, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { logInfo } from '#ui/core/log/log.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { buildContextSummaryShieldPrompt } from '#ui/models/prompts/promptBuilders.ts'
 

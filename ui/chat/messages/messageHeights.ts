@@ -1,5 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 
 const LINE_HEIGHT = 24
 const LINE_LENGTH = 72

@@ -140,5 +140,5 @@ export function useChatNavigation(scrollContainer: Readonly<ShallowRef<HTMLEleme
     clearTimeout(navigationTimer)
   })
 
-  return { isAtTop, isAtBottom, hasScrollbar, shouldScrollToBottomOnStream, isNavigating, forceScrollToBottom, maybeScrollToBottom, stickToBottomFor, stopFollowingBottom, beginNavigation }
+  return { isAtTop, isAtBottom, hasScrollbar, forceScrollToBottom, stickToBottomFor, beginNavigation }
 }

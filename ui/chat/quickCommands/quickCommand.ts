@@ -1,24 +1,7 @@
 /** What the user can do with a few letters in the composer. Splits subscribe to the actions. */
-export const QUICK_COMMAND_ACTIONS = [
-  'COPY',
-  'BOOKMARK',
-  'REGENERATE',
-  'CONTINUE',
-  'SHIELD',
-  'COMPRESS',
-  'RESEND',
-  'EDIT_USER',
-  'FOLD_TOGGLE',
-  'HIDE',
-  'ISOLATE_TOGGLE',
-  'DELETE',
-  'DELETE_WITH_CHILDREN',
-  'CLONE_TO_SPLIT',
-  'CLONE_TO_CONVERSATION',
-  'USE_AS_PROMPT_IN_SPLIT',
-] as const
-
-export type QuickCommandAction = typeof QUICK_COMMAND_ACTIONS[number]
+export type QuickCommandAction
+  = | 'COPY' | 'BOOKMARK' | 'REGENERATE' | 'CONTINUE' | 'SHIELD' | 'COMPRESS' | 'RESEND' | 'EDIT_USER' | 'FOLD_TOGGLE' | 'HIDE' | 'ISOLATE_TOGGLE'
+    | 'DELETE' | 'DELETE_WITH_CHILDREN' | 'CLONE_TO_SPLIT' | 'CLONE_TO_CONVERSATION' | 'USE_AS_PROMPT_IN_SPLIT'
 
 /** The state of the split in which a command is run. */
 export interface QuickCommandContext {

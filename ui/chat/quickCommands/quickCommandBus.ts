@@ -5,7 +5,7 @@ export interface QuickCommandEvent { command: QuickCommand, context: QuickComman
 interface Subscription { action: QuickCommandAction | '*', handler: (event: QuickCommandEvent) => unknown, splitId?: string }
 
 /** Hands a command to the split in which it was run. */
-export class QuickCommandBus {
+class QuickCommandBus {
   #subscriptions = new Map<string, Subscription>()
   #count = 0
 

@@ -21,7 +21,7 @@ function score({ id, label: shownLabel, description, aliases: names }: QuickComm
   return aliases.some(alias => alias.includes(query)) ? 40 : 0
 }
 
-export class QuickCommandRegistry {
+class QuickCommandRegistry {
   #commands = new Map<string, QuickCommand>()
   #byAlias = new Map<string, QuickCommand>()
 

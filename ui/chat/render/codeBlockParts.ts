@@ -1,5 +1,6 @@
 import type { Element, ElementContent, Properties } from 'hast'
 import { codeLanguageDisplayName } from './codeLanguageNames.ts'
+import { fileNameIn } from './codeMeta.ts'
 import { renderingText } from './renderingTexts.ts'
 
 export function element(tagName: string, properties: Properties, ...children: (ElementContent | string)[]): Element {
@@ -39,23 +40,29 @@ function buildCodeCollapseToggle(): Element {
   return element('button', { type: 'button', className: ['toggle-code-button'], ariaLabel: label, title: label, dataHint: label }, icon('chevron', CHEVRON))
 }
 
+function fileNameOf(meta = ''): Element[] {
+  const name = fileNameIn(meta)
+  return name ? [element('span', { className: ['code-file-name'], dir: 'ltr' }, name)] : []
+}
+
 /** What stands for a block while its code is hidden. */
-export function buildCodeCollapsedBar(language: string, isVisible: boolean): Element {
+export function buildCodeCollapsedBar(language: string, isVisible: boolean, meta?: string): Element {
   const label = language ? renderingText('showLanguageCode', { language: codeLanguageDisplayName(language) }) : renderingText('showCode')
   return element('div', { className: ['vorn-code-collapsed-bar'], dataCollapsedBar: '1', style: isVisible ? 'display: flex;' : 'display: none;' }, element(
     'button',
     { type: 'button', className: ['vorn-code-collapsed-button'], dataHint: `${label} ${renderingText('copyOnAltClick')}` },
     icon('brackets', BRACKETS),
     element('span', { className: ['vorn-code-collapsed-label'] }, label),
+    ...fileNameOf(meta),
   ))
 }
 
-export function buildCodeTopBar(language: string, fileName?: string): Element {
+export function buildCodeTopBar(language: string, meta?: string): Element {
   return element(
     'div',
     { className: ['shiki-pre-topbar'] },
     element('div', { className: ['font-medium', 'flex-1'] }, language),
-    ...fileName ? [element('div', { className: ['shiki-pre-topbar-file'], dir: 'ltr' }, fileName)] : [],
+    ...fileNameOf(meta),
     element('div', { className: ['shiki-pre-topbar-actions'] }, buildCodeCollapseToggle(), buildCodeCopyButton()),
   )
 }

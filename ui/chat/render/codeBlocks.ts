@@ -6,7 +6,6 @@ import { toString } from 'hast-util-to-string'
 import { visitParents } from 'unist-util-visit-parents'
 import { logWarn } from '#ui/core/log/log.ts'
 import { buildCodeCollapsedBar, buildCodeTopBar, element } from './codeBlockParts.ts'
-import { fileNameIn } from './codeMeta.ts'
 import { classesOf, hasClass } from './elementClasses.ts'
 import { lazyHighlightDefaults } from './lazyHighlightDefaults.ts'
 
@@ -48,7 +47,7 @@ export function buildPre({ code, language, meta, highlighted, isCollapsed }: Cod
       dataCollapsed: isCollapsed ? '1' : undefined,
       dataMeta: meta,
     },
-    buildCodeTopBar(language, meta && fileNameIn(meta)),
+    buildCodeTopBar(language, meta),
     element('code', { className: language ? [LANGUAGE + language] : undefined }, content),
   )
 }
@@ -85,7 +84,7 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
         next.properties.className = [...classesOf(next), 'relative']
         next.children.push(...pre.children.filter(child => child !== code))
       }
-      siblings[siblings.indexOf(frame)] = element('div', { className: ['vorn-code-container', 'relative', 'my-2'] }, buildCodeCollapsedBar(block.language, block.isCollapsed), next)
+      siblings[siblings.indexOf(frame)] = element('div', { className: ['vorn-code-container', 'relative', 'my-2'] }, buildCodeCollapsedBar(block.language, block.isCollapsed, block.meta), next)
     }
   }
 }

@@ -42,7 +42,8 @@ describe('code blocks', () => {
     ['js showLineNumbers {1} a=b/c', undefined],
   ])('opened with "%s" name the file "%s"', async (opening, fileName) => {
     const block = await render(`\`\`\`${opening}\ncode\n\`\`\``)
-    expect(block.querySelector('.shiki-pre-topbar-file')?.textContent).toBe(fileName)
+    // Also while the code is folded away.
+    expect(['.vorn-code-collapsed-bar', '.shiki-pre-topbar'].map(bar => block.querySelector(`${bar} .code-file-name`)?.textContent)).toEqual([fileName, fileName])
   })
 
   it('that come with a frame get no second one', async () => {

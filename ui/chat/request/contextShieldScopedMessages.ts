@@ -5,7 +5,7 @@ import type { ExtraContext, FewShotPrompt } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { additions, answerOf } from '#ui/core/room.ts'
-import { adaptStoredMessageContent, getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { adaptStoredMessageContent, getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { repairToolCallIds } from '#ui/models/thinking/repairToolCallIds.ts'
 import { toAssistantPartGroups, toToolResultOutput } from './assistantParts.ts'
 import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contextPayloads.ts'
@@ -69,7 +69,7 @@ function fewShotMessages(prompts: FewShotPrompt[] = []): ModelMessage[] {
 export async function contextShieldScopedMessages(request: LineageMessages) {
   const { lineageMessageNodes, promptContext, combinedEnvVars = [], messages = [], personaContext, personaFewShotPrompts, contextMessageWindowCount, streamingNode } = request
   const { nodes, leastCount, inflectionNode } = selectScopedNodes(request)
-  const { scopedMessageNodes } = limitScopedMessageNodes({ scopedMessageNodes: nodes.toReversed(), contextMessageWindowCount: contextMessageWindowCount && Math.max(contextMessageWindowCount, leastCount) })
+  const scopedMessageNodes = limitScopedMessageNodes(nodes.toReversed(), contextMessageWindowCount && Math.max(contextMessageWindowCount, leastCount))
   // Examples that stand in the conversation are sent as a part of it, until a shield or the limit has cut some off.
   const isOwnExample = ({ extras }: MessageNode) => extras?.isFewShotPrompt === true && (extras.fewShotPersonaId ?? personaContext?.id) === personaContext?.id
   const shownExamples = scopedMessageNodes.filter(isOwnExample)

@@ -57,7 +57,7 @@ export function withMemoryDetails(messages: ModelMessage[], detailsById: Record<
   return messages.map(message => message.role === 'system' ? { ...message, content: message.content.replace(toolLine!, () => details) } : message)
 }
 
-export async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext, signal?: AbortSignal): Promise<string[]> {
+async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext, signal?: AbortSignal): Promise<string[]> {
   if (!projectAttachments?.length || !attachmentsPath)
     return []
   const { filePart, webpagePart, youTubeLinkPart } = await answerOf('buildAttachmentPromptParts')?.(projectAttachments, attachmentsPath, signal) ?? {}

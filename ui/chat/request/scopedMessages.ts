@@ -1,7 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ExtraContext } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 
 /** Stays out of what other replies draw on. */
 export const isIsolated = ({ visibility }: Pick<MessageNode, 'visibility'>): boolean => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
@@ -49,11 +49,9 @@ export function selectScopedNodes({ lineageMessageNodes, crewContext, personaCon
 }
 
 /** Keeps the latest messages. The list begins with the newest. */
-export function limitScopedMessageNodes({ scopedMessageNodes, contextMessageWindowCount }: { scopedMessageNodes: MessageNode[], contextMessageWindowCount?: number }) {
-  if (!contextMessageWindowCount)
-    return { scopedMessageNodes, didApplyLimit: false, originalCount: scopedMessageNodes.length, limitedCount: scopedMessageNodes.length }
-  let kept = scopedMessageNodes.slice(0, contextMessageWindowCount)
-  if (kept[0]?.role === USER_ROLE && kept[1]?.role === USER_ROLE)
-    kept = [kept[0], ...kept.slice(2)]
-  return { scopedMessageNodes: kept, didApplyLimit: true, originalCount: scopedMessageNodes.length, limitedCount: kept.length }
+export function limitScopedMessageNodes(nodes: MessageNode[], count: number | undefined): MessageNode[] {
+  if (!count)
+    return nodes
+  const [newest, previous, ...earlier] = nodes.slice(0, count)
+  return newest?.role === USER_ROLE && previous?.role === USER_ROLE ? [newest, ...earlier] : nodes.slice(0, count)
 }

@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import { flattenMessageContentToText } from '#ui/data/branches/messageContent.ts'
+import { flattenMessageContentToText } from '#ui/data/conversations/messageContent.ts'
 
 export interface PlainChatMessage { role: 'system' | 'user' | 'assistant', content: string }
 

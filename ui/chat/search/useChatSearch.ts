@@ -3,7 +3,7 @@ import { watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
 import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 

@@ -21,7 +21,7 @@ function report(message: string, error: Error | undefined, ids: SplitOfConversat
 }
 
 /** Makes the conversation again whose row is gone, for instance deleted in another window, so that the next message has a place. */
-export async function ensureConversationRow(ids: SplitOfConversation): Promise<boolean> {
+async function ensureConversationRow(ids: SplitOfConversation): Promise<boolean> {
   if ((await fetchConversationTextById(ids.conversationId)).unwrap(row => row, () => undefined))
     return true
   const { activeConversation } = useActiveTextConversationSession()

@@ -5,7 +5,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useSplit } from './split.ts'
 

@@ -18,7 +18,7 @@ import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 
@@ -211,5 +211,5 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     }
   }
 
-  return { takeSnapshotOfAssistantMessageArgs, backfillSnapshotMessageArgs, backfillAndSendMessageToAssistant }
+  return { takeSnapshotOfAssistantMessageArgs, backfillAndSendMessageToAssistant }
 }

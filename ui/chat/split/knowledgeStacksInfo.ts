@@ -1,7 +1,7 @@
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
 
 /** Low, because the worst hit of a search counts 0 however well it fits. */
-export const DEFAULT_SIMILARITY_THRESHOLD = 0.1
+const DEFAULT_SIMILARITY_THRESHOLD = 0.1
 
 /** How a chat searches its stacks unless the user says otherwise. */
 export const CUSTOM_QUERY_DEFAULTS = {

@@ -5,7 +5,7 @@ import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatS
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { createConversationTextProject } from '#ui/data/projects/projectRows.ts'
 import { useSplitChoices } from './splitChoices.ts'
-import { useSplitToolsetsStore } from './toolsetsStore.ts'
+import { useSplitToolsetsStore } from './splitToolsetsStore.ts'
 import { useSplitSync } from './useSplitSync.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>

@@ -4,10 +4,10 @@ import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
 import * as references from '#ui/data/conversations/attachmentReferences.ts'
 import { fetchConversationTextChatSplitById, findChatSplitsUsingAttachment } from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 const MAX_NAME = 80

@@ -189,7 +189,6 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
   return {
     appearance,
     activeThemeColor,
-    isDarkMode: computed(() => activeThemeColor.value === 'dark'),
     isZenMode: computed(() => mode.value === 'zen'),
     isFocusMode: computed(() => mode.value === 'focus'),
     setPreferredTheme,

@@ -1,5 +1,5 @@
 /** Logos by a part of a model's name; the first part that a name contains decides. */
-export const MODEL_LOGOS: [fragment: string, icon: string][] = [
+const MODEL_LOGOS: [fragment: string, icon: string][] = [
   ['cogito', 'IconCogito'],
   ['deepseek', 'IconDeepSeek'],
   ['claude', 'IconClaude'],

@@ -1,2 +1,2 @@
-/** Of conversations, projects and workspaces that people name. */
+/** Of conversations, projects, workspaces and whatever else people name. */
 export const MAX_NAME_LENGTH = 100

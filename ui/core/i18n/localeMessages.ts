@@ -12,7 +12,7 @@ export type LocaleSource = 'bundled' | 'opfs' | 'remote'
 export const loadBaseLocaleMessages = async (): Promise<MessageTree> => (await import('./wholeCatalogue.ts')).wholeCatalogue
 
 /** The translation from the server; an empty one when ours is still the newest. */
-export async function fetchRemoteLocale({ code, cachedEtag }: { code: string, cachedEtag?: string | null }) {
+async function fetchRemoteLocale({ code, cachedEtag }: { code: string, cachedEtag?: string | null }) {
   const response = await (getDesktopFetch() ?? fetch)(`${addressOf('translations')}/${localeFileName(code)}`, { headers: cachedEtag ? { 'If-None-Match': cachedEtag } : {} })
   if (response.status === 304)
     return { messages: {}, etag: cachedEtag ?? null, notModified: true }

@@ -64,7 +64,7 @@ export function readAttachmentsStudioFolderMetadata(folder: Folder): Attachments
   }
 }
 
-export function buildFolderMetadataSummaryText(count: number, typeCounts: AttachmentsStudioFolderMetadata['typeCounts'], topTags: string[]): string {
+function buildFolderMetadataSummaryText(count: number, typeCounts: AttachmentsStudioFolderMetadata['typeCounts'], topTags: string[]): string {
   if (count <= 0)
     return 'No attachments yet.'
   const kinds = TYPES.flatMap(type => typeCounts[type] ? [`${typeCounts[type]} ${KINDS[type][typeCounts[type] === 1 ? 0 : 1]}`] : []).join(', ')
@@ -118,7 +118,7 @@ async function refreshFolder(folder: AttachmentFolderNode): Promise<boolean> {
 }
 
 /** Without ids all folders are looked at. */
-export function refreshAttachmentsStudioFolderMetadataIfDue({ folderIds = [] }: { folderIds?: readonly string[] } = {}): Promise<Result<{ updatedFolderIds: string[], checkedFolderIds: string[] }>> {
+export function refreshAttachmentsStudioFolderMetadataIfDue({ folderIds = [] }: { folderIds?: readonly string[] } = {}): Promise<Result<{ updatedFolderIds: string[] }>> {
   return Result.from(async () => {
     const all = flattenAttachmentFolders((await fetchAttachmentsStudioFolders()).unwrap())
     const wanted = folderIds.map(id => id.trim()).filter(Boolean)
@@ -128,6 +128,6 @@ export function refreshAttachmentsStudioFolderMetadataIfDue({ folderIds = [] }: 
       if (await refreshFolder(folder))
         updatedFolderIds.push(folder.id)
     }
-    return { updatedFolderIds, checkedFolderIds: targets.map(({ id }) => id) }
+    return { updatedFolderIds }
   })
 }

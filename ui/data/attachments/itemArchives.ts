@@ -52,7 +52,7 @@ type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
 const isIgnored = (path: string) => path.endsWith('/') || path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.'))
 
 /** The file with the items: by its name, else the JSON file that lies highest. */
-export function findImportPayloadPath({ fileName, filePaths }: { fileName: string, filePaths: readonly string[] }): string | undefined {
+function findImportPayloadPath({ fileName, filePaths }: { fileName: string, filePaths: readonly string[] }): string | undefined {
   const wanted = fileName.split('/').at(-1)!.toLowerCase()
   const paths = filePaths.filter(path => !isIgnored(path))
   const named = paths.filter(path => wanted && path.toLowerCase().split('/').at(-1) === wanted)

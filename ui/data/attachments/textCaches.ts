@@ -4,7 +4,7 @@ import { splitStoragePath } from '#ui/data/files/storagePathKind.ts'
 const SUFFIX = '.text-cache'
 
 /** Scopes that differ only in case or outer blanks are one. */
-export const normalizeCacheScope = (scope = ''): string => scope.trim().toLowerCase()
+const normalizeCacheScope = (scope = ''): string => scope.trim().toLowerCase()
 
 export function textCachePath(filePath: string, scope?: string): string {
   const name = normalizeCacheScope(scope).replace(/[^a-z0-9-]/g, character => `_${character.codePointAt(0)!.toString(16)}`)

@@ -7,8 +7,8 @@ import { deleting } from '#ui/data/deleting.ts'
 import { patchChatSplitSchema } from '#ui/data/migrations/patchChatSplitSchema.ts'
 import { chatSplitInsert, chatSplitUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { isIdConflictError, isMissingColumnError } from '../database/errorKinds.ts'
 import { announceConversation, reported } from './conversationTexts.ts'
-import { isIdConflictError, isMissingColumnError } from './errorKinds.ts'
 import { mergeExtras } from './mergeExtras.ts'
 
 export type NewChatSplit = typeof schemaConversationTextChatSplits.$inferInsert

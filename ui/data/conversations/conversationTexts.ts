@@ -11,8 +11,8 @@ import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { isJsonParseError } from '../database/errorKinds.ts'
 import { deleteConversations } from './deleteConversations.ts'
-import { isJsonParseError } from './errorKinds.ts'
 import { mergeExtras } from './mergeExtras.ts'
 
 export type NewConversationText = typeof schemaConversationTexts.$inferInsert

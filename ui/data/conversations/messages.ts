@@ -9,8 +9,8 @@ import { deleting } from '#ui/data/deleting.ts'
 import { messageInsert, messageUpdate } from '#ui/data/schema/rowSchemas.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { isForeignKeyError } from '../database/errorKinds.ts'
 import { announceConversation } from './conversationTexts.ts'
-import { isForeignKeyError } from './errorKinds.ts'
 import { mergeExtras } from './mergeExtras.ts'
 
 export type NewMessage = typeof schemaConversationTextMessages.$inferInsert

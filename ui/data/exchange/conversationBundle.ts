@@ -9,11 +9,11 @@ import { eq, getTableColumns, sql } from 'drizzle-orm'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { additions } from '#ui/core/room.ts'
-import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
 import { inSplitOrder } from '#ui/data/conversations/chatSplits.ts'
-import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
 import * as schema from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
+import { collectImageStudioAttachmentIds } from '../conversations/imageStudioAttachmentIds.ts'
+import { adaptStoredMessageContent } from '../conversations/messageContent.ts'
 
 declare module '#ui/core/room.ts' {
   interface Room {

@@ -8,11 +8,11 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { collectImageStudioAttachmentIds } from '../conversations/imageStudioAttachmentIds.ts'
 import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
 import { createArchive } from './createArchive.ts'
@@ -100,7 +100,7 @@ async function exporting<T>(failure: string, work: (job: JobControl) => Promise<
 }
 
 /** One JSON file with the attachments inside. */
-export function exportConversationAsJson(conversationId: string): Promise<Result<{ embeddedAttachmentBytes: number, embeddedAttachmentCount: number, shouldRecommendZip: boolean }>> {
+export function exportConversationAsJson(conversationId: string): Promise<Result<{ embeddedAttachmentBytes: number, shouldRecommendZip: boolean }>> {
   return exporting('Failed to export conversation as JSON', async ({ signal, report }) => {
     const { title, exported, fileIds } = await collect(conversationId)
     const files: Blob[] = []
@@ -113,7 +113,7 @@ export function exportConversationAsJson(conversationId: string): Promise<Result
       report({ progress: files.length / fileIds.length })
     }
     downloadBlobAsFile(writeExport(exported, files), `${titleAsFileName(title)}.json`)
-    return { embeddedAttachmentBytes, embeddedAttachmentCount: files.length, shouldRecommendZip: embeddedAttachmentBytes >= ZIP_RECOMMENDED_FROM_BYTES }
+    return { embeddedAttachmentBytes, shouldRecommendZip: embeddedAttachmentBytes >= ZIP_RECOMMENDED_FROM_BYTES }
   })
 }
 

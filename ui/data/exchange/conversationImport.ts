@@ -12,7 +12,6 @@ import { withoutForeignVariables } from '#ui/core/environments/foreignVariables.
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
@@ -21,6 +20,7 @@ import { chatSplitInsert } from '#ui/data/schema/rowSchemas.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { adaptStoredMessageContent } from '../conversations/messageContent.ts'
 import { emptyBundle, renewShadowPersona, withoutAgentSession, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
 import { SPLIT_FIELDS } from './conversationExport.ts'
 import { typeOfSplit } from './copyConversation.ts'
@@ -135,7 +135,7 @@ async function keepAvailableAttachments(db: WorkspaceDatabase, bundle: Conversat
 }
 
 /** Makes a new conversation of an export: all of it or nothing. The workspace's own files stay as they are. */
-export async function importConversationFromExportData(exportData: ReadConversation, { signal, onProgress, ...options }: ImportOptions): Promise<ImportedConversation> {
+async function importConversationFromExportData(exportData: ReadConversation, { signal, onProgress, ...options }: ImportOptions): Promise<ImportedConversation> {
   const workspace = useWorkspacesStore().activeWorkspace
   if (!workspace)
     throw new Error('No active workspace')

@@ -1,6 +1,6 @@
 import type { ExportedMessage } from './exportRecords.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '../conversations/messageContent.ts'
 import { stringifyBranched } from './branchedJson.ts'
 
 export interface SplitDocumentOptions { conversationTitle: string, splitCreatedAt?: string | null, systemPrompt?: string | null }

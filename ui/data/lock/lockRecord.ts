@@ -44,14 +44,14 @@ export async function isWorkspaceProtected(slug: string): Promise<boolean> {
   }
 }
 
-export async function deriveWorkspaceKey(passphrase: string, salt: Uint8Array<ArrayBuffer>, iterations: number): Promise<CryptoKey> {
+async function deriveWorkspaceKey(passphrase: string, salt: Uint8Array<ArrayBuffer>, iterations: number): Promise<CryptoKey> {
   const material = await crypto.subtle.importKey('raw', new TextEncoder().encode(passphrase), 'PBKDF2', false, ['deriveKey'])
   return crypto.subtle.deriveKey({ name: 'PBKDF2', hash: 'SHA-256', salt, iterations }, material, { name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
 }
 
-export const createPassphraseVerifier = (key: CryptoKey): Promise<EncryptedEnvelope> => encryptSecretValue(VERIFIER_PLAINTEXT, key)
+const createPassphraseVerifier = (key: CryptoKey): Promise<EncryptedEnvelope> => encryptSecretValue(VERIFIER_PLAINTEXT, key)
 
-export function checkPassphraseVerifier(key: CryptoKey, verifier: EncryptedEnvelope): Promise<boolean> {
+function checkPassphraseVerifier(key: CryptoKey, verifier: EncryptedEnvelope): Promise<boolean> {
   return decryptSecretValue(verifier, key).then(text => text === VERIFIER_PLAINTEXT, () => false)
 }
 

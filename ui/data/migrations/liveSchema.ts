@@ -2,7 +2,7 @@ import type { StatementRunner } from '../database/workspaceDatabase.ts'
 import type { TableStatements } from './schemaStatements.ts'
 import { sql } from 'drizzle-orm'
 import { logDebug, logError } from '#ui/core/log/log.ts'
-import { collectErrorMessages } from '../database/collectErrorMessages.ts'
+import { collectErrorMessages } from '../database/errorKinds.ts'
 
 /** The tables that a file really has, each with its columns. */
 export type LiveSchema = ReadonlyMap<string, ReadonlySet<string>>

@@ -3,6 +3,7 @@ import type { Migration } from './migrationJournal.ts'
 import { sql } from 'drizzle-orm'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logInfo } from '#ui/core/log/log.ts'
+import { collectErrorMessages } from '../database/errorKinds.ts'
 import { migrationJournal } from './migrationJournal.ts'
 import { seedWorkspaceDatabase } from './seedWorkspaceDatabase.ts'
 
@@ -60,7 +61,7 @@ async function runUnlessApplied(database: StatementRunner, statement: string): P
     await database.run(sql.raw(statement))
   }
   catch (error) {
-    const text = error instanceof Error ? `${error.message} ${(error.cause as Error | undefined)?.message ?? ''}` : String(error)
+    const text = collectErrorMessages(error)
     if (!APPLIED_ALREADY.some(answer => text.includes(answer)))
       throw error
     logDebug(`Skipping already-applied DDL: ${text}`)

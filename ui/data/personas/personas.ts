@@ -28,7 +28,7 @@ export function listPersonas(): Promise<Result<PersonaRow[]>> {
   })
 }
 
-export async function findPersonaIdByName(name: string): Promise<string | undefined> {
+async function findPersonaIdByName(name: string): Promise<string | undefined> {
   return (await getWorkspaceDb().select({ id: personas.id }).from(personas).where(eq(personas.name, name)).limit(1))[0]?.id
 }
 

@@ -57,7 +57,7 @@ export function fetchPromptsLibraryFolders(): Promise<Result<PromptFolderNode[]>
 }
 
 /** A folder cannot lie inside of itself, however deep; at the top it may always lie. */
-export function validatePromptsFolderMove({ folderId, parentId }: { folderId?: string | null, parentId?: string | null }): Promise<Result<void>> {
+function validatePromptsFolderMove({ folderId, parentId }: { folderId?: string | null, parentId?: string | null }): Promise<Result<void>> {
   return Result.from(async () => {
     if (!parentId)
       return

@@ -38,7 +38,7 @@ export function fetchPromptsLibraryPrompts(): Promise<Result<PromptsLibraryPromp
   })
 }
 
-export const fetchPromptsLibraryPromptById = (id: string): Promise<Result<PromptsLibraryPromptRow | undefined>> => Result.from(async () => (await getWorkspaceDb().select().from(prompts).where(eq(prompts.id, id)))[0])
+const fetchPromptsLibraryPromptById = (id: string): Promise<Result<PromptsLibraryPromptRow | undefined>> => Result.from(async () => (await getWorkspaceDb().select().from(prompts).where(eq(prompts.id, id)))[0])
 
 /** All or none are stored. */
 export function saveNewPromptsLibraryPrompt(rows: NewPrompt[]): Promise<Result<PromptsLibraryPromptRow[]>> {
@@ -80,7 +80,7 @@ export function updatePromptsLibraryPrompt(id: string, changes: Partial<NewPromp
   })
 }
 
-export async function findPromptIdByTitle(title: string, folderId?: string | null): Promise<string | undefined> {
+async function findPromptIdByTitle(title: string, folderId?: string | null): Promise<string | undefined> {
   const isInFolder = folderId ? eq(prompts.folderId, folderId) : isNull(prompts.folderId)
   return (await getWorkspaceDb().select({ id: prompts.id }).from(prompts).where(and(eq(prompts.title, title), isInFolder)).limit(1))[0]?.id
 }

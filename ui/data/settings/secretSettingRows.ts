@@ -7,7 +7,7 @@ import { decryptSecretValue, encryptSecretValue, parseEncryptedEnvelope } from '
 import { getWorkspaceLockState } from '../lock/workspaceLockState.ts'
 import { schemaSettings } from '../schema/workspaces.ts'
 
-export const isEncryptedEnvelopeText = (text: string): boolean => parseEncryptedEnvelope(text) !== undefined
+const isEncryptedEnvelopeText = (text: string): boolean => parseEncryptedEnvelope(text) !== undefined
 
 /** A failed read is no missing row: a secret would be stored in the clear, and a list replaced by an empty one. */
 function readRow(key: string): Promise<SettingRow | undefined> {

@@ -1,6 +1,7 @@
 import type { ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
 import { inArray } from 'drizzle-orm'
 import { builtInTools } from '#registries/tools.ts'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -9,7 +10,7 @@ import { toolFolders, toolsetFolders } from './toolboxFolders.ts'
 import { insertTools } from './tools.ts'
 import { linkToolsToToolset } from './toolsets.ts'
 
-const byName = () => builtInTools.toSorted((a, b) => a.name.localeCompare(b.name))
+const byName = () => builtInTools.toSorted(compareNames)
 const fetchStored = () => getWorkspaceDb().select().from(tools).where(inArray(tools.toolId, builtInTools.map(({ toolId }) => toolId)))
 
 /** Those that are stored already are ignored. */

@@ -3,7 +3,7 @@ import type { TurnstileBranch, TurnstileEntry } from '#ui/data/schema/turnstileE
 interface Branch { action: TurnstileBranch, gotoLabel?: string, skipCount?: number }
 
 /** Conditions once kept count and label in each of their two branches. Nothing stays nothing. */
-export function convertLegacyTurnstileAction(value: unknown, which: 'onPass' | 'onFail'): Branch | undefined {
+function convertLegacyTurnstileAction(value: unknown, which: 'onPass' | 'onFail'): Branch | undefined {
   if (value === undefined || value === null)
     return undefined
   if (typeof value === 'string')

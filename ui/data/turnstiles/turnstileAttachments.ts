@@ -7,7 +7,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaTurnstiles as turnstiles } from '#ui/data/schema/schema.ts'
 
 /** Only prompts to a model refer to attachments. */
-export const isTurnstileMessageEntry = (entry: TurnstileEntry): entry is TurnstileMessageEntry => !entry.isMeta && !entry.personaId
+const isTurnstileMessageEntry = (entry: TurnstileEntry): entry is TurnstileMessageEntry => !entry.isMeta && !entry.personaId
 
 export const attachmentIdsOfEntries = (entries: readonly TurnstileEntry[]): string[] => entries.filter(isTurnstileMessageEntry).flatMap(entry => entry.partialSelectableAttachments ?? []).map(({ id }) => id)
 

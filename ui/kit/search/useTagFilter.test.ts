@@ -17,8 +17,7 @@ it('filters by all or any of the chosen tags, and forgets a tag that is deleted 
   const scope = effectScope()
   const filter = scope.run(() => useTagFilter({ entityType: 'persona' }))!
   const matching = () => ['a', 'b', 'unknown'].filter(filter.entityMatchesTags)
-  await filter.refreshCache()
-  expect(filter.allTags.value).toEqual([blue, red])
+  await filter.loadTagMappings()
   expect(matching()).toEqual(['a', 'b', 'unknown'])
 
   filter.selectedTags.value = [red, blue]

@@ -8,22 +8,8 @@ export type TagFilterMode = 'and' | 'or'
 export function useTagFilter({ initialMode = 'and', entityType = 'prompt' }: { initialMode?: TagFilterMode, entityType?: TaggedEntity } = {}) {
   const selectedTags = ref<Tag[]>([])
   const filterMode = ref<TagFilterMode>(initialMode)
-  const allTags = shallowRef<Tag[]>([])
   const tagMappings = shallowRef<TagMapping>(new Map())
-  const isLoadingTags = ref(false)
   let isMappingLoaded = false
-
-  async function loadAllTags(): Promise<void> {
-    if (allTags.value.length)
-      return
-    isLoadingTags.value = true
-    try {
-      allTags.value = await fetchSortedTags() ?? []
-    }
-    finally {
-      isLoadingTags.value = false
-    }
-  }
 
   async function loadTagMappings(): Promise<void> {
     if (isMappingLoaded)
@@ -35,13 +21,11 @@ export function useTagFilter({ initialMode = 'and', entityType = 'prompt' }: { i
     isMappingLoaded = true
   }
 
-  async function refreshCache(): Promise<void> {
-    allTags.value = []
+  watch(tagChanges, async () => {
     isMappingLoaded = false
-    await Promise.all([loadAllTags(), loadTagMappings()])
-    selectedTags.value = selectedTags.value.filter(tag => allTags.value.some(({ id }) => id === tag.id))
-  }
-  watch(tagChanges, refreshCache)
+    const [allTags = []] = await Promise.all([fetchSortedTags(), loadTagMappings()])
+    selectedTags.value = selectedTags.value.filter(tag => allTags.some(({ id }) => id === tag.id))
+  })
 
   function entityMatchesTags(id: string): boolean {
     const names = tagMappings.value.get(id) ?? []
@@ -54,13 +38,8 @@ export function useTagFilter({ initialMode = 'and', entityType = 'prompt' }: { i
   return {
     selectedTags,
     filterMode,
-    allTags,
-    isLoadingTags,
     hasActiveFilters: computed(() => selectedTags.value.length > 0),
-    tagMappings,
     entityMatchesTags,
-    loadAllTags,
     loadTagMappings,
-    refreshCache,
   }
 }

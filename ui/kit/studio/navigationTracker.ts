@@ -17,7 +17,7 @@ export interface NavigationTrack {
   lastTransition: string
 }
 
-export const studioOf = (path: string): string | undefined => STUDIOS.find(studio => path.startsWith(studio))
+const studioOf = (path: string): string | undefined => STUDIOS.find(studio => path.startsWith(studio))
 
 /** Records one route change. Moving inside a studio, or outside of all, does not change where "Back" leads. */
 export function trackTransition(track: NavigationTrack, from: string, to: string): NavigationTrack {

@@ -55,11 +55,9 @@ export function useFolderTree<Node extends FolderTreeNode>({ nodes, isSearching,
   const drag: TreeDragHandlers<Node> = useTreeDragAndDrop<Node>({
     getSelectedNodes: () => selectedItems.value,
     isNodeSelected: isSelected,
-    resolveDropType: () => 'inside',
     allowDrag: ({ type }) => type !== 'folder',
     isDropNoop: (node, target) => folderIdOf(node) === folderIdOf(target),
-    onDrop: (node, target) => move([node], target),
-    onMultiDrop: move,
+    onDrop: move,
   })
 
   return {

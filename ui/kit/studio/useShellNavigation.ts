@@ -1,7 +1,7 @@
 import type { NavigationTrack } from './navigationTracker.ts'
-import { computed, shallowRef } from 'vue'
+import { shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
-import { studioOf, trackTransition } from './navigationTracker.ts'
+import { trackTransition } from './navigationTracker.ts'
 
 /** One for the whole page. */
 const track = shallowRef<NavigationTrack>({ previousRoute: '/', returnStack: [], lastTransition: '' })
@@ -13,13 +13,8 @@ function trackNavigation(from: string, to: string): void {
 /** Gives every studio a way back to where the user was before. */
 export function useShellNavigation() {
   const router = useRouter()
-  const previousRoute = computed(() => track.value.previousRoute)
   return {
-    previousRoute,
     trackNavigation,
-    goBack: () => router.push(previousRoute.value),
-    goHistoryBack: () => router.back(),
-    goHistoryForward: () => router.forward(),
-    isTwoPanelRoute: (path: string): boolean => studioOf(path) !== undefined,
+    goBack: () => router.push(track.value.previousRoute),
   }
 }

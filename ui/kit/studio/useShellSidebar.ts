@@ -10,10 +10,6 @@ export const useShellSidebar = createGlobalState(() => {
   const { width } = useWindowSize()
   const isMobile = computed(() => width.value < NARROW_BELOW)
 
-  function showMobileOverlay(): void {
-    isMobileOverlayVisible.value = true
-  }
-
   function hideMobileOverlay(): void {
     isMobileOverlayVisible.value = false
   }
@@ -35,7 +31,6 @@ export const useShellSidebar = createGlobalState(() => {
     isSidebarVisible: computed(() => !isCollapsed.value && !isMobile.value),
     closeAfterNavigation,
     hideMobileOverlay,
-    showMobileOverlay,
     toggleSidebar,
   }
 })

@@ -1,7 +1,7 @@
 import type { TreeNode } from './treeNodes.ts'
 import { describe, expect, it } from 'vitest'
 import { ref } from 'vue'
-import { canDrop, dropTypeAt, withoutDescendants } from './treeDrop.ts'
+import { canDrop, withoutDescendants } from './treeDrop.ts'
 import { collectFolderKeys, collectTreeLineage, filterTree, findTreeNode, flattenTree, isTreeNodeBelow, removeTreeNode } from './treeNodes.ts'
 import { selectTreeRow } from './treeSelection.ts'
 import { useTreeFolderExpansion } from './useTreeFolderExpansion.ts'
@@ -88,11 +88,7 @@ describe('dropping', () => {
     ['an item into the folder it is in', [folder.children![0]!], folder, false],
     ['two items of which one is there already', [folder.children![0]!, item], folder, true],
   ])('%s', (_, dragged, target, expected) => {
-    expect(canDrop(dragged, target, 'inside', tests)).toBe(expected)
-  })
-
-  it.each([[7, 'before'], [8, 'inside'], [32, 'inside'], [33, 'after']])('%i px below the top of a row means %s', (offset, type) => {
-    expect(dropTypeAt(offset, 40)).toBe(type)
+    expect(canDrop(dragged, target, tests)).toBe(expected)
   })
 })
 

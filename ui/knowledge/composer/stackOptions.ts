@@ -1,6 +1,7 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { PickerItem } from '#ui/kit/studio/PickerList.vue'
 import { inArray } from 'drizzle-orm'
+import { compareTexts } from '#ui/core/compareNames.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -24,7 +25,7 @@ export function obstacleOf(stack: KnowledgeStackRow): string | undefined {
 /** The stacks to pick from: first those that were changed last, then all others by title. What is chosen can always be let go. */
 export function toPickerItems(stacks: readonly KnowledgeStackRow[], chosenIds: readonly string[]): PickerItem[] {
   const recent = new Set(stacks.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? '')).slice(0, RECENT))
-  const others = stacks.filter(stack => !recent.has(stack)).toSorted((a, b) => a.title.localeCompare(b.title, undefined, { sensitivity: 'base' }))
+  const others = stacks.filter(stack => !recent.has(stack)).toSorted((a, b) => compareTexts(a.title, b.title))
   const toItem = (stack: KnowledgeStackRow, group: string): PickerItem => ({ id: stack.id, name: stack.title, group, obstacle: chosenIds.includes(stack.id) ? undefined : obstacleOf(stack) })
   return [
     ...[...recent].map(stack => toItem(stack, t('knowledgeStack.addon.recent'))),

@@ -1,5 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
-import { useSplitKnowledgeStacksStore } from '#ui/chat/split/knowledgeStacksStore.ts'
+import { useSplitKnowledgeStacksStore } from '#ui/chat/split/splitKnowledgeStacksStore.ts'
 import { fetchStackTitles } from './stackOptions.ts'
 
 /** The stacks that a split searches, or that a form has chosen, as far as they exist here. */

@@ -84,7 +84,6 @@ export function createEmbeddingTransportFailurePolicy() {
   }
 
   return {
-    getSnapshot,
     recordSuccess,
     recordFailure(error: unknown): EmbeddingTransportFailureRecord {
       if (!readEmbeddingTransportTags(error)?.embeddingTransportTransient && !isTransientEmbeddingTransportError(error)) {

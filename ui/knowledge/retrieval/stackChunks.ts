@@ -1,4 +1,4 @@
-import type { KnowledgeStackDocumentSummary, StitchableItem } from '#shared/channels/knowledgeStore.ts'
+import type { StitchableItem } from '#shared/channels/knowledgeStore.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
@@ -10,23 +10,20 @@ export interface StackChunkItems {
   items: StitchableItem[]
   /** By the id of the item. */
   documentInfoMap: Map<string, { documentId: string, ignored: boolean }>
-  documentsByItemId: Map<string, KnowledgeStackDocumentSummary>
-  /** Why there are none. */
-  emptyStateReason?: 'NO_CHUNKS_AVAILABLE'
 }
 
 /** What a stack's store holds, item by item. */
 export function loadKnowledgeStackChunkItems({ knowledgeStackId }: OfStack): Promise<Result<StackChunkItems>> {
   return Result.from(async () => {
     try {
-      const [items, documents] = await Promise.all([askStore('getStitchableItems', { knowledgeStackId }), askStore('getKnowledgeStackDocuments', { knowledgeStackId })])
+      const items = await askStore('getStitchableItems', { knowledgeStackId })
       const documentInfoMap = items.length > 0 ? await askStore('getDocumentInfoByItemIds', { knowledgeStackId, itemIds: items.map(({ itemId }) => itemId) }) : new Map()
-      return { items, documentInfoMap, documentsByItemId: new Map(documents.map(document => [document.itemId, document])) }
+      return { items, documentInfoMap }
     }
     catch (error) {
       if (!isMissingStore(error))
         throw error
-      return { items: [], documentInfoMap: new Map(), documentsByItemId: new Map(), emptyStateReason: 'NO_CHUNKS_AVAILABLE' }
+      return { items: [], documentInfoMap: new Map() }
     }
   })
 }

@@ -21,5 +21,5 @@ export const forge: Room = {
   // A copy or an export has what the page shows.
   beforeRead: [commitOpenDocuments],
   squadTasks: ['forgeContentGeneration'],
-  answers: { forgeEditor: () => import('./message/ForgeMessageEditor.vue') },
+  answers: { forgeEditor: () => import('./editor/ForgeMessageEditor.vue') },
 }

@@ -5,7 +5,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchAttachmentsByFolderIds } from '#ui/data/attachments/attachments.ts'
 import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
 import { fetchChatSplitsOfConversation } from '#ui/data/conversations/chatSplits.ts'
-import { collectImageStudioAttachmentIds } from '#ui/data/conversations/splitAttachmentIds.ts'
+import { collectImageStudioAttachmentIds } from '#ui/data/conversations/imageStudioAttachmentIds.ts'
 import { deriveOutputTitle } from '../outputs/outputTitle.ts'
 import { addGeneration } from './mediaState.ts'
 

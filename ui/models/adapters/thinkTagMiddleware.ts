@@ -1,6 +1,6 @@
 import type { LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
-import { THINK_TAG_NAMES } from '#ui/data/branches/reasoningText.ts'
+import { THINK_TAG_NAMES } from '#ui/data/conversations/reasoningText.ts'
 
 const names = THINK_TAG_NAMES.join('|')
 const TAG = new RegExp(`<\\s*(/?)\\s*(?:${names})\\s*>`, 'i')

@@ -2,7 +2,7 @@ import type { ModelMessage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
 
 interface OneOffMessageRequest<Ctx> {

@@ -1,6 +1,6 @@
 import type { ImagePart, UserModelMessage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { untilAborted } from '../call/untilAborted.ts'
 import { useMessageStreaming } from '../call/useMessageStreaming.ts'
 

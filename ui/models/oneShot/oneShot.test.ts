@@ -41,7 +41,7 @@ describe('answers that should be JSON', () => {
 })
 
 it.each([
-  [new DOMException('The operation was aborted', 'AbortError'), { skipNotification: true }],
+  [new DOMException('The operation was aborted', 'AbortError'), { message: 'It failed' }],
   ['This model\'s maximum context length is 8192 tokens', { message: 'Too long', severity: 'warn' }],
   [{ error: { message: 'Invalid API key' } }, { message: formatModelAccessErrorMessage('') }],
   ['Something odd', { message: 'Something odd', severity: 'error' }],

@@ -1,4 +1,5 @@
 import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import { compareTexts } from '#ui/core/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
 type SelectionFilter = 'all' | 'selected' | 'unselected'
@@ -8,7 +9,6 @@ export interface ModelListFilter {
   isFuzzy: boolean
   selection: SelectionFilter
   capabilities: ModelPurpose[]
-  sortBy: string
   direction: 'default' | 'asc' | 'desc'
 }
 
@@ -24,8 +24,8 @@ export function filterProviderModels(models: ProviderModelEntry[], chosenIds: Re
   const shown = found
     .filter(({ id }) => filter.selection === 'all' || chosenIds.has(id) === (filter.selection === 'selected'))
     .filter(({ purpose }) => !filter.capabilities.length || filter.capabilities.some(capability => purpose?.[capability]))
-  if (filter.sortBy !== 'name' || filter.direction === 'default')
+  if (filter.direction === 'default')
     return shown
   const sign = filter.direction === 'asc' ? 1 : -1
-  return shown.toSorted((one, other) => sign * nameOf(one).localeCompare(nameOf(other)))
+  return shown.toSorted((one, other) => sign * compareTexts(nameOf(one), nameOf(other)))
 }

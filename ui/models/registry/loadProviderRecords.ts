@@ -1,5 +1,6 @@
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import type { TeamProvider } from './teamProviders.ts'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
@@ -64,7 +65,7 @@ function withoutRepeats(records: ProviderRecord[]): ProviderRecord[] {
 export async function loadProviderRecords(context: LoadContext): Promise<ProviderRecord[]> {
   // First, since it may take long: the user can change the own ones meanwhile.
   const ofTeam = await loadTeamRecords()
-  const own = (await fetchLanguageModelProviders()).unwrap().sort((one, other) => one.name.localeCompare(other.name))
+  const own = (await fetchLanguageModelProviders()).unwrap().sort(compareNames)
   const hydrated = await Promise.all(own.map(record => hydrateHalyx(record, context)))
   const records = withoutRepeats([...hydrated.flat(), ...ofTeam])
   logInfo('loaded models: %d providers, %d models', records.length, records.reduce((sum, { models }) => sum + (models?.length ?? 0), 0))

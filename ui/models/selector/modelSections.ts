@@ -1,5 +1,6 @@
 import type { ModelPurpose } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import { compareNames, compareTexts } from '#ui/core/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
 /** The models of one provider. */
@@ -63,17 +64,16 @@ export function buildModelSections({ groups, pinned, searchText, display, recenc
     if (display.modelSort === 'none')
       return models
     return inDirection(models, display.modelDirection, display.modelSort === 'name'
-      ? (one, other) => displayNameOf(one).localeCompare(displayNameOf(other))
+      ? (one, other) => compareTexts(displayNameOf(one), displayNameOf(other))
       : (one, other) => (recency[modelKey(one)] ?? 0) - (recency[modelKey(other)] ?? 0))
   }
 
   function sortGroups(list: ModelGroup[]): ModelGroup[] {
     if (display.providerSort === 'none')
       return list
-    const compareTexts = (one = '', other = '') => one < other ? -1 : one > other ? 1 : 0
     return inDirection(list, display.providerDirection, display.providerSort === 'name'
-      ? (one, other) => one.name.localeCompare(other.name)
-      : (one, other) => compareTexts(one.createdAt, other.createdAt))
+      ? compareNames
+      : (one, other) => compareTexts(one.createdAt ?? '', other.createdAt ?? ''))
   }
 
   const shown = sortGroups(groups

@@ -1,5 +1,6 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ModelSquadAssignment, ModelSquadTask } from '../squad/modelSquadStore.ts'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { additions } from '#ui/core/room.ts'
 import { MODEL_SQUAD_TASKS } from '../squad/modelSquadStore.ts'
 
@@ -25,7 +26,7 @@ export function buildSquadRows(assignments: ModelSquadAssignment[], nameOf: (tas
   const done = additions('squadTasks')
   return MODEL_SQUAD_TASKS.filter(task => done.includes(task))
     .map(task => ({ task, name: nameOf(task), modelInfo: assignments.find(assignment => assignment.task === task)?.modelInfo }))
-    .sort((one, other) => one.name.localeCompare(other.name, undefined, { numeric: true, sensitivity: 'base' }))
+    .sort(compareNames)
 }
 
 /** What is stored for tasks that no room does yet, and stays for them. */

@@ -1,5 +1,6 @@
 import type { PersonaStudioScope } from '#ui/data/personas/personaFolders.ts'
 import { computed } from 'vue'
+import { compareNames } from '#ui/core/compareNames.ts'
 import { scopeOfFolder } from '#ui/data/personas/personaFolders.ts'
 import { usePersonaFoldersStore } from './personaFoldersStore.ts'
 
@@ -10,7 +11,7 @@ export function useScopedFolders(scope: PersonaStudioScope) {
   return {
     folders: computed(() => store.folders
       .filter(folder => scopeOfFolder(folder) === scope)
-      .toSorted((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }))
+      .toSorted(compareNames)
       .map(folder => ({ ...folder, isDefault: folder.id === defaultId() }))),
     folderStore: {
       updateFolder: store.updateFolder,

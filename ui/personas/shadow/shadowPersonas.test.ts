@@ -2,7 +2,7 @@ import type { SplitTalk } from './shadowContext.ts'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
-import { changeShadowPersonaSettings, createShadowPersonaOutput, createShadowPersonaRecord, deleteShadowPersonaRecord, listShadowPersonaOutputs } from '#ui/data/shadowPersonas/shadowPersonas.ts'
+import { changeShadowPersonaSettings, createShadowPersonaOutput, createShadowPersonaRecord, deleteShadowPersonaRecord, listShadowPersonaOutputs } from '#ui/data/personas/shadowPersonas.ts'
 import { buildContextText, detectShadowContextMode, isRunDue } from './shadowContext.ts'
 import { shortenTalk } from './shortenTalk.ts'
 

@@ -1,6 +1,6 @@
+import type { NewShadowPersona } from '#ui/data/personas/shadowPersonas.ts'
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
 import type { ShadowPersonaOutputRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
-import type { NewShadowPersona } from '#ui/data/shadowPersonas/shadowPersonas.ts'
 import { useMediaQuery } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
@@ -15,7 +15,7 @@ import {
   listShadowPersonaOutputs,
   listShadowPersonas,
   updateShadowPersonaRecord,
-} from '#ui/data/shadowPersonas/shadowPersonas.ts'
+} from '#ui/data/personas/shadowPersonas.ts'
 import { useShadowRuns } from './shadowRuns.ts'
 
 type Settings = ShadowPersonaSettings | null

@@ -95,12 +95,10 @@ export function useSidebarDrag({ nodes, folders, items, selectionKeys, actions, 
   const drag = useTreeDragAndDrop<SidebarNode>({
     getSelectedNodes: () => selectedNodes(nodes(), selectionKeys.value),
     isNodeSelected: ({ key }) => selectionKeys.value[key] === true,
-    resolveDropType: () => 'inside',
     allowDrag: ({ type }) => type !== 'folder' || actions.moveFolders !== undefined,
     allowDrop: (node, target) => target.type !== 'root' || node.type === 'folder',
     isDropNoop: (node, target) => parentIdOf(node) === folderIdOf(target),
-    onDrop: (node, target) => move([node], target),
-    onMultiDrop: move,
+    onDrop: move,
   })
-  return { drag, canGoToTop: computed(() => drag.dragState.isDragging && drag.isDropAllowed(drag.dragState.draggedNodes, ROOT, 'inside')) }
+  return { drag, canGoToTop: computed(() => drag.dragState.isDragging && drag.isDropAllowed(drag.dragState.draggedNodes, ROOT)) }
 }

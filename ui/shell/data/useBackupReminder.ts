@@ -4,7 +4,7 @@ import { computed, onMounted, onUnmounted, ref, watch } from 'vue'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 
 const DAY = 86_400_000
-export const DEFAULT_BACKUP_INTERVAL = DAY
+const DEFAULT_BACKUP_INTERVAL = DAY
 /** A timer cannot run longer. */
 const LONGEST_TIMER = 2_147_483_647
 

@@ -14,7 +14,7 @@ function today() {
   return [now.getFullYear(), now.getMonth(), now.getDate()] as const
 }
 
-export function getLastNDaysDateRange(days: number): DateRange {
+function getLastNDaysDateRange(days: number): DateRange {
   const [year, month, day] = today()
   return since(year, month, day - days)
 }
@@ -24,15 +24,15 @@ export function getLastNMonthsDateRange(months: number): DateRange {
   return since(year, month - months, day)
 }
 
-export const getTodayDateRange = (): DateRange => getLastNDaysDateRange(0)
-export const getLastNYearsDateRange = (years: number): DateRange => getLastNMonthsDateRange(12 * years)
+const getTodayDateRange = (): DateRange => getLastNDaysDateRange(0)
+const getLastNYearsDateRange = (years: number): DateRange => getLastNMonthsDateRange(12 * years)
 
-export function getMonthToDateRange(): DateRange {
+function getMonthToDateRange(): DateRange {
   const [year, month] = today()
   return since(year, month, 1)
 }
 
-export function getYearToDateRange(): DateRange {
+function getYearToDateRange(): DateRange {
   const [year] = today()
   return since(year, 0, 1)
 }

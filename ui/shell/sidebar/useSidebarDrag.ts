@@ -19,13 +19,14 @@ export function useSidebarDrag({ moveConversation, openProject }: SidebarDragOpt
   return useTreeDragAndDrop<SidebarNode>({
     getSelectedNodes: () => [],
     isNodeSelected: () => false,
-    resolveDropType: () => 'inside',
     allowDrag: node => node.type === 'project' || (node.type === 'conversation' && !node.data.archivedAt),
     allowDrop: (node, target) => node.type !== 'group' && target.type === 'project' && staysListedIn(target.key, node, projects.treeData),
     isDropNoop: (node, target) => (node.type === 'project' ? node.data.projectParentId : node.type === 'conversation' && node.data.projectId) === target.key,
-    async onDrop(node, target) {
-      if (node.type === 'conversation')
+    async onDrop([node], target) {
+      if (node?.type === 'conversation')
         return moveConversation(node.data, target.key)
+      if (node?.type !== 'project')
+        return
       const moved = await projects.moveProjectNode(node.key, target.key)
       if (moved.isErr)
         return tellFailure('projectMoveFailed', moved.error)

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
-import { useSplitLiveContextsStore } from '#ui/chat/split/liveContextsStore.ts'
-import { useSplitToolsetsStore } from '#ui/chat/split/toolsetsStore.ts'
+import { useSplitLiveContextsStore } from '#ui/chat/split/splitLiveContextsStore.ts'
+import { useSplitToolsetsStore } from '#ui/chat/split/splitToolsetsStore.ts'
 import { companion } from '#ui/core/companion.ts'
 import { useLiveContextsStore } from '../library/liveContextsStore.ts'
 import { useToolsStore } from '../library/toolsStore.ts'

@@ -1,6 +1,6 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import { resolveEffectiveUserQuery } from '#ui/data/branches/effectiveUserQuery.ts'
+import { resolveEffectiveUserQuery } from '#ui/chat/request/effectiveUserQuery.ts'
 
 type TextNode = MessageNode & { content: MessagePart[] }
 

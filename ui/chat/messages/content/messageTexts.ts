@@ -3,7 +3,7 @@ import { makeReadable } from '#ui/chat/render/copySelectedText.ts'
 import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 
 /** A message as it reads, in markdown. */
 export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & { role: string }): string {

@@ -1,6 +1,6 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import { adaptStoredMessageContent } from '#ui/data/branches/messageContent.ts'
+import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
 
 /**
  * A message's content with a new text; what a model thought, called or attached stays.

@@ -50,7 +50,7 @@ export function buildUserPersonaMemoryDetails({ memories }: Pick<UserPersonaRow,
 const IDENTIFIER_FIELDS = ['memoryId', 'memory_id', 'id', 'title', 'memoryTitle', 'memory_title']
 
 /** Models name the one argument in many ways. */
-export function extractMemoryIdentifier(input: unknown): string | undefined {
+function extractMemoryIdentifier(input: unknown): string | undefined {
   if (typeof input === 'string')
     return input.trim() || undefined
   if (Array.isArray(input))

@@ -4,6 +4,7 @@ import type { ContextExplorerGuide, ExplorerMode } from '../modes/explorerModes.
 import type { PromptRecipe } from '../simulator/promptRecipe.ts'
 import type { TokenChip } from '../simulator/tokenChips.ts'
 import type { Side } from './placePopover.ts'
+import { compareTexts } from '#ui/core/compareNames.ts'
 
 export type ContextExplorerLessonLevel = 'beginner' | 'intermediate' | 'advanced'
 
@@ -50,5 +51,5 @@ const ranks = Object.keys(lessonLevels)
 
 /** Easy ones first, then short ones. */
 export function compareLessons(a: ContextExplorerLesson, b: ContextExplorerLesson): number {
-  return ranks.indexOf(a.level) - ranks.indexOf(b.level) || a.minutes - b.minutes || a.title.localeCompare(b.title)
+  return ranks.indexOf(a.level) - ranks.indexOf(b.level) || a.minutes - b.minutes || compareTexts(a.title, b.title)
 }

@@ -12,7 +12,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { documentToMarkdown, markdownToDocument } from './documentHtml.ts'
 
 const TOAST_TIME = 3000

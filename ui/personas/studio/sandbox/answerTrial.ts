@@ -14,7 +14,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { tellError } from '#ui/core/toast.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { streamUnstoredReply } from '../../unstoredReply.ts'
 

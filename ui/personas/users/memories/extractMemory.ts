@@ -5,7 +5,7 @@ import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
 import { buildUserPersonaMemoryPrompt } from '#ui/models/prompts/promptBuilders.ts'

@@ -3,7 +3,7 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 
 /** Offers to remember a message, where the user is somebody. */
 export function memoryMenu({ node, splitId }: MessageAddOnContext): MenuItem[] {

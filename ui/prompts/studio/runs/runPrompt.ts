@@ -1,7 +1,7 @@
 import type { ModelMessage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { getMessageContentText } from '#ui/data/branches/messageContent.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { mergeModelParams } from '#ui/models/call/buildCallParams.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'

@@ -1,5 +1,5 @@
 import type { EChartsCoreOption } from 'echarts/core'
-import type { ChartTheme } from '#ui/kit/charts/chartTheme.ts'
+import type { ChartTheme } from '#ui/kit/chartTheme.ts'
 import { formatDate } from '#ui/core/i18n/languageFormats.ts'
 import { useDateFormats } from '#ui/kit/format/dateTime.ts'
 

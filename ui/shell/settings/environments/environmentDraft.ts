@@ -1,9 +1,8 @@
 import type { Environment, EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import { MAX_NAME_LENGTH } from '#ui/core/constants/names.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
 export interface VariableRow extends EnvironmentVariable { id: string }
-
-const MAX_NAME_LENGTH = 100
 
 export const emptyRow = (): VariableRow => ({ id: generateId(), key: '', value: '' })
 

@@ -1,6 +1,7 @@
 import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { SortOrder } from '#ui/kit/search/FilterSortSearch.vue'
 import type { ToolboxItem } from '../toolboxSections.ts'
+import { compareTexts } from '#ui/core/compareNames.ts'
 import { modeOf } from '../../liveContexts/placeholders.ts'
 
 export interface ListSettings { view: 'cards' | 'list', sortBy: string, sortOrder: SortOrder }
@@ -13,7 +14,7 @@ export function listItems<Item extends ToolboxItem>(items: readonly Item[], sear
   const found = items.filter(item => [item.name, item.notes, addressOf(item)].some(text => text?.toLowerCase().includes(query)))
   if (sortOrder === 'default')
     return found
-  const keyOf = (item: Item) => sortBy === 'createdAt' ? item.createdAt : sortBy === 'mode' && 'payload' in item ? modeOf(item) : item.name.toLowerCase()
+  const keyOf = (item: Item) => sortBy === 'createdAt' ? item.createdAt : sortBy === 'mode' && 'payload' in item ? modeOf(item) : item.name
   const sign = sortOrder === 'asc' ? 1 : -1
-  return found.toSorted((a, b) => sign * keyOf(a).localeCompare(keyOf(b)))
+  return found.toSorted((a, b) => sign * compareTexts(keyOf(a), keyOf(b)))
 }

@@ -5,7 +5,7 @@ import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { followedChild } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { textOfMessage } from '#ui/data/branches/messageContent.ts'
+import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { useMessage } from '../useParentMessage.ts'
 
 /** One of several messages that follow the same one. */

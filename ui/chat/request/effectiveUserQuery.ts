@@ -1,5 +1,5 @@
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
-import { flattenMessageContentToText } from './messageContent.ts'
+import { flattenMessageContentToText } from '#ui/data/conversations/messageContent.ts'
 
 type LineageNode = Pick<ConversationTextMessageRow, 'role' | 'content' | 'extras'>
 

@@ -1,5 +1,5 @@
-import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
+import type { MessagePart } from '../schema/messageParts.ts'
+import type { StoredTextContent } from '../schema/messageRecords.ts'
 import { splitReasoningFromText } from './reasoningText.ts'
 
 /** A list of parts, the older text form, or a system prompt: all that is read here is the text. */

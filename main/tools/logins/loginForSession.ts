@@ -1,10 +1,10 @@
 import type { SessionServerConfig } from '#shared/channels/tools.ts'
 import type { LoginBasics } from './loginBasics.ts'
+import { describeError } from '../connectServer.ts'
+import { askForAccess } from '../serverAccess.ts'
 import { askForMore } from './completeLogin.ts'
-import { describeError } from './connectServer.ts'
 import { createLoginProvider, isAutomaticLogin } from './loginProvider.ts'
 import { endpointOf, isPending, readFlow, recordsOf } from './loginRecords.ts'
-import { askForAccess } from './serverAccess.ts'
 
 /** What a session needs to log in to a server; nothing where no login is to be sought. */
 export async function loginForSession(basics: LoginBasics, config: SessionServerConfig) {

@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { LoginListener } from './loginListener.ts'
 import type { LoginRecords } from './loginRecords.ts'
 import { startLoginListener } from './loginListener.ts'

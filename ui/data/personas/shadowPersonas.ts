@@ -1,11 +1,11 @@
-import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
-import type { ShadowPersonaOutputRow, ShadowPersonaQueueRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
+import type { ShadowPersonaSettings } from '../schema/personaRecords.ts'
+import type { ShadowPersonaOutputRow, ShadowPersonaQueueRow, ShadowPersonaRow } from '../schema/schema.ts'
 import { and, asc, desc, eq, inArray, lt, sql } from 'drizzle-orm'
 import { compareNames } from '#ui/core/compareNames.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaConversationTexts as conversations, schemaShadowPersonaOutputs as outputs, schemaShadowPersonaQueue as queue, schemaShadowPersonas as shadowPersonas } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaConversationTexts as conversations, schemaShadowPersonaOutputs as outputs, schemaShadowPersonaQueue as queue, schemaShadowPersonas as shadowPersonas } from '../schema/schema.ts'
 
 export type NewShadowPersona = typeof shadowPersonas.$inferInsert
 export type NewShadowPersonaOutput = Omit<typeof outputs.$inferInsert, 'id' | 'version' | 'createdAt'>

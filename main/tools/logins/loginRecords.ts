@@ -1,5 +1,5 @@
+import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
-import type { SecureStore } from '../shell/secrets/secureStore.ts'
 
 export const ALL_RECORDS = ['client', 'tokens', 'tokens_meta', 'pkce', 'lastAuthUrl', 'ctx', 'discovery', 'flow'] as const
 export type RecordName = typeof ALL_RECORDS[number]

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
 import { pageHeaders } from '#main/shell/pagePolicy.ts'
-import { launchBrowser } from './launchBrowser.ts'
+import { launchBrowser } from '#test/launchBrowser.ts'
 
 interface OpenPage { page: Page, close: () => Promise<void> }
 

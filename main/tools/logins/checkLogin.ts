@@ -5,11 +5,11 @@ import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { LoginBasics } from './loginBasics.ts'
 import type { LoginRecords } from './loginRecords.ts'
 import { auth } from '@modelcontextprotocol/sdk/client/auth.js'
-import { describeError, isHttpServer } from './connectServer.ts'
+import { describeError, isHttpServer } from '../connectServer.ts'
+import { greet } from '../serverAccess.ts'
+import { serverFetch } from '../serverFetch.ts'
 import { createLoginProvider } from './loginProvider.ts'
 import { endpointOf, isPending, markIncomplete, readFlow, recordsOf } from './loginRecords.ts'
-import { greet } from './serverAccess.ts'
-import { serverFetch } from './serverFetch.ts'
 
 /** Nothing when the server cannot say it now. */
 async function isTokenTaken(endpoint: string, token: string, timeoutMs: number): Promise<boolean | undefined> {

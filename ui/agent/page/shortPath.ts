@@ -1,5 +1,5 @@
-/** The last part of a folder's path, on any system. */
-export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path
+/** The folder's own name, on any system. */
+export const lastPartOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path
 
 const LONGEST = 34
 

@@ -1,13 +1,13 @@
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js'
+import type { Access } from '../serverAccess.ts'
 import type { CallbackPage } from './loginListener.ts'
 import type { LoginRecords } from './loginRecords.ts'
-import type { Access } from './serverAccess.ts'
 import { auth } from '@modelcontextprotocol/sdk/client/auth.js'
+import { askForAccess } from '../serverAccess.ts'
+import { serverFetch } from '../serverFetch.ts'
 import { failed } from './loginListener.ts'
 import { markPending } from './loginRecords.ts'
 import { loginTexts } from './loginTexts.ts'
-import { askForAccess } from './serverAccess.ts'
-import { serverFetch } from './serverFetch.ts'
 
 export type Completion = { kind: 'authorized' } | { kind: 'redirect' | 'denied' | 'unverified', message: string }
 

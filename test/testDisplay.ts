@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
-import { connectToXServer } from './xServer.ts'
+import { connectToXServer } from '#main/host/xServer.ts'
 
 /** A screen of its own with a window manager, for tests of windows and keys. Sets DISPLAY. */
 export async function startTestDisplay({ width = 1400, height = 1000 } = {}) {

@@ -1,6 +1,6 @@
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import type { SecureStore } from '../shell/secrets/secureStore.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
+import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { Completion } from './completeLogin.ts'
 import type { LoginListener } from './loginListener.ts'
 import type { LoginRecords } from './loginRecords.ts'

@@ -1,5 +1,5 @@
 import type { StringEncryption } from '#main/host/host.ts'
-import type { DesktopLogger } from '../log/desktopLogger.ts'
+import type { DesktopLogger } from './log/desktopLogger.ts'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
