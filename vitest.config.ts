@@ -18,7 +18,7 @@ export default mergeConfig(viteConfig, defineConfig({
     silent: 'passed-only',
     testTimeout: 120_000,
     // Many tests start a browser and the program, which are several processes each.
-    maxWorkers: '80%',
+    maxWorkers: '100%',
     hookTimeout: 120_000,
     expect: { poll: { timeout: 20_000 } },
     projects: [
