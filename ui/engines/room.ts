@@ -75,7 +75,7 @@ export const engines: Room = {
   ...isRunningAsApp && {
     commands: [
       { name: 'openLlamaCppSettings', section: 'settings', icon: 'IconLlamaCpp', keywords: ['llama', 'gguf', 'engine'], to: '/settings/local-engines?engine=llamacpp' },
-      { name: 'openLlamaCppModels', section: 'settings', icon: 'IconLlamaCpp', keywords: ['llama', 'gguf', 'local models'], to: '/settings/local-models' },
+      { name: 'openLlamaCppModels', section: 'settings', icon: 'IconLlamaCpp', keywords: ['llama', 'gguf', 'local models'], to: '/settings/local-models?engine=llamacpp' },
       { name: 'openZivuCLIProxySettings', section: 'settings', icon: 'IconZivu', keywords: ['cli proxy', 'subscription', 'claude code', 'codex'], to: '/settings/zivu-cli-proxy' },
       {
         name: 'updateLlamaCpp',

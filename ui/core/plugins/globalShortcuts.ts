@@ -22,7 +22,7 @@ const PAGES: Record<string, string> = {
   'navigation.open-model-hub': '/settings/model-providers',
   'navigation.open-remote-models': '/settings/model-providers',
   'navigation.open-local-models': '/settings/local-models',
-  'navigation.open-mlx-models': '/settings/local-models',
+  'navigation.open-mlx-models': '/settings/local-models?engine=mlx',
   'navigation.open-model-squad': '/settings/model-squad',
   'navigation.open-toolbox': '/toolbox',
   'navigation.open-tools-tab': '/toolbox',

@@ -8,7 +8,7 @@ import { useMLXServiceStore } from './mlxServiceStore.ts'
 export const mlxCommands: RoomCommand[] = isMLXOffered
   ? [
       { name: 'openMLXSettings', section: 'settings', icon: 'IconMLX', keywords: ['apple silicon', 'engine'], to: '/settings/local-engines?engine=mlx' },
-      { name: 'openMLXModels', section: 'settings', icon: 'IconMLX', keywords: ['apple silicon', 'local models'], to: '/settings/local-models' },
+      { name: 'openMLXModels', section: 'settings', icon: 'IconMLX', keywords: ['apple silicon', 'local models'], to: '/settings/local-models?engine=mlx' },
       {
         name: 'updateMLX',
         section: 'desktop',
