@@ -12,6 +12,8 @@ const MAX_MESSAGE = 1_000_000
 const ANSWER_TIMEOUT = 2000
 /** Longer than another starter needs between finding a dead owner's socket and removing it. */
 const RECOVERY_PAUSE = 60
+/** Longer than an owner needs between making its socket and listening to it. */
+const LISTENING_PAUSE = 30
 
 interface InstanceLockOptions {
   userDataPath: string
@@ -41,7 +43,11 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
         return undefined
       }
       const found = identityOf(path)
-      const owner = await handOver(path, args)
+      let owner = await handOver(path, args)
+      if (!owner && found) {
+        await wait(LISTENING_PAUSE)
+        owner = await handOver(path, args)
+      }
       if (owner)
         return owner.greeting
       // Its owner was killed and could not remove it. Another starter may have put its own there meanwhile.

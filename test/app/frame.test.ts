@@ -95,6 +95,8 @@ it('keeps what was entered of a project until it is cancelled, also after a clic
     // Large enough to go beside the bridge.
     await (await chooser).setFiles({ name: 'plan.md', mimeType: 'text/markdown', buffer: Buffer.from('Ducks come first. '.repeat(20_000)) })
     await page.keyboard.press('Escape')
+    // While it fades away it still names the file.
+    await page.getByRole('dialog', { name: 'Add Files' }).waitFor({ state: 'detached' })
   }
   await (await open()).fill('Half a')
   await addFile()

@@ -30,8 +30,17 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('llamacppService:updateServiceConfigs', { port }), port)
   await page.goto(new URL('/settings/local-models', page.url()).href)
 
-  await page.getByRole('combobox', { name: 'Engine' }).click()
-  await page.getByRole('option', { name: 'LLaMA.cpp' }).click()
+  // The command leads to the models of its engine again and again.
+  const engine = page.getByRole('combobox', { name: 'Engine' })
+  for (const _ of ['once', 'again']) {
+    await engine.click()
+    await page.getByRole('option', { name: 'Ollama' }).click()
+    await engine.filter({ hasText: 'Ollama' }).waitFor()
+    await page.keyboard.press('Control+k')
+    await dialog.getByRole('combobox').fill('Open LLaMA.cpp Models')
+    await dialog.getByRole('option', { name: 'Open LLaMA.cpp Models' }).click()
+    await engine.filter({ hasText: 'LLaMA.cpp' }).waitFor()
+  }
 
   // The engine comes first, then the model, which can be held.
   hub.line.bytesPerSecond = 50_000

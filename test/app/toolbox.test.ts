@@ -27,6 +27,14 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.keyboard.press('Control+V')
   await page.getByText('2 Tools imported successfully and corresponding toolsets auto-created.').first().waitFor()
 
+  // The folder that is open is selected, too, but does not keep its tools from being dragged elsewhere.
+  const [samples, broken, folder] = ['samples', 'broken', 'Default Tools'].map(name => page.getByRole('treeitem', { name }))
+  await samples!.click({ modifiers: ['Control'] })
+  await broken!.click({ modifiers: ['Control'] })
+  await broken!.dragTo(folder!)
+  await page.getByText('This folder is empty').waitFor()
+  await folder!.click()
+
   await page.getByRole('button', { name: 'broken', exact: true }).press('Enter')
   await page.getByRole('button', { name: 'List broken\'s Features' }).press('Enter')
   await page.getByText('The command "no-such-program" was not found').waitFor()

@@ -93,9 +93,12 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
 
   /** The agent has decided by itself. What the user has chosen since is still on its way to it. */
   function take(key: 'modelId' | 'modeId', id: string): void {
+    if (inForce[key] === id)
+      return
     if (setup.value[key] === inForce[key])
       setup.value[key] = id
     inForce[key] = id
+    void keepOnSplit(splitId, { extras: extrasOfSetup(inForce) })
   }
 
   /** Some agents take another model than the one that was chosen. Of one that they no longer offer the screen knows by itself. */
@@ -103,11 +106,6 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     const taken = deriveACPCurrentModelId(configOptions)
     if (taken && !takesModelAtStartOnly(agentId) && deriveACPModelOptions(configOptions).some(({ id }) => id === inForce.modelId))
       take('modelId', taken)
-  }
-
-  function takeMode(modeId: string): void {
-    take('modeId', modeId)
-    void keepOnSplit(splitId, { extras: { agentModeSessionRuntimeModeId: modeId } })
   }
 
   async function setModel(choice: { sessionId: string, modelId?: string, reasoning?: string }): Promise<void> {
@@ -235,13 +233,13 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       setup.value.workspacePath = inForce.workspacePath = workspacePath
       await keepOnSplit(splitId, { workspacePath })
     },
-    takeMode,
+    takeMode: (modeId: string): void => take('modeId', modeId),
     /** A session may begin with less than was chosen for it. */
     takeStart(info: ACPSessionInfo): void {
       takeModel(info)
       const { availableModes, currentModeId } = info.modeState
       if (currentModeId && inForce.modeId && mapToAgentMode(availableModes, inForce.modeId) === null)
-        takeMode(currentModeId)
+        take('modeId', currentModeId)
     },
   }
 }

@@ -485,7 +485,7 @@ it('names the model that answers, also when another one was wished for', async (
 })
 
 it('shows the model that the agent takes in place of the chosen one', async () => {
-  const { agent, splitId } = await openAgent()
+  const { agent, splitId, reopen } = await openAgent()
   const { modelId } = useRuntimeChoices(splitId)
   const create = desktop.answers['agents:createSession']!
   const sessionWith = (currentValue: string) => ({ ...create({ agentId: 'claude' }) as ACPSessionInfo, id: 's', configOptions: [{ id: 'model', name: 'Model', type: 'select', currentValue, options: ['a', 'b', 'c'].map(value => ({ value, name: value })) }] })
@@ -496,6 +496,7 @@ it('shows the model that the agent takes in place of the chosen one', async () =
   desktop.answers['agents:setSessionModel'] = () => Promise.reject(Object.assign(new Error('Not in your plan'), { data: sessionWith('c') }))
   expect(await agent.choose({ modelId: 'a' })).toBe(false)
   expect([modelId.value, agent.lastError?.message]).toEqual(['c', 'Not in your plan'])
+  expect((await reopen()).setup.modelId).toBe('c')
 })
 
 it('begins in no mode that the agent does not offer, and keeps one that it offers in this folder alone', async () => {

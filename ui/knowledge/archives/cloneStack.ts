@@ -9,7 +9,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { queueForNewStore } from '../composing/queuedItems.ts'
-import { findKnowledgeStackById, ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStackById, ITEM_LISTS, stillThere } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { idOfFile, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
@@ -25,7 +25,7 @@ function extrasOfClone({ id, title, createdAt, updatedAt, extras }: KnowledgeSta
 /** Copies a stack, and with `withChunks` what was composed from its sources, so that it can be searched at once. */
 export function cloneStack(sourceId: string, { title, withChunks }: { title: string, withChunks: boolean }): Promise<Result<KnowledgeStackRow>> {
   return Result.from(async () => {
-    const source = (await findKnowledgeStackById(sourceId)).unwrap()
+    const source = stillThere(await fetchKnowledgeStackById(sourceId))
     const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
     const id = generateId()
     const newIds = new Map<string, string>()
