@@ -194,7 +194,8 @@ describe('the browser window', () => {
     await page.keyboard.press('Enter')
     await page.waitForSelector('option[value="a b.txt"]')
     await page.select('#entries', 'a b.txt')
-    await page.click('#open')
+    // The page closes with it, sometimes before it can tell that it was clicked.
+    void page.click('#open').catch(() => {})
     expect(await answer).toEqual({ canceled: false, filePaths: [join(folder, 'a b.txt')] })
   })
 
