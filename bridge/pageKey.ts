@@ -1,4 +1,4 @@
-const STORAGE_NAME = 'zidezarezi-key'
+import { PAGE_KEY_NAME } from '#shared/bridgeSettings.ts'
 
 /**
  * The key with which a page in any browser reaches the desktop process. It comes with the first address,
@@ -13,8 +13,8 @@ export function createPageKey() {
   }
   return {
     /** Another page may have brought a newer one. */
-    current: () => shown ?? localStorage.getItem(STORAGE_NAME) ?? '',
-    accepted: () => void (shown && localStorage.setItem(STORAGE_NAME, shown)),
+    current: () => shown ?? localStorage.getItem(PAGE_KEY_NAME) ?? '',
+    accepted: () => void (shown && localStorage.setItem(PAGE_KEY_NAME, shown)),
     refused: () => { shown = null },
   }
 }

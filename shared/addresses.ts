@@ -47,6 +47,8 @@ const addresses = {
   ollamaLibrary: 'https://ollama.com',
   /** The engine MLX for Macs with Apple Silicon: its archive, and beside it the archive's digest. */
   mlxEngine: 'https://assets.zidezarezi.example/app/mlx',
+  /** The program that makes this machine reachable from outside: its newest release. */
+  tunnelProgram: 'https://api.github.com/repos/cloudflare/cloudflared/releases/latest',
   /** Where coding agents' logins are renewed, and what is left of their subscriptions. */
   openAiLogin: 'https://auth.openai.com',
   codexUsage: 'https://chatgpt.com',

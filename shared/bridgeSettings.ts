@@ -1,5 +1,8 @@
 import type { DesktopFlags } from './desktopApi.ts'
 
+/** Under this name a page in any browser stores the key with which it reaches the desktop process. */
+export const PAGE_KEY_NAME = 'zidezarezi-key'
+
 /** What the desktop process writes into the bridge script that it gives to a page. */
 export interface BridgeSettings {
   flags: DesktopFlags

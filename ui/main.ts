@@ -6,15 +6,19 @@ import { overrideAddresses } from '#shared/addresses.ts'
 import App from './App.vue'
 import { enterProgram, listenForSuccessors } from './core/activePage.ts'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
+import { onDeleted } from './core/deletions.ts'
 import { openDraftsOf } from './core/drafts.ts'
 import { i18n } from './core/i18n/i18n.ts'
-import { languageToBeginWith, useLocalePacks } from './core/i18n/useLocalePacks.ts'
+import { languageForNotices, useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { logError } from './core/log/log.ts'
 import { listenForQuit } from './core/onBeforeQuit.ts'
+import { forgetWorkspacesInStorage } from './core/pageStorage.ts'
 import { keepComposingKeys } from './core/plugins/composingKeys.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
+import { keepFocus } from './core/plugins/keptFocus.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
+import { tellMissingParts } from './core/plugins/missingParts.ts'
 import { listenForUnopenedLinks } from './core/plugins/unopenedLinks.ts'
 import { Result } from './core/result.ts'
 import { additions } from './core/room.ts'
@@ -31,7 +35,7 @@ import './kit/theme/main.css'
 
 /** For what shows in place of the program, before any setting is read or when none can be. */
 async function speakToReader(): Promise<void> {
-  const shown = await Result.from(() => useLocalePacks().showLocaleAtHand(languageToBeginWith()))
+  const shown = await Result.from(() => useLocalePacks().showLocaleAtHand(languageForNotices()))
   if (shown.isErr)
     logError('The language could not be loaded', shown.error)
 }
@@ -49,8 +53,12 @@ async function waitUntilAdmitted(): Promise<void> {
   listenForSuccessors()
 }
 
+/** Safari has no such call. What waits for a quiet moment comes at once there. */
+globalThis.requestIdleCallback ??= run => window.setTimeout(() => run({ didTimeout: false, timeRemaining: () => 0 }), 1)
+
 async function start(): Promise<void> {
   keepComposingKeys()
+  tellMissingParts()
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
   await waitUntilAdmitted()
   const app = createApp(App).use(createPinia()).use(i18n).use(ui).use(kitPlugin)
@@ -60,6 +68,8 @@ async function start(): Promise<void> {
 
   // What the first paint needs lies on this machine: the open workspace's settings, and with them look and language.
   await openMasterDatabase()
+  // A deletion that was cut off is finished while the list loads.
+  onDeleted('workspace', forgetWorkspacesInStorage)
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   openDraftsOf(workspaces.activeWorkspace?.id ?? '')
@@ -75,6 +85,7 @@ async function start(): Promise<void> {
   listenForUnopenedLinks()
   app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
+  keepFocus()
 
   // Begun earlier, they would hold up what the first page has yet to load.
   await router.isReady().catch(() => {})

@@ -14,10 +14,10 @@ function open(dbPath: string): Database {
   if (opened)
     return opened
   if (!sqlite.oo1.OpfsDb)
-    throw new Error('This browser gives the page no private files: it must be opened from a server that isolates it')
+    throw new Error(crossOriginIsolated ? 'This window stores nothing' : 'This browser gives the page no private files: it must be opened from a server that isolates it')
   const db = new sqlite.oo1.OpfsDb(`/${dbPath}`, 'c')
   // Another tab may be writing.
-  db.exec('PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON;')
+  db.exec('PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;')
   databases.set(dbPath, db)
   return db
 }

@@ -2,12 +2,19 @@ import type { Element, ElementContent } from 'hast'
 import type { HighlighterCore } from 'shiki/core'
 import type { BundledLanguage } from 'shiki/langs'
 import type { BundledTheme } from 'shiki/themes'
+import { toHtml } from 'hast-util-to-html'
 import { createHighlighterCore } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 import { bundledLanguages } from 'shiki/langs'
 import { bundledThemes } from 'shiki/themes'
 
-export interface HighlightRequest { code: string, language: string, theme: string }
+export interface HighlightRequest {
+  code: string
+  language: string
+  theme: string
+  /** One text in place of thousands of elements, for which the page would have to stop. */
+  isWritten?: boolean
+}
 
 export interface HighlightedCode {
   /** Classes and colours of the theme, for the `pre`. */
@@ -42,7 +49,7 @@ const READABLE = {
 let opening: Promise<HighlighterCore> | undefined
 
 /** The code's lines in the theme's colours; in a language that nobody knows, in its text colour. */
-export async function highlightCode({ code, language, theme }: HighlightRequest): Promise<HighlightedCode> {
+export async function highlightCode({ code, language, theme, isWritten }: HighlightRequest): Promise<HighlightedCode> {
   opening ??= createHighlighterCore({ engine: createJavaScriptRegexEngine({ forgiving: true }) })
   const highlighter = await opening
   const usedTheme = Object.hasOwn(bundledThemes, theme) ? theme as BundledTheme : 'vitesse-dark'
@@ -54,5 +61,6 @@ export async function highlightCode({ code, language, theme }: HighlightRequest)
     await highlighter.loadLanguage(bundledLanguages[lang])
   // A busy machine would otherwise leave lines in one colour for good. Who asks has a limit of his own.
   const pre = highlighter.codeToHast(code, { lang, theme: usedTheme, colorReplacements: READABLE, tokenizeTimeLimit: 0 }).children[0] as Element
-  return { className: String(pre.properties.class), style: String(pre.properties.style), lines: (pre.children[0] as Element).children }
+  const lines = (pre.children[0] as Element).children
+  return { className: String(pre.properties.class), style: String(pre.properties.style), lines: isWritten ? [{ type: 'raw', value: toHtml(lines) }] : lines }
 }

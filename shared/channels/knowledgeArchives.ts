@@ -1,3 +1,6 @@
+/** What a stack keeps of its sources and only means something on their machine. These paths hold the user's name. */
+export const MACHINE_PATHS = ['filePath', 'storagePath', 'opfsPath', 'sourceFolder', 'sourceFolderPath']
+
 /** A stack's row as an archive carries it; the desktop process reads only what is named here. */
 export interface KnowledgeStackExportRecord {
   id: string

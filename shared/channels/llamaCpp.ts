@@ -1,5 +1,5 @@
 import type { EngineCompatibility, EngineServiceAction, EngineSetupRequest, EngineSetupResult, LocalArchivePaths } from '../engines/engineSetup.ts'
-import type { GGUFModelMetadata, InstalledLocalModel, LlamaCppModelConfigs, LlamaCppServiceConfig, LlamaCppServiceInfo, LlamaCppVariant } from '../engines/llamaCpp.ts'
+import type { GGUFModelFacts, InstalledLocalModel, LlamaCppModelConfigs, LlamaCppServiceConfig, LlamaCppServiceInfo, LlamaCppVariant } from '../engines/llamaCpp.ts'
 import type { HFDownloadProgress } from '../engines/modelDownload.ts'
 import type { IpcStatusResult } from './statusResult.ts'
 
@@ -60,10 +60,13 @@ export interface LlamaCppRequests {
   [LLAMACPP_IPC_CHANNELS.PAUSE_MODEL_DOWNLOAD]: (request: DownloadKey) => IpcStatusResult
   [LLAMACPP_IPC_CHANNELS.RESUME_MODEL_DOWNLOAD]: (request: DownloadKey) => IpcStatusResult
   [LLAMACPP_IPC_CHANNELS.REMOVE_MODEL]: (request: { modelId: string }) => IpcStatusResult
-  /** Without their folder, such as on a disk that is away, nobody knows which there are. */
-  [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<{ models: InstalledLocalModel[], modelIds: string[], isFolderThere: boolean }>
+  /**
+   * Without their folder, such as on a disk that is away, nobody knows which there are. `awayIds` are imported ones
+   * whose own disk is away.
+   */
+  [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<{ models: InstalledLocalModel[], modelIds: string[], awayIds: string[], isFolderThere: boolean }>
   [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: (request: { filePath: string }) => IpcStatusResult<{ fileName: string, path: string, outcome: 'imported' | 'unchanged' | 'completed' }>
-  [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: (request: { modelIds: string[] }) => IpcStatusResult<Record<string, Pick<GGUFModelMetadata, 'maxContextSize' | 'isEmbedding'>>>
+  [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: (request: { modelIds: string[] }) => IpcStatusResult<Record<string, GGUFModelFacts>>
   [LLAMACPP_IPC_CHANNELS.GET_MODEL_INFO]: (request: { modelId: string }) => IpcStatusResult<{ id: string, name: string, path: string, size: number, modifiedAt: string }>
   [LLAMACPP_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: (request: { modelPath: string }) => IpcStatusResult<{ chatTemplate: string | null }>
   [LLAMACPP_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE]: (request: { modelPath: string, chatTemplate: string | null }) => IpcStatusResult

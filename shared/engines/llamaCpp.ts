@@ -59,6 +59,14 @@ export interface GGUFModelMetadata {
   architecture?: string
   isEmbedding: boolean
   poolingType?: 'none' | 'mean' | 'cls' | 'last' | 'rank'
+  /** What each token of a conversation takes in memory. */
+  bytesPerToken?: number
+}
+
+/** What the page asks about a model's file. */
+export interface GGUFModelFacts extends Pick<GGUFModelMetadata, 'maxContextSize' | 'isEmbedding' | 'bytesPerToken'> {
+  /** Of all its parts together. */
+  fileSize: number
 }
 
 /** A model file of this machine. Its id is its path within the models folder, with "/" on every system. */

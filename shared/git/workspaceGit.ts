@@ -162,6 +162,8 @@ export interface WorkspaceGitAgentModeSetupResult {
   didCreateWorktree: boolean
   /** The changes that came along met others. */
   stashPopConflict: boolean
+  /** The last commit that was made while no branch was checked out, when none holds it. */
+  leftCommit?: string
   errorCode?: WorkspaceGitSetupErrorCode
   message?: string
 }

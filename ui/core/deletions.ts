@@ -2,7 +2,7 @@ import { logError } from './log/log.ts'
 
 export type DeletedKind
   = | 'attachment' | 'attachmentFolder' | 'bookmark' | 'conversation' | 'crew' | 'knowledgeStack' | 'liveContext' | 'message' | 'persona'
-    | 'project' | 'prompt' | 'shadowPersona' | 'skill' | 'split' | 'splitPreset' | 'tool' | 'toolset' | 'turnstile' | 'userPersona'
+    | 'project' | 'prompt' | 'shadowPersona' | 'skill' | 'split' | 'splitPreset' | 'tool' | 'toolset' | 'turnstile' | 'userPersona' | 'workspace'
 
 type Listener = (ids: string[]) => unknown
 

@@ -1,10 +1,15 @@
-/** Offers a blob as a file to save. */
-export function downloadBlobAsFile(blob: Blob, fileName: string): void {
-  const address = URL.createObjectURL(blob)
+/** Lets the browser save what an address of this page's origin answers. */
+export function downloadFromAddress(address: string, fileName: string): void {
   const link = document.createElement('a')
   link.href = address
   link.download = fileName
   link.click()
+}
+
+/** Offers a blob as a file to save. */
+export function downloadBlobAsFile(blob: Blob, fileName: string): void {
+  const address = URL.createObjectURL(blob)
+  downloadFromAddress(address, fileName)
   // The browser reads the address after the click has returned.
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }

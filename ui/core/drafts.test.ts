@@ -42,11 +42,26 @@ describe('drafts', () => {
   it('go with what they belong to', async () => {
     const { useDraft } = await openPage()
     const { announceDeletion } = await import('./deletions.ts')
-    for (const key of ['prompt:gone', 'prompt:kept', 'edit:markdown:gone'])
+    for (const key of ['prompt:gone', 'prompt:kept', 'edit:markdown:gone', 'memory:gone:message'])
       useDraft(() => key).value = 'text'
     await announceDeletion('split', ['gone'])
     leavePage()
     expect(Object.keys(localStorage)).toEqual(['draft:prompt:kept'])
+  })
+
+  it('go with their workspace, also what is written while its page still stands', async () => {
+    const { openDraftsOf, useDraft } = await openPage()
+    const { announceDeletion, onDeleted } = await import('./deletions.ts')
+    const { forgetWorkspacesInStorage } = await import('./pageStorage.ts')
+    onDeleted('workspace', forgetWorkspacesInStorage)
+    localStorage.setItem('draft:other:prompt:new', 'kept')
+    localStorage.setItem('studio-model:client', 'model')
+    openDraftsOf('client')
+    useDraft(() => 'prompt:new').value = 'The son is disinherited'
+    await announceDeletion('workspace', ['client'])
+    useDraft(() => 'prompt:new').value = 'The son is'
+    leavePage()
+    expect(Object.keys(localStorage)).toEqual(['draft:other:prompt:new'])
   })
 
   it('stay whatever the clock says', async () => {

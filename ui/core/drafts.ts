@@ -18,11 +18,14 @@ const drafts = new Map<string, Ref<string | undefined>>()
 const unwritten = new Set<string>()
 let writing: ReturnType<typeof setTimeout> | undefined
 let isReady = false
+/** Nothing more is kept once the workspace is gone; the page begins anew then. */
+let isOver = false
 let ownPrefix = PREFIX
 
 /** Before any draft is used. A workspace made of another one's archive has rows with the same ids, but not the same drafts. */
 export function openDraftsOf(workspaceId: string): void {
   ownPrefix = `${PREFIX}${workspaceId}:`
+  onDeleted('workspace', ids => isOver ||= ids.includes(workspaceId))
 }
 
 /**
@@ -44,7 +47,7 @@ export function useDraft(key: () => string): Ref<string | undefined> {
 /** What was being written about something that is gone. */
 function forgetDraftsOf(ids: readonly string[]): void {
   writeDrafts()
-  const isOfDeleted = (key: string) => ids.includes(key.slice(key.lastIndexOf(':') + 1))
+  const isOfDeleted = (key: string) => key.split(':').some(part => ids.includes(part))
   drafts.forEach((draft, key) => isOfDeleted(key) && (draft.value = undefined))
   Object.keys(localStorage).filter(name => name.startsWith(ownPrefix) && isOfDeleted(name)).forEach(name => localStorage.removeItem(name))
 }
@@ -74,7 +77,7 @@ function prepare(): void {
     return
   isReady = true
   forgetOldDrafts();
-  (['split', 'message', 'project', 'persona', 'crew', 'userPersona', 'splitPreset', 'skill', 'prompt', 'turnstile'] as const).forEach(kind => onDeleted(kind, forgetDraftsOf))
+  (['split', 'message', 'project', 'persona', 'crew', 'userPersona', 'splitPreset', 'skill', 'prompt', 'turnstile', 'knowledgeStack'] as const).forEach(kind => onDeleted(kind, forgetDraftsOf))
   effectScope(true).run(() => useEventListener(window, 'pagehide', writeDrafts))
 }
 
@@ -82,7 +85,7 @@ function prepare(): void {
 export function writeDrafts(): void {
   clearTimeout(writing)
   writing = undefined
-  for (const key of unwritten) {
+  for (const key of isOver ? [] : unwritten) {
     const text = drafts.get(key)?.value
     if (text === undefined)
       localStorage.removeItem(ownPrefix + key)
@@ -119,6 +122,5 @@ function forgetOldDrafts(kept = MAX_DRAFTS): void {
 /** When all data are cleared, what was not saved yet goes with them. */
 export function forgetAllDrafts(): void {
   drafts.forEach(draft => draft.value = undefined)
-  unwritten.clear()
-  forgetOldDrafts(0)
+  isOver = true
 }

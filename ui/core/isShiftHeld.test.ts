@@ -10,4 +10,5 @@ it('takes Shift for an answer only when it belongs to no shortcut', () => {
   expect(press('keydown', { key: 'Shift', shiftKey: true })).toBe(true)
   expect(press('keyup', { key: 'Shift' })).toBe(false)
   expect(press('keydown', { key: 'O', shiftKey: true, ctrlKey: true })).toBe(false)
+  expect(press('keydown', { key: 'X', shiftKey: true, altKey: true })).toBe(false)
 })

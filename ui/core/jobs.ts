@@ -13,6 +13,7 @@ export interface Job {
   detail?: string
   /** A reply that grows is seen where it grows: no row in the list of jobs. */
   readonly isQuiet: boolean
+  readonly canStop: boolean
   readonly leaving: 'ask' | 'stop'
   readonly writesInto: Places
   /** Ends it; what has arrived is kept. Resolves when it has ended. */
@@ -28,6 +29,8 @@ type Places = readonly string[] | (() => readonly string[])
 interface JobOptions {
   name: string
   isQuiet?: boolean
+  /** False for what must not be cut half-way: the user is offered no way to stop it. */
+  canStop?: boolean
   /** When the page has to go: ask the user first, or end the job, which goes on by itself the next time. */
   leaving?: 'ask' | 'stop'
   /** What holds what it stores: a conversation and its split, or the user's account. They go only after it has ended. */
@@ -55,7 +58,7 @@ export const dismissJob = (id: string): void => void jobs.delete(id)
  * it goes on while the user is elsewhere, and is never cut without a word.
  * The work ends soon after its signal is aborted and stores what it has; its outcome goes to the caller.
  */
-export async function runJob<T>({ name, isQuiet = false, leaving = 'ask', writesInto = [] }: JobOptions, work: (control: JobControl) => Promise<T>): Promise<T> {
+export async function runJob<T>({ name, isQuiet = false, canStop = true, leaving = 'ask', writesInto = [] }: JobOptions, work: (control: JobControl) => Promise<T>): Promise<T> {
   const id = generateId()
   const controller = new AbortController()
   const ended = Promise.withResolvers<void>()
@@ -68,7 +71,7 @@ export async function runJob<T>({ name, isQuiet = false, leaving = 'ask', writes
     controller.abort(reason)
     return ended.promise
   }
-  jobs.set(id, { id, name, state: 'running', isQuiet, leaving, writesInto, cancel })
+  jobs.set(id, { id, name, state: 'running', isQuiet, canStop, leaving, writesInto, cancel })
   try {
     const outcome = await work({ signal: controller.signal, report: change })
     jobs.delete(id)

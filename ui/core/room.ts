@@ -26,8 +26,8 @@ export interface SettingsSection {
   /** Message key, with a count for those that name one thing and many. */
   label: string
   count?: number
-  /** Message key of the line beside the title. */
-  subtitle?: string
+  /** Message key of the line beside the title, or what answers it. */
+  subtitle?: string | (() => string)
   icon: string
   group: 'app' | 'providersAndEngines' | 'models' | 'insights' | 'integrations' | 'data'
   /** Its place within the group; small numbers come first. */
@@ -36,8 +36,8 @@ export interface SettingsSection {
   /** Takes the whole page: its lines are long. */
   isWide?: boolean
   body: Lazy<Component>
-  /** Work that goes on there, shown as a ring beside its name. Runs anew when what it has read changes. */
-  progress?: () => { active: boolean, value: number, label: string }
+  /** Work that goes on there, shown as a ring beside its name, or as a warning once it has failed. Runs anew when what it has read changes. */
+  progress?: () => { active: boolean, value: number, label: string, hasFailed?: boolean }
   /** Every setting on its page; a name alone stands for the texts of that name. */
   searchEntries?: (string | SettingsSearchEntry)[]
 }
@@ -48,8 +48,14 @@ export interface EntryActivity {
   title: string
   subtitle: string
   icon: string
+  /** Nothing goes on any more, and what has failed waits for the user. */
+  hasFailed?: boolean
   /** Whether the number says something at a glance. Without it the icon stands alone where there is little room. */
   isCounted?: boolean
+  /** What the number is made of, where that is more than one thing. */
+  parts?: { icon: string, label: string, count: number }[]
+  /** Goes on all the time: a dot says so, and there is nothing to follow. */
+  isLasting?: boolean
   /** Where it can be followed, when that is not the area's own page. */
   route?: string
 }
@@ -68,8 +74,8 @@ export interface FooterEntry {
   order: number
   /** Needs the desktop process. The entry keeps its stored place in a build that lacks it. */
   desktopOnly?: boolean
-  /** Where there is a sidebar, another way leads there. */
-  isInRailOnly?: boolean
+  /** For an area of the rail alone: the entry that leads there in the sidebar, and tells what goes on. */
+  sidebarEntry?: string
   /** Answers what goes on there now; nothing while all is quiet. Runs anew when what it has read changes. */
   activity?: Lazy<() => EntryActivity | undefined>
 }

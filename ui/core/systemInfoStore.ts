@@ -12,9 +12,10 @@ export const useSystemInfoStore = defineStore('systemInfoStore', () => {
   const isLoading = ref(false)
   const isLoaded = ref(false)
   const error = ref<string | null>(null)
+  let loading: Promise<void> | undefined
 
-  async function loadSystemInfo(): Promise<void> {
-    if (isLoaded.value || isLoading.value)
+  async function load(): Promise<void> {
+    if (isLoaded.value)
       return
     if (!isRunningAsApp) {
       error.value = 'System info only available in desktop app'
@@ -36,6 +37,9 @@ export const useSystemInfoStore = defineStore('systemInfoStore', () => {
       isLoading.value = false
     }
   }
+
+  /** Whoever asks meanwhile waits for the same answer. */
+  const loadSystemInfo = (): Promise<void> => loading ??= load().finally(() => loading = undefined)
 
   return { systemInfo, isLoading, isLoaded, error, loadSystemInfo }
 })

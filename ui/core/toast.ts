@@ -63,6 +63,11 @@ const service = {
     } as Toast]
     shown = { id, message }
   },
+  /** Changes what a message says, as long as it stands. */
+  update(message: ToastMessage, detail: string): void {
+    if (kitToasts && shown?.message === message)
+      kitToasts.toasts.value = kitToasts.toasts.value.map(toast => toast.id === shown?.id ? { ...toast, description: detail } : toast)
+  },
   remove: (message: ToastMessage) => removeWhere(current => current === message),
   removeGroup: (group: string) => removeWhere(current => current.group === group),
   removeAllGroups,

@@ -3,6 +3,24 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 
+/** As the keys do: whoever takes pasted files gets them, and only what nobody takes is inserted as text. */
+async function paste(): Promise<void> {
+  const clipboardData = new DataTransfer()
+  for (const item of await navigator.clipboard.read()) {
+    for (const type of item.types) {
+      const content = await item.getType(type)
+      if (type.startsWith('text/'))
+        clipboardData.setData(type, await content.text())
+      else
+        clipboardData.items.add(new File([content], `image.${type.split('/').at(-1)}`, { type }))
+    }
+  }
+  const isFree = document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const text = clipboardData.getData('text/plain')
+  if (isFree && text)
+    document.execCommand('insertText', false, text)
+}
+
 export type MenuAction = Extract<TemplateItem, { kind: 'role' | 'command' }>
 
 /** What the page does itself, on the field that has the keyboard. */
@@ -11,11 +29,11 @@ export const editingRoles: { [Role in MenuRole]?: () => unknown } = {
   redo: () => document.execCommand('redo'),
   cut: () => document.execCommand('cut'),
   copy: () => document.execCommand('copy'),
-  paste: async () => document.execCommand('insertText', false, await navigator.clipboard.readText()),
+  paste,
   delete: () => document.execCommand('delete'),
   selectAll: () => document.execCommand('selectAll'),
 }
-const WINDOW_ROLES: readonly MenuRole[] = ['close', 'minimize', 'zoom', 'togglefullscreen', 'reload', 'forceReload', 'toggleDevTools']
+const WINDOW_ROLES: readonly MenuRole[] = ['close', 'minimize', 'zoom', 'resetZoom', 'zoomIn', 'zoomOut', 'togglefullscreen', 'reload', 'forceReload', 'toggleDevTools']
 
 function canRun(item: TemplateItem): boolean {
   if (item.kind !== 'role' || item.role === 'quit' || item.role in editingRoles)

@@ -14,6 +14,8 @@ function followWords(): void {
   })
   // An end that only hands over the text does not bubble.
   window.addEventListener('compositionend', () => ending = setTimeout(() => composing.value = false))
+  // A field that goes away within a word sends no end.
+  window.addEventListener('focusin', () => composing.value = false)
 }
 
 /** Shortcuts hold while one composes, too: in Korean the last syllable always is. "Process" is a key that the input method has used itself. */

@@ -159,5 +159,15 @@ export const PROMPT_OVERRIDE_KEY_PREFIX = 'customPrompts.'
 /** Further rows that belong to the whole device. They lie in the default workspace's file, among its own settings. */
 export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS, SETTINGS_KEYS.SIGN_IN, SETTINGS_KEYS.ORGANIZATION_BRANDING, SETTINGS_KEYS.DATA_BACKUP_DETAILS, SETTINGS_KEYS.UNFINISHED_WORKSPACE]
 
+/** What holds texts of one workspace or names things in it. A new workspace that takes over the settings gets none of it. */
+export const OWN_SETTING_KEYS: readonly string[] = [
+  SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD,
+  SETTINGS_KEYS.SIDEBAR_CONVERSATIONS,
+  SETTINGS_KEYS.CONVERSATION.DEFAULT_USER_PERSONA_ID,
+  ...Object.values(SETTINGS_KEYS.DEFAULTS),
+  // What a first start has put into the library, which is not copied.
+  ...Object.values(SETTINGS_KEYS.ONBOARDING),
+]
+
 /** Whether a row belongs to the whole device, whatever workspace is open. */
 export const isMasterSetting = (key: string): boolean => MASTER_SETTING_KEYS.includes(key) || key.startsWith(PROMPT_OVERRIDE_KEY_PREFIX)

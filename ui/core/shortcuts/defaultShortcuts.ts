@@ -6,9 +6,9 @@ const primary = (key: string) => createPlatformBinding(key)
 const primaryShift = (key: string) => createPlatformBinding(key, true, false, true)
 const primaryAlt = (key: string) => createPlatformBinding(key, true, true)
 
-type Options = Pick<ShortcutDefinition, 'enableInZenMode' | 'badge'>
+type Options = Pick<ShortcutDefinition, 'enableInZenMode' | 'badge' | 'category' | 'within'>
 
-/** The id's first part names the category. */
+/** The id's first part names the category, unless the options do. */
 function shortcut(id: string, defaultBinding?: KeyBinding, options?: Options): ShortcutDefinition {
   return { id, name: `keyboardShortcuts.names.${id}`, category: id.split('.')[0], defaultBinding, ...options }
 }
@@ -17,6 +17,9 @@ const always = { enableInZenMode: true }
 
 /** The system hears its keys, not the page. */
 export const GLOBAL_TOGGLE = 'general.global-toggle-app'
+
+/** Its plain letters work besides and stand in the names. */
+const inDiffPanel = { category: 'agentMode', within: '[data-workspace-git-diff-panel]', enableInZenMode: true }
 
 /** Every shortcut of the program. Whoever acts on one subscribes to its id. */
 export const defaultShortcuts: ShortcutDefinition[] = [
@@ -53,7 +56,15 @@ export const defaultShortcuts: ShortcutDefinition[] = [
   shortcut('appearance.increase-font-size', primary('='), always),
   shortcut('appearance.decrease-font-size', primary('-'), always),
   shortcut('appearance.reset-font-size', primary('0'), always),
+  shortcut('conversation.search', undefined, always),
   shortcut('conversation.toggle-send-on-enter'),
   shortcut('conversation.remove-split', primaryShift('x')),
   shortcut('conversation.hide-split', primaryShift('h')),
+  shortcut('workspace-git-diff.next-file', undefined, inDiffPanel),
+  shortcut('workspace-git-diff.previous-file', undefined, inDiffPanel),
+  shortcut('workspace-git-diff.next-change', undefined, inDiffPanel),
+  shortcut('workspace-git-diff.previous-change', undefined, inDiffPanel),
+  shortcut('workspace-git-diff.stage-file', undefined, inDiffPanel),
+  shortcut('workspace-git-diff.unstage-file', undefined, inDiffPanel),
+  shortcut('workspace-git-diff.toggle-files', undefined, inDiffPanel),
 ]

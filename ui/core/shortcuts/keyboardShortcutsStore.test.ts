@@ -63,6 +63,25 @@ it('finds the keys of other keyboards, after those that the user recorded on the
   expect([fired.at(-1), reset.defaultPrevented]).toEqual(['appearance.reset-font-size', false])
 })
 
+it('hears the keys of a panel only while the focus is there', async () => {
+  await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify({ 'workspace-git-diff.next-file': createPlatformBinding('j') }))
+  const store = useKeyboardShortcutsStore()
+  await store.initialize()
+  const fired: string[] = []
+  store.onTrigger(({ shortcutId }) => void fired.push(shortcutId))
+  document.body.innerHTML = '<button>Outside</button><aside data-workspace-git-diff-panel="true"><button>Inside</button></aside>'
+  const press = () => {
+    const event = new KeyboardEvent('keydown', { key: 'j', ctrlKey: true, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  const wasTaken = [...document.querySelectorAll('button')].map((button) => {
+    button.focus()
+    return press()
+  })
+  expect([wasTaken, fired]).toEqual([[false, true], ['workspace-git-diff.next-file']])
+})
+
 it('leaves the keys of an editor for formatted text to it', async () => {
   const store = useKeyboardShortcutsStore()
   await store.initialize()

@@ -69,8 +69,13 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   const answerUnlessHandled = (event: KeyboardEvent) => event.defaultPrevented || answer(event)
 
+  function isHeardHere(binding: KeyBinding): boolean {
+    const shortcut = registry.findShortcutByBinding(binding)
+    return shortcut !== undefined && (!shortcut.within || Boolean(document.activeElement?.closest(shortcut.within)))
+  }
+
   function answer(event: KeyboardEvent): void {
-    const binding = readingsOfKeyEvent(event).find(registry.findShortcutByBinding)
+    const binding = readingsOfKeyEvent(event).find(isHeardHere)
     if (binding && trigger(binding)) {
       // With 0 the browser takes back what Ctrl and the wheel have enlarged.
       if (!/^(?:Digit|Numpad)0$/.test(event.code))

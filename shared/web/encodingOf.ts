@@ -1,0 +1,66 @@
+import { analyse } from 'chardet'
+
+export const markedEncoding = ([first, second]: Uint8Array) => first === 0xFF && second === 0xFE ? 'utf-16le' : first === 0xFE && second === 0xFF ? 'utf-16be' : undefined
+
+export function isUtf8(bytes: Uint8Array): boolean {
+  try {
+    // The last character of a part may be cut.
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
+    return true
+  }
+  catch {
+    return false
+  }
+}
+
+/** With a few damaged characters. In another encoding hardly one would come out whole. */
+function isDamagedUtf8(bytes: Uint8Array): boolean {
+  const characters = new TextDecoder().decode(bytes.subarray(0, SAMPLE)).match(/[^\0-\x7F]/g) ?? []
+  return characters.filter(character => character === '\uFFFD').length < characters.length / 10
+}
+
+const FOREIGN = ['Shift_JIS', 'EUC-JP', 'GB18030', 'Big5', 'EUC-KR', 'windows-1251', 'KOI8-R', 'ISO-8859-5', 'ISO-8859-7']
+/** Their letters look like those of Western Europe, so they are believed only when they fit much better. */
+const NEIGHBOURS: Record<string, string> = { 'windows-1250': 'windows-1250', 'ISO-8859-2': 'windows-1250', 'windows-1254': 'windows-1254', 'ISO-8859-9': 'windows-1254' }
+const WESTERN = ['windows-1252', 'ISO-8859-1']
+const SAMPLE = 64 * 1024
+const SURE = 50
+const LIKELY = 25
+const LEAD = 10
+/** Of a text with hardly a plain letter, which is none of Western Europe. */
+const LIKELY_FOREIGN = 12
+
+/** What business tables hold beyond plain letters: kana, kanji, wide forms, the narrow kana of readings, and signs such as "℃", "→" and "㈱". */
+const JAPANESE = /^[\0-\x7F\xA7-\xF7\u2010-\u266F\u3000-\u33FF\u4E00-\u9FFF\uF900-\uFAFF\uFF01-\uFFE5]*$/
+/** Most Japanese letters begin with a byte that is rare in other encodings. */
+const SHARE_OF_BEGINNINGS = 0.2
+
+/** The detector needs more than a few rows to be sure of Japanese. */
+function isShiftJis(sample: Uint8Array, isCut: boolean): boolean {
+  try {
+    return JAPANESE.test(new TextDecoder('shift_jis', { fatal: true }).decode(sample, { stream: isCut }))
+  }
+  catch {
+    return false
+  }
+}
+
+/** Old encodings look alike in short texts, so one of another script is believed only when it is sure, or when hardly a plain letter is there. */
+function oldEncodingOf(bytes: Uint8Array): string {
+  const sample = bytes.subarray(0, SAMPLE)
+  const letters = sample.filter(byte => byte >= 0x80 || ((byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7A))
+  const foreign = letters.filter(byte => byte >= 0x80)
+  const isForeign = foreign.length > letters.length / 2
+  const beginnings = foreign.filter(byte => byte > 0x80 && byte < 0xA0)
+  if (isForeign && beginnings.length > foreign.length * SHARE_OF_BEGINNINGS && isShiftJis(sample, sample.length < bytes.length))
+    return 'Shift_JIS'
+  const guesses = analyse(sample)
+  const likeliest = guesses.find(({ name }) => FOREIGN.includes(name))
+  if (likeliest && (isForeign ? likeliest.confidence >= LIKELY_FOREIGN : likeliest === guesses[0] && likeliest.confidence >= SURE))
+    return likeliest.name
+  const western = guesses.find(({ name }) => WESTERN.includes(name))?.confidence ?? 0
+  return (guesses[0] && guesses[0].confidence >= Math.max(LIKELY, western + LEAD) && NEIGHBOURS[guesses[0].name]) || 'windows-1252'
+}
+
+/** How a text is written. A part will do that has letters beyond the plain ones. */
+export const encodingOf = (bytes: Uint8Array): string => markedEncoding(bytes) ?? (isUtf8(bytes) || isDamagedUtf8(bytes) ? 'utf-8' : oldEncodingOf(bytes))

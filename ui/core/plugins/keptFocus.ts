@@ -1,0 +1,109 @@
+/** Dialogs, menus and some pages lead on by themselves. */
+const SETTLING_MS = 120
+const KEPT_STOPS = 30
+const DIALOG = '[role=dialog], [role=alertdialog]'
+/** What has the keyboard when nothing has it. */
+const NOTHING = `body, ${DIALOG}`
+const FOCUSABLE = 'a[href], button, input, textarea, select, summary, [contenteditable=true], [tabindex]'
+
+interface Stop {
+  element: HTMLElement
+  /** Where it stood, from the inside out. */
+  places: { parent: Element, index: number }[]
+}
+
+const isThere = (element: HTMLElement) => element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.matches(':disabled, [inert] *')
+
+function placesOf(element: Element): Stop['places'] {
+  const places: Stop['places'] = []
+  // Beside a dialog lies nothing that belongs to it, and in the whole window everything would begin at the top again.
+  for (let child = element, parent = child.parentElement; parent && !parent.matches('body, #app') && !child.matches(DIALOG); child = parent, parent = child.parentElement)
+    places.push({ parent, index: Array.prototype.indexOf.call(parent.children, child) })
+  return places
+}
+
+/** What can have the focus behind an old place, else the nearest before it. */
+function besideOldPlace({ element, places }: Stop): HTMLElement | undefined {
+  // Of a tree's rows only one is reached by Tab; the others are as good.
+  const isStop = (other: HTMLElement) => (other.tabIndex >= 0 || (other.role !== null && other.role === element.role)) && isThere(other)
+  for (const { parent, index } of places.filter(({ parent }) => parent.isConnected)) {
+    const stops = [...parent.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isStop)
+    const follower = parent.children[index]
+    const isBefore = (stop: HTMLElement) => !follower || Boolean(follower.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_PRECEDING)
+    const next = stops.find(stop => !isBefore(stop)) ?? stops.at(-1)
+    if (next)
+      return next
+  }
+  return undefined
+}
+
+/** On another page one writes, or hears where one is. */
+function beginningOfPage(): HTMLElement | undefined {
+  const field = [...document.querySelectorAll<HTMLElement>('[data-composer]')].find(isThere)
+  const heading = document.querySelector<HTMLElement>('main h1')
+  heading?.setAttribute('tabindex', '-1')
+  return field ?? heading ?? undefined
+}
+
+/**
+ * Most actions take away what had the focus: the field of an edit, a deleted message, a whole page.
+ * Who uses the keyboard goes on beside it, and not at the top of the window.
+ */
+export function keepFocus(): void {
+  /** The newest last, all of one page. */
+  let stops: Stop[] = []
+  let path = ''
+  let isPointing = true
+  let waiting: ReturnType<typeof setTimeout> | undefined
+
+  const noteInput = (event: Event) => {
+    // What a screen reader presses comes as a click alone.
+    if (event.type !== 'click' || (event.isTrusted && (event as MouseEvent).detail === 0))
+      isPointing = event.type === 'pointerdown'
+  }
+  for (const type of ['keydown', 'pointerdown', 'click'])
+    window.addEventListener(type, noteInput, { capture: true })
+
+  window.addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof HTMLElement) || target.matches(NOTHING))
+      return
+    if (path !== location.pathname)
+      stops = []
+    path = location.pathname
+    stops = [...stops.filter(({ element }) => element !== target), { element: target, places: placesOf(target) }].slice(-KEPT_STOPS)
+  })
+
+  function isLost(): boolean {
+    if (!document.activeElement?.matches(NOTHING))
+      return false
+    if (isPointing) {
+      // Who points looks for no focus, and may have marked text by the time of the next key.
+      stops = []
+      path = location.pathname
+    }
+    const last = stops.at(-1)
+    return path !== location.pathname || (last !== undefined && !isThere(last.element))
+  }
+
+  function findNext(): HTMLElement | undefined {
+    if (path !== location.pathname)
+      return beginningOfPage()
+    const region = document.activeElement!
+    for (const stop of stops.toReversed()) {
+      const next = isThere(stop.element) ? stop.element : stop.element.isConnected ? undefined : besideOldPlace(stop)
+      if (next && region.contains(next))
+        return next
+    }
+    return beginningOfPage()
+  }
+
+  new MutationObserver(() => {
+    if (isLost()) {
+      waiting ??= setTimeout(() => {
+        waiting = undefined
+        if (isLost())
+          findNext()?.focus()
+      }, SETTLING_MS)
+    }
+  }).observe(document.body, { childList: true, subtree: true, attributeFilter: ['disabled'] })
+}
