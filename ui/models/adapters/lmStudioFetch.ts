@@ -31,7 +31,7 @@ async function readJsonBody(input: RequestInfo | URL, init: RequestInit | undefi
 
 const hasImage = ({ content }: JsonRecord) => Array.isArray(content) && content.some(part => isJsonRecord(part) && /image/.test(String(part.type)))
 
-const NATIVE_FIELDS = ['model', 'messages', 'stream', 'stream_options', 'max_tokens', 'max_completion_tokens', 'temperature', 'top_p']
+const NATIVE_FIELDS = ['model', 'messages', 'stream', 'stream_options', 'max_tokens', 'max_completion_tokens', 'temperature', 'top_p', 'reasoning_effort']
 
 /** The native endpoint takes neither our tools nor pictures, and refuses a request with any field that it does not know. */
 function needsCompatibleEndpoint({ tools, tool_choice, messages, ...body }: JsonRecord, headers: Headers) {

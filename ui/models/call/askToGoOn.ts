@@ -4,6 +4,8 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { isLocalHost } from '../registry/isLocalHost.ts'
 
+export const GO_ON = 'Go on exactly where you stopped, without repeating anything.'
+
 const ENGINES = ['llamacpp', 'mlx', 'mlxRemote', 'lmStudio']
 
 /** Engines go on with the text itself. */
@@ -17,5 +19,5 @@ function continuesTexts({ metadata: { providerId, extras } }: LanguageModelProvi
 export function askToGoOn(messages: ModelMessage[], provider: LanguageModelProvider): ModelMessage[] {
   if (messages.findLast(({ role }) => role !== 'system')?.role !== 'assistant' || continuesTexts(provider))
     return messages
-  return [...messages, { role: 'user', content: 'Go on exactly where you stopped, without repeating anything.' }]
+  return [...messages, { role: 'user', content: GO_ON }]
 }

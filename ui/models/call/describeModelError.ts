@@ -14,7 +14,7 @@ export interface ModelCallError extends Error {
   isRefused?: boolean
 }
 
-const looksLikeWebPage = (text: string | undefined) => /^\s*<(?:!doctype|html|head|body)/i.test(text ?? '')
+export const looksLikeWebPage = (text: string | undefined) => /^\s*<(?:!doctype|html|head|body)/i.test(text ?? '')
 
 const withFullStop = (text: string) => /[\p{L}\p{N}]$/u.test(text) ? `${text}.` : text
 
@@ -61,8 +61,10 @@ const IS_GONE = /not[_ ]found|not exist|no such|no longer|deprecated|decommissio
 /** Without a word of the provider the adapters repeat the name of the status. */
 const messageIn = ({ responseBody, message, cause }: APICallError) => cause ? message : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? message
 
-/** One vendor refuses a wrong key like any mistake. */
-const isKeyRefused = (error: APICallError) => error.statusCode === 401 || error.statusCode === 403 || (error.statusCode === 400 && /\bapi key\b/i.test(messageIn(error)))
+/** One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider. */
+const isKeyRefused = (error: APICallError) => error.statusCode === 401 || (error.statusCode === 403 && !looksLikeWebPage(error.responseBody)) || (error.statusCode === 400 && /\bapi key\b/i.test(messageIn(error)))
+
+const holdsPicture = (sent: unknown): boolean => typeof sent === 'string' ? /^(?:data:)?image\//.test(sent) : typeof sent === 'object' && sent !== null && Object.values(sent).some(holdsPicture)
 
 function describeRefusal(error: APICallError): string {
   const { statusCode, responseBody, responseHeaders, cause } = error
@@ -74,6 +76,9 @@ function describeRefusal(error: APICallError): string {
     const seconds = secondsToWait(responseHeaders?.['retry-after'])
     return seconds ? t('modelCall.busyFor', { said, time: formatWait(seconds) }) : t('modelCall.busy', { said })
   }
+  // Some say so of too many tokens.
+  if (statusCode === 413 && holdsPicture(error.requestBodyValues) && !/\btokens?\b/i.test(message))
+    return t('modelCall.picturesTooLarge')
   if (looksLikeWebPage(responseBody))
     return statusCode && statusCode >= 500 ? t('modelCall.unavailable', { status: statusCode }) : t('modelCall.webPage')
   if (statusCode === 404 && /\bmodel/i.test(message) && IS_GONE.test(`${message} ${responseBody}`))
@@ -101,6 +106,9 @@ function messageOf(error: unknown): string {
     return describeRefusal(error)
   if (isHeldBack(error))
     return t('modelList.unreachableFromPage')
+  // No text can be as long as a request with hundreds of them.
+  if (isNamed(error, 'RangeError') && /invalid string length/i.test((error as Error).message))
+    return t('modelCall.picturesTooLarge')
   if (isNamed(error, 'AI_LoadAPIKeyError', 'AI_LoadSettingError'))
     return t('modelCall.notSetUp')
   if (isFormatError(error))

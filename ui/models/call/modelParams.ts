@@ -1,3 +1,5 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+
 /** The parameters of one call; the vendor's own options lie under their key in `providerOptions`. */
 export interface CallParams extends Record<string, unknown> {
   providerOptions?: Record<string, Record<string, unknown>>
@@ -47,6 +49,9 @@ export function normalizeModelParams(params: Record<string, unknown> = {}): Reco
   }
   return normalized
 }
+
+/** For an answer that takes the place of what the model reads: better a failure than one that rests on a part of it. */
+export const readingAll = (modelInfo: ModelInfo): ModelInfo => ({ ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, truncationStrategy: 'none' } })
 
 /** Saved provider options are a record, its JSON text, or nothing. */
 export function parseProviderOptions(saved: unknown): Record<string, unknown> | undefined {

@@ -1,4 +1,5 @@
 import type { LanguageModel, LogWarningsFunction, ModelMessage, Tool } from 'ai'
+import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { CallParams } from './modelParams.ts'
@@ -9,18 +10,21 @@ import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { localEngines } from '../discovery/localEngines.ts'
 import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
+import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
 import { withoutEarlierThinking } from '../thinking/withoutEarlierThinking.ts'
 import { askToGoOn } from './askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
 import { toClientSettings } from './clientSettings.ts'
+import { fitPromptMiddleware } from './fitPrompt.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
 import { normalizeModelParams } from './modelParams.ts'
 import { modelServerMiddleware } from './modelServer.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
 import { toolPicturesMiddleware } from './toolPictures.ts'
+import { withoutPicturesMiddleware } from './withoutPictures.ts'
 
 type Tools = Record<string, Tool>
 
@@ -63,10 +67,14 @@ export interface ModelCallRequest {
   stepLimit?: number
   /** The messages end with half a reply, which is to go on. */
   isContinued?: boolean
+  /** Called for each request that its server took only in a shorter form. */
+  onShortened?: (prompt: ShortenedPrompt) => void
+  /** The same where it took no pictures. */
+  onWithoutPictures?: () => void
 }
 
 /** Finds the model and brings everything into the form that the client library and the vendor expect. */
-export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false }: ModelCallRequest): Promise<PreparedModelCall> {
+export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false, onShortened, onWithoutPictures }: ModelCallRequest): Promise<PreparedModelCall> {
   const findModel = useLanguageModelsRegistryStore().findCoreLanguageModel(chosen)
   const { languageModelProvider: provider } = findModel()
   const server = provider && await localEngines()?.findModelServer(provider)
@@ -88,11 +96,14 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     providerId: vendorId,
   })
   const { purpose, label = nameOfModelFile(modelInfo.id) } = findRegistryModel(provider, modelInfo.id)?.metadata ?? {}
+  const canGrow = isOllamaCompatibleProvider(vendorId) || (vendorId === 'llamacpp' && server !== undefined)
   const middleware = [
     joinFastDeltasMiddleware,
     ignoreUnknownPiecesMiddleware,
     refuseLongWaitsMiddleware,
     toolPicturesMiddleware(purpose?.vision === true),
+    withoutPicturesMiddleware(onWithoutPictures),
+    fitPromptMiddleware({ strategy: modelParams.truncationStrategy, onShortened: prompt => onShortened?.({ ...prompt, canGrow }) }),
     ...server ? [modelServerMiddleware(server, { id: modelInfo.id, label })] : [],
   ]
   return {

@@ -1,6 +1,6 @@
 import type { GeneratedFile, ProviderMetadata, Tool } from 'ai'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import type { TokenUsage, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
+import type { ShortenedPrompt, TokenUsage, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 
 export type StreamStatus
   /** A call that answers in one piece is about to begin. */
@@ -47,6 +47,10 @@ export interface StreamingMessageUpdate<Extras extends MessageStreamingExtras = 
   partDelta?: string
   /** The part that was just made or added to. */
   newPart?: MessagePart
+  /** The model got only a part of the conversation. */
+  shortened?: ShortenedPrompt
+  /** The model cannot see and was asked without the pictures. */
+  withoutPictures?: boolean
   /** What one step cost, with "finishedStep". */
   stepUsage?: ToolCallTokensUsage
   /** The whole run's, with its last report; so are the five below. */

@@ -67,6 +67,7 @@ describe('answers that are none', () => {
 
   it.each<[string, Answer, RegExp]>([
     ['a web page with an error', (_, response) => response.writeHead(404, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Nothing here'), /web page/],
+    ['the page of a network that blocks the provider', (_, response) => response.writeHead(403, { 'Content-Type': 'text/html' }).end('<html>Blocked'), /your network blocks/],
     ['a web page instead of a stream', (_, response) => response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Welcome'), /web page/],
     ['an error with the status of a success', (_, response) => sendJson(response, { error: 'Unexpected endpoint (POST /chat)' }), /Unexpected endpoint/],
     ['a reason in an unusual form', (_, response) => sendJson(response, { detail: 'No such model' }, 400), /No such model/],

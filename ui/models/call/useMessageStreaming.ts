@@ -44,6 +44,8 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     const replyParts = createReplyParts(doContinue ? partsOf(extras?.streamingNode?.content) : [])
     const stop = () => stopper.abort()
     let files: StreamingMessageUpdate['files']
+    /** What the model did not get. */
+    const left: Pick<StreamingMessageUpdate, 'shortened' | 'withoutPictures'> = {}
     let hasEnded = false
 
     const report: Report = (status, details) => {
@@ -53,7 +55,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
       hasEnded = isFinalStreamStatus(status)
       if (hasEnded)
         isStreamingMessage.value = false
-      const update: StreamingMessageUpdate<Extras> = { refId, status, parts: [...replyParts.parts], extras, stop: hasEnded ? undefined : stop, ...details }
+      const update: StreamingMessageUpdate<Extras> = { refId, status, parts: [...replyParts.parts], extras, stop: hasEnded ? undefined : stop, ...left, ...details }
       streamingMessage.value = update
       onGenerate?.(update)
     }
@@ -63,7 +65,16 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     try {
       // The client library is large, and the page begins without it.
       const { runModelCall } = await untilAborted(import('./runModelCall.ts'), signal)
-      await runModelCall({ messages, modelInfo, tools, stepLimit, isContinued: doContinue }, { signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata })
+      await runModelCall({
+        messages,
+        modelInfo,
+        tools,
+        stepLimit,
+        isContinued: doContinue,
+        // Each step with tools may be refused. The first tells how long the conversation was.
+        onShortened: prompt => left.shortened ??= prompt,
+        onWithoutPictures: () => left.withoutPictures = true,
+      }, { signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata })
     }
     catch (error) {
       if (!signal.aborted)

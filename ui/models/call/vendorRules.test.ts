@@ -81,11 +81,13 @@ it('an engine goes on with the text itself', async () => {
   expect(await ask('m-ok', half, { doContinue: true })).toBe('You said: Count')
 })
 
-it('a model of Ollama reads the whole of a long prompt, or one is told', async () => {
+it('a model of Ollama reads the whole of a long prompt, or as much as it can, if one allows that', async () => {
   await connect('ollamaRemote', 'm-ok')
   const long = (length: number): ModelMessage[] => [{ role: 'user', content: `Begin${'x'.repeat(length)}` }]
   expect((await ask('m-ok', long(50_000))).slice(0, 15)).toBe('You said: Begin')
-  expect(await ask('m-ok', long(200_000))).toContain('Context Window Size')
+  expect(await ask('m-ok', long(200_000))).toContain('content truncated')
+  const modelInfo = { id: 'm-ok', providerId: 'record', modelParams: { truncationStrategy: 'none' } }
+  expect(await ask('m-ok', long(200_000), { modelInfo })).toContain('Context Window Size')
   const sizes = () => server.requests.flatMap(({ body }) => body?.options ? [body.options.num_ctx] : [])
   await ask('m-ok', [{ role: 'user', content: 'Short' }])
   // Another size would load the model anew.

@@ -67,10 +67,11 @@ describe('the models of a vendor', () => {
       { id: 'painter', label: 'painter', purpose: { image: true } },
     ]],
     ['LM Studio', fetchLmStudioModels, {
-      '/v1/models': { models: [{ loaded_instances: [{ id: 'loaded' }] }, { size: 1 }, { key: 'seer', type: 'llm', max_context_length: 8192, capabilities: { vision: true, trained_for_tool_use: true } }, { key: 'finder', type: 'embedding' }] },
+      '/v1/models': { models: [{ loaded_instances: [{ id: 'loaded' }] }, { size: 1 }, { key: 'seer', type: 'llm', max_context_length: 8192, capabilities: { vision: true, trained_for_tool_use: true } }, { key: 'thinker', type: 'llm', capabilities: { reasoning: { allowed_options: ['off', 'on', 'low'] } } }, { key: 'finder', type: 'embedding' }] },
     }, [
       { id: 'loaded', label: 'loaded', purpose: { text: true, streaming: true } },
       { id: 'seer', label: 'seer', purpose: { text: true, streaming: true, vision: true, tools: true }, maxContextSize: 8192 },
+      { id: 'thinker', label: 'thinker', purpose: { text: true, streaming: true, thinking: true }, supportedReasoningEfforts: ['none', 'low'] },
       { id: 'finder', label: 'finder', purpose: { embedding: true, streaming: false } },
     ]],
   ])('are read from %s', async (_, fetchModels, given, expected) => {
@@ -88,6 +89,11 @@ describe('the models of a vendor', () => {
   ])('fail clearly on %s', async (_, answer, message) => {
     answers = { '/v1/models': answer }
     await expect(fetchOpenAICompatibleModels(request)).rejects.toThrow(message)
+  })
+
+  it('are not said to need another key where the network blocks the vendor', async () => {
+    const fetchFn = async () => new Response('<html>Blocked', { status: 403 })
+    await expect(fetchOpenAICompatibleModels({ ...request, fetchFn })).rejects.toThrow('your network blocks')
   })
 
   it('of OpenRouter, which everybody may read, are refused to a wrong key', async () => {

@@ -15,10 +15,12 @@ export interface InstalledModel {
 export interface InstallSummary {
   local: number
   remote: number
-  total: number
   /** Their mean, from 0 to 100. */
   localPercent: number
   remotePercent: number
+  /** Those that have failed or broken off, until the user tries again or closes them. */
+  localFailed: number
+  remoteFailed: number
 }
 
 /** An engine of this machine, as those see it who call its models. */

@@ -5,6 +5,11 @@ import { logError } from '#ui/core/log/log.ts'
 import { contextSizeFromModelMetadata, isRecord, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from './modelListRequest.ts'
 
+/** How much a model can be told to think, in the words that all vendors share. "on" is left out: whoever says nothing gets that. */
+function lmStudioEfforts(model: ListedModel): string[] {
+  return textsIn(recordIn(recordIn(model, 'capabilities'), 'reasoning').allowed_options).filter(option => option !== 'on').map(option => option === 'off' ? 'none' : option)
+}
+
 /** Newer servers tell what a model is; older ones named its abilities in a list. */
 function lmStudioPurpose(model: ListedModel): ModelPurposes {
   if (textIn(model, 'type')?.startsWith('embedding'))
@@ -24,7 +29,14 @@ function lmStudioEntry(model: ListedModel): ProviderModelEntry[] {
   if (!id)
     return []
   const maxContextSize = contextSizeFromModelMetadata(recordIn(instance, 'config')) ?? contextSizeFromModelMetadata(model)
-  return [{ id, label: labelOf(model, ['display_name', 'title', 'name', 'model', 'key', 'id'], id), purpose: lmStudioPurpose(model), ...maxContextSize ? { maxContextSize } : {} }]
+  const efforts = lmStudioEfforts(model)
+  return [{
+    id,
+    label: labelOf(model, ['display_name', 'title', 'name', 'model', 'key', 'id'], id),
+    purpose: { ...lmStudioPurpose(model), ...efforts.length > 0 ? { thinking: true } : {} },
+    ...efforts.length > 0 ? { supportedReasoningEfforts: efforts } : {},
+    ...maxContextSize ? { maxContextSize } : {},
+  }]
 }
 
 /** The server is known by its host; its own interface lies below this path. */

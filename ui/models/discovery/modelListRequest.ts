@@ -4,6 +4,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { withPermissionHint } from '#ui/core/network/localNetworkPermission.ts'
+import { looksLikeWebPage } from '../call/describeModelError.ts'
 
 export interface ModelListRequest {
   /** The vendor's base address. */
@@ -50,7 +51,10 @@ export function resolveListAddress(endpoint: string, path: string, query: Record
   return url.href
 }
 
-function describeStatus(status: number): string {
+function describeStatus(status: number, text: string): string {
+  // From a network that blocks the provider.
+  if (status === 403 && looksLikeWebPage(text))
+    return t('modelCall.webPage')
   if (status === 401 || status === 403)
     return t('modelList.refused')
   if (status === 404)
@@ -79,11 +83,11 @@ export async function requestJson(address: string, { headers, signal, fetchFn = 
     throw new ModelListError(await withPermissionHint(t(isRunningAsApp ? 'modelList.unreachable' : 'modelList.unreachableFromPage'), address), { cause })
   }
   if (!response.ok)
-    throw new ModelListError(describeStatus(response.status), { status: response.status })
+    throw new ModelListError(describeStatus(response.status, text), { status: response.status })
   try {
     return JSON.parse(text)
   }
   catch (cause) {
-    throw new ModelListError(t(/^\s*</.test(text) ? 'modelList.webPage' : 'modelList.unreadable'), { code: 'INVALID_MODELS_RESPONSE', status: response.status, cause })
+    throw new ModelListError(t(/^\s*</.test(text) ? 'modelCall.webPage' : 'modelList.unreadable'), { code: 'INVALID_MODELS_RESPONSE', status: response.status, cause })
   }
 }

@@ -1,4 +1,5 @@
 import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
+import { currentLanguage } from '#ui/core/i18n/languageFormats.ts'
 
 const XAI_IMAGE_MODEL = /^grok-(?:\d+-)?(?:imagine-)?image\b/i
 const OPENAI_IMAGE_MODEL = /(?:^|\/)(?:gpt-image|chatgpt-image|dall-e)-/i
@@ -22,8 +23,9 @@ const FOLLOW_UPS = [
   /^(?:now|and|but|also|more|less|another|add|remove|change|replace|turn|try|with|without)\b/,
 ]
 
-/** In other languages nothing tells what refers back, so all but plain requests may. */
-const ENGLISH = /\b(?:the|of|with|and)\b/i
+const ENGLISH_WORDS = /\b(?:the|of|with|and)\b/i
+/** Who has the program in English and writes without a foreign letter mostly writes English. */
+const isEnglish = (prompt: string) => ENGLISH_WORDS.test(prompt) || (/^en\b/.test(currentLanguage()) && /^\p{ASCII}*$/u.test(prompt))
 
 const CONTEXT_MESSAGES = 6
 const CONTEXT_LENGTH = 6000
@@ -56,10 +58,10 @@ export function shouldRouteToImageGeneration({ model, descriptiveProviderId, pro
   return !purpose.text
 }
 
-/** The prompt, with the latest conversation before it when it refers back to it, or may do so. */
+/** The prompt, with the latest conversation before it when it refers back to it. In other languages than English nothing tells that, so all but plain requests may. */
 export function buildImageRequestPrompt(prompt: string, messages: { role: 'user' | 'assistant', text: string }[]): string {
   const wording = prompt.toLowerCase().trim()
-  if (!FOLLOW_UPS.some(pattern => pattern.test(wording)) && (isImageRequest(prompt) || ENGLISH.test(prompt)))
+  if (!FOLLOW_UPS.some(pattern => pattern.test(wording)) && (isImageRequest(prompt) || isEnglish(prompt)))
     return prompt
   const context = messages
     .filter(({ text }) => text.trim())

@@ -43,9 +43,9 @@ describe('where a prompt goes', () => {
   it('takes the latest conversation along when the prompt refers to it', () => {
     const messages = Array.from({ length: 10 }, (_, index) => ({ role: index % 2 ? 'assistant' as const : 'user' as const, text: ` m${index} ` }))
     expect(buildImageRequestPrompt('Make it red', messages)).toBe('Use this conversation context to resolve the image request:\nUser: m4\nAssistant: m5\nUser: m6\nAssistant: m7\nUser: m8\nAssistant: m9\n\nImage request: Make it red')
-    for (const prompt of ['Jetzt mit Hut', 'もっと明るく'])
+    for (const prompt of ['Jetzt mit grünem Hut', 'もっと明るく'])
       expect(buildImageRequestPrompt(prompt, messages)).toContain(`Assistant: m9\n\nImage request: ${prompt}`)
-    for (const prompt of ['Draw a cat', 'Foxes of Japan', 'Zeichne einen Fuchs'])
+    for (const prompt of ['Draw a cat', 'Foxes of Japan', 'red sports car, mountain road, sunset', 'Zeichne einen Fuchs'])
       expect(buildImageRequestPrompt(prompt, messages)).toBe(prompt)
     expect(buildImageRequestPrompt('Make it red', [{ role: 'user', text: 'x'.repeat(9000) }])).toContain(`\n${'x'.repeat(6000)}\n\n`)
   })

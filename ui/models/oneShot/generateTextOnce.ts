@@ -3,6 +3,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { untilAborted } from '../call/untilAborted.ts'
 import { useMessageStreaming } from '../call/useMessageStreaming.ts'
+import { untilUnlocked } from '../registry/untilUnlocked.ts'
 
 export interface GenerateTextOnceRequest {
   /** The model with its saved parameters; those below take their place. */
@@ -51,6 +52,7 @@ function run(request: GenerateTextOnceRequest, abortSignal: AbortSignal): Promis
 export async function generateTextOnce(request: GenerateTextOnceRequest): Promise<string> {
   const { abortSignal, timeoutMs = 0, timeoutErrorMessage = 'The model took too long to answer' } = request
   abortSignal?.throwIfAborted()
+  await untilUnlocked(abortSignal)
   const timeout = new AbortController()
   const timer = timeoutMs > 0 ? setTimeout(() => timeout.abort(new Error(timeoutErrorMessage)), timeoutMs) : undefined
   const signal = AbortSignal.any([timeout.signal, ...abortSignal ? [abortSignal] : []])

@@ -21,7 +21,7 @@ export function formatModelAccessErrorMessage(error: unknown): string {
 }
 
 const isCancelled = (text: string) => /\babort(?:ed)?\b|cancell?ed by|operation was cancell?ed/i.test(text)
-const isOverContext = (text: string) => /context.{0,20}(?:length|window|limit|size)|maximum context|too many tokens|prompt is too long|input.{0,20}too long/i.test(text)
+export const isOverContext = (text: string) => /context.{0,20}(?:length|window|limit|size)|maximum context|too many tokens|prompt is too long|input.{0,20}too long/i.test(text)
 const isRefused = (text: string) => /\b(?:401|402|403|429)\b|unauthori[sz]ed|forbidden|permission|api key|invalid.{0,10}(?:key|token)|credits?\b|quota|billing|rate.?limit|too many requests/i.test(text)
 const isTimeout = (text: string) => /time[d-]?\s?out|took too long|deadline/i.test(text)
 const isUnreachable = (text: string) => /ECONNREFUSED|ENOTFOUND|failed to fetch|network error|could not be reached/i.test(text)

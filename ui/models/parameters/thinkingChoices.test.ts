@@ -28,7 +28,9 @@ it.each([
   ['groq', 'qwen/qwen3-32b', undefined, 'no default'],
   ['xai', 'grok-4.7', undefined, 'light moderate deep very-deep default'],
   ['xai', 'grok-4', undefined, 'default'],
-  ['lmStudio', 'qwen3', undefined, 'default'],
+  ['lmStudio', 'gpt-oss', undefined, 'default'],
+  ['lmStudio', 'qwen3', ['none', 'low'], 'no light default'],
+  ['mlxRemote', 'qwen3', undefined, 'default'],
 ])('offers for %s %s with %j', (vendorId, modelId, advertisedEfforts, expected) => {
   expect(shorten(thinkingChoices({ vendorId, modelId, advertisedEfforts }))).toBe(expected)
 })

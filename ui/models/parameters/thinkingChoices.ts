@@ -59,8 +59,11 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
 
   /** Other servers are told nothing. */
   let choices: ThinkingEffort[] = []
-  if (['openai', 'azure', 'openaiCompatible'].includes(vendorId) || isZivuCliProxyProvider(vendorId))
+  if (['openai', 'azure', 'openaiCompatible', 'vornHalyx'].includes(vendorId) || isZivuCliProxyProvider(vendorId))
     choices = openAIChoices(model)
+  // It refuses what its list does not name.
+  else if (vendorId === 'lmStudio')
+    choices = openAIChoices({ ...model, advertisedEfforts: advertisedEfforts ?? [] })
   else if (isOllamaCompatibleProvider(vendorId))
     choices = ALWAYS_THINKING.test(modelId) ? [] : ['no-thinking']
   else if (vendorId === 'amazonBedrock')

@@ -23,7 +23,6 @@ const failures: [pattern: RegExp, text: string][] = [
   [/too_?many|429/i, 'tooManyRequests'],
   [/not_?running|unreachable|refused|network|halyx_unavailable|halyx_not_found/i, 'notRunning'],
   [/unauthori[sz]ed|authentication|401/i, 'authentication'],
-  [/forbidden|403/i, 'forbidden'],
   [/secure_?storage|storage/i, 'secureStorage'],
   [/desktop_?fetch/i, 'desktopFetchUnavailable'],
 ]
@@ -76,7 +75,7 @@ export function useHalyxPairing() {
       return fail(t(`${TEXTS}.switching`))
     state.value = { step: 'starting' }
     try {
-      const { modelDiscovery } = await registry.pairWithHalyx({
+      const { modelDiscovery, status } = await registry.pairWithHalyx({
         workspaceId: workspace.id,
         workspaceName: workspace.name,
         isWorkspaceCurrent: () => workspaces.isWorkspaceDbContextCurrent(context),
@@ -98,7 +97,7 @@ export function useHalyxPairing() {
         return
       state.value = { step: 'idle' }
       if (modelDiscovery === 'unavailable')
-        toast.add({ severity: 'warn', summary: t(`${TEXTS}.connectedWithoutModels`), detail: t(`${TEXTS}.errors.modelsUnavailable`), life: 4000 })
+        toast.add({ severity: 'warn', summary: t(`${TEXTS}.connectedWithoutModels`), detail: t(`${TEXTS}.errors.${status === 403 ? 'forbidden' : 'modelsUnavailable'}`), life: 4000 })
       else
         toast.add({ severity: 'success', summary: t(`${TEXTS}.connected`), detail: t(`${TEXTS}.connectedText`), life: 4000 })
     }

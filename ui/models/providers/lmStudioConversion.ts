@@ -69,6 +69,7 @@ export function convertOpenAICompatibleChatRequestToLmStudioRequest(body: JsonRe
     max_output_tokens: body.max_tokens ?? body.max_completion_tokens,
     temperature: body.temperature,
     top_p: body.top_p,
+    reasoning: body.reasoning_effort === 'none' ? 'off' : body.reasoning_effort,
     stream: body.stream === true ? true : undefined,
     // Else the server keeps a copy of every conversation.
     store: false,

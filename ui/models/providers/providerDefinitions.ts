@@ -55,6 +55,7 @@ const ownServers = [
   define('openaiCompatible', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: '' }, modelsFetchFn: fetchOpenAICompatibleModels }),
   define('lmStudio', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: 'http://127.0.0.1:1234/api/v1' }, modelsFetchFn: fetchLmStudioModels }),
   define('ollamaRemote', { ...withOptionalKey, type: 'ollamaCompatible', extras: { inferenceEndpoint: 'http://127.0.0.1:11434' } }),
+  define('llamacpp', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: '' }, modelsFetchFn: fetchOpenAICompatibleModels }),
   define('mlxRemote', { ...withOptionalKey, type: 'mlxCompatible', openaiCompatible: true, extras: { inferenceEndpoint: '' } }),
   define('vornRemote', { type: 'ollamaCompatible', extras: { inferenceEndpoint: '' } }),
 ]
@@ -63,7 +64,6 @@ const ownServers = [
 const managed = [
   define('vornLocal', { type: 'ollamaCompatible' }),
   define('vornPelloreProxy', { type: 'ollamaCompatible' }),
-  define('llamacpp', { openaiCompatible: true }),
   define('mlx', { type: 'mlxCompatible', openaiCompatible: true }),
   define('zivuCliProxy', { openaiCompatible: true, modelsFetchFn: fetchZivuCliProxyModels }),
   define('vornHalyx', { openaiCompatible: true, modelsFetchFn: fetchOpenAICompatibleModels }),

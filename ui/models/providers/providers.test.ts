@@ -144,7 +144,7 @@ it('adds the vendor\'s own tools that are switched on, but none over the caller\
 
 describe('the translation for LM Studio', () => {
   it('writes the conversation as one text', () => {
-    expect(convertRequest({ model: 'm', messages: [{ role: 'user', content: 'hi' }] })).toEqual({ model: 'm', input: 'User: hi', store: false })
+    expect(convertRequest({ model: 'm', messages: [{ role: 'user', content: 'hi' }], reasoning_effort: 'none' })).toEqual({ model: 'm', input: 'User: hi', store: false, reasoning: 'off' })
     expect(convertRequest({
       model: 'm',
       stream: true,

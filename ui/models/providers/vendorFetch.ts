@@ -54,10 +54,19 @@ function unpackExtraParameters(init: RequestInit | undefined): RequestInit | und
 /** Long texts are cut to fit, at times in the middle of an emoji. Strict servers refuse a request with half a one. */
 const withoutHalfCharacters = (body: string): string => body.includes('\\ud') ? body.replace(/\\(?:ud[89a-f][\da-f]{2}|.)/g, escape => escape.startsWith('\\ud') ? '\uFFFD' : escape) : body
 
+/** Firefox would ask the server's leave for it, which few give; other browsers drop it by themselves. */
+function withoutUserAgent(init: RequestInit | undefined): RequestInit | undefined {
+  if (!init?.headers)
+    return init
+  const headers = new Headers(init.headers)
+  headers.delete('user-agent')
+  return { ...init, headers }
+}
+
 /** Only here the address is known, which tells whether the browser may have blocked it. */
 async function fetchFromPage(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
   try {
-    return await fetch(input, init)
+    return await fetch(input, withoutUserAgent(init))
   }
   catch (error) {
     throw isHeldBack(error) ? new Error(await withPermissionHint(t('modelList.unreachableFromPage'), input instanceof Request ? input.url : String(input)), { cause: error }) : error

@@ -39,14 +39,14 @@ afterEach(async () => {
 })
 
 it.each([
-  ['lists the server\'s chat models', 200, 'available', ['m']],
-  ['keeps the connection when they are refused', 403, 'unavailable', []],
+  ['lists the server\'s chat models', 200, { modelDiscovery: 'available' }, ['m']],
+  ['keeps the connection when they are refused, and says so', 403, { modelDiscovery: 'unavailable', status: 403 }, []],
   ['leaves nothing behind when the token is rejected', 401, undefined, undefined],
-])('%s', async (_, answered, modelDiscovery, models) => {
+])('%s', async (_, answered, outcome, models) => {
   status = answered
   const pairing = pairWithHalyx({ workspaceId: 'w', workspaceName: 'W' })
-  if (modelDiscovery)
-    expect(await pairing).toMatchObject({ modelDiscovery })
+  if (outcome)
+    expect(await pairing).toMatchObject(outcome)
   else
     await expect(pairing).rejects.toThrow('API key')
   const stored = (await fetchLanguageModelProviders()).unwrap()

@@ -20,7 +20,12 @@ interface HalyxPairingOptions {
   }
 }
 
-interface HalyxPairing { provider: ProviderRecord, modelDiscovery: 'available' | 'unavailable' }
+interface HalyxPairing {
+  provider: ProviderRecord
+  modelDiscovery: 'available' | 'unavailable'
+  /** With which the server has refused to list its models. */
+  status?: number
+}
 
 /** The token stays in the desktop's secure storage; the record only says where the server is. */
 function recordOf({ runtimeBaseUrl, scope }: PairingGrant): NewProviderRecord {
@@ -97,7 +102,7 @@ export async function pairWithHalyx({ workspaceId, workspaceName, isWorkspaceCur
       if (isRejected(error))
         throw error
       logWarn('Vorn Halyx is connected, but its models cannot be listed', error)
-      return { provider, modelDiscovery: 'unavailable' }
+      return { provider, modelDiscovery: 'unavailable', status: error instanceof ModelListError ? error.status : undefined }
     }
   }
   catch (error) {

@@ -4,7 +4,7 @@ import { compareNames, compareTexts } from '#ui/core/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
 /** The models of one provider. */
-interface ModelGroup { name: string, createdAt?: string, models: RegistryModel[] }
+export interface ModelGroup { name: string, createdAt?: string, models: RegistryModel[] }
 
 export interface ModelSection { name: string, models: RegistryModel[], isPinnedModels: boolean }
 

@@ -47,6 +47,9 @@ function openAI({ descriptiveProviderId, modelId, supportedReasoningEfforts, eff
   }
 }
 
+/** It refuses what its list does not name. */
+const lmStudio = (choice: Choice): Options => openAI({ ...choice, supportedReasoningEfforts: choice.supportedReasoningEfforts ?? [] })
+
 /** The chat template of the model decides whether it thinks. */
 const llamaCpp = ({ effort }: Choice): Options => effort === 'no-thinking' ? { chat_template_kwargs: { enable_thinking: false } } : {}
 
@@ -183,6 +186,8 @@ const RULES: Record<string, (choice: Choice) => Options> = {
   azure: openAI,
   openaiCompatible: openAI,
   zivuCliProxy: openAI,
+  vornHalyx: openAI,
+  lmStudio,
   llamacpp: llamaCpp,
   googleGenerative: gemini,
   anthropic,

@@ -19,6 +19,8 @@ describe('a thinking level in the words of the vendor', () => {
     ['openaiCompatible', 'unknown', 'very-deep-thinking', { openai: { reasoningEffort: 'xhigh' } }],
     ['openai', 'gpt-5-2025-08-07', 'very-deep-thinking', { openai: always }],
     ['openai', 'gpt-5', 'deep-thinking', { openai: { ...always, reasoningEffort: 'high' } }],
+    ['lmStudio', 'gpt-oss-20b', 'light-thinking', undefined],
+    ['lmStudio', 'qwen', 'no-thinking', { openai: { reasoningEffort: 'none' } }, { supported: ['none'] }],
     ['llamacpp', 'qwen', 'no-thinking', { openai: { chat_template_kwargs: { enable_thinking: false } } }],
     ['ollamaRemote', 'qwen', 'no-thinking', { ollama: { think: false } }],
     ['googleGenerative', 'gemini-2.5-pro', 'deep-thinking', { google: { thinkingConfig: { includeThoughts: true, thinkingBudget: 32768 } } }],

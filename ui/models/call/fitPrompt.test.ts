@@ -1,0 +1,115 @@
+import type { LanguageModelV4, LanguageModelV4CallOptions, LanguageModelV4Prompt, LanguageModelV4StreamPart } from '@ai-sdk/provider'
+import { APICallError } from '@ai-sdk/provider'
+import { wrapLanguageModel } from 'ai'
+import { describe, expect, it, vi } from 'vitest'
+import { GO_ON } from './askToGoOn.ts'
+import { fitPromptMiddleware } from './fitPrompt.ts'
+import { shortenPrompt } from './shortenPrompt.ts'
+import { withoutPicturesMiddleware } from './withoutPictures.ts'
+
+const user = (text: string): LanguageModelV4Prompt[number] => ({ role: 'user', content: [{ type: 'text', text }] })
+const assistant = (text: string): LanguageModelV4Prompt[number] => ({ role: 'assistant', content: [{ type: 'text', text }] })
+const picture = { type: 'file', mediaType: 'image/png', data: { type: 'data', data: 'iVBO' } } as const
+
+/** A model whose server says what is wrong with a prompt; nothing where it takes it. */
+function modelThat(refuses: (prompt: LanguageModelV4Prompt) => { status?: number, said: string } | undefined, { refusesInStream = false } = {}) {
+  const asked: LanguageModelV4Prompt[] = []
+  function answer({ prompt }: LanguageModelV4CallOptions) {
+    asked.push(prompt)
+    const refusal = refuses(prompt)
+    if (refusal && !refusesInStream)
+      throw new APICallError({ message: 'Bad Request', url: '', requestBodyValues: {}, statusCode: refusal.status ?? 400, responseBody: refusal.said })
+    const parts: LanguageModelV4StreamPart[] = [{ type: 'stream-start', warnings: [] }, refusal ? { type: 'error', error: refusal.said } : { type: 'text-delta', id: '1', delta: 'Hi' }]
+    const stream = new ReadableStream<LanguageModelV4StreamPart>({
+      start(controller) {
+        parts.forEach(part => controller.enqueue(part))
+        controller.close()
+      },
+    })
+    return { stream }
+  }
+  return { asked, model: { specificationVersion: 'v4', provider: 'x', modelId: 'x', supportedUrls: {}, doStream: async (params: LanguageModelV4CallOptions) => answer(params) } as unknown as LanguageModelV4 }
+}
+
+const tokensOf = (prompt: LanguageModelV4Prompt) => Math.ceil(JSON.stringify(prompt).length / 4)
+const longDocument = user(`${'Each party pays its own costs. '.repeat(500)}Who pays?`)
+
+async function partsOf(model: LanguageModelV4, prompt: LanguageModelV4Prompt) {
+  const { stream } = await model.doStream({ prompt })
+  return Array.fromAsync(stream as unknown as AsyncIterable<LanguageModelV4StreamPart>)
+}
+
+describe('a prompt that its server refuses as too long', () => {
+  it.each([
+    ['llama.cpp', (tokens: number) => `{"error":{"type":"exceed_context_size_error","n_prompt_tokens":${tokens},"n_ctx":1000}}`, 1],
+    ['LM Studio', (tokens: number) => `greater than the context length (n_keep: ${tokens}\\u003e= n_ctx: 1000)`, 1],
+    ['OpenAI', (tokens: number) => `maximum context length is 1000 tokens. However, your messages resulted in ${tokens} tokens.`, 1],
+    ['Anthropic', (tokens: number) => `prompt is too long: ${tokens} tokens > 1000 maximum`, 1],
+    ['Gemini', (tokens: number) => `The input token count (${tokens}) exceeds the maximum number of tokens allowed (1000).`, 1],
+    ['one that tells no figures', () => 'Your input exceeds the context window of this model.', 4],
+  ])('is shortened until it fits: %s', async (_, said, tries) => {
+    const { asked, model } = modelThat(prompt => tokensOf(prompt) > 1000 ? { said: said(tokensOf(prompt)) } : undefined)
+    // Without figures a third goes each time.
+    const document = tries === 1 ? longDocument : user(`${'Each party pays its own costs. '.repeat(300)}Who pays?`)
+    const onShortened = vi.fn()
+    await partsOf(wrapLanguageModel({ model, middleware: fitPromptMiddleware({ onShortened }) }), [document])
+    expect(asked.length).toBeLessThanOrEqual(tries + 1)
+    expect(tokensOf(asked.at(-1)!)).toBeGreaterThan(500)
+    expect(JSON.stringify(asked.at(-1))).toMatch(/content truncated.*Who pays\?/)
+    expect(onShortened.mock.calls).toEqual([[tries === 1 ? { promptTokens: tokensOf([document]), contextSize: 1000 } : {}]])
+  })
+
+  it('is shortened, too, where the server refuses after it has begun to answer', async () => {
+    const { model } = modelThat(prompt => tokensOf(prompt) > 1000 ? { said: `n_keep: ${tokensOf(prompt)}>= n_ctx: 1000` } : undefined, { refusesInStream: true })
+    const parts = await partsOf(wrapLanguageModel({ model, middleware: fitPromptMiddleware({}) }), [longDocument])
+    expect(parts.map(({ type }) => type)).toEqual(['stream-start', 'text-delta'])
+  })
+
+  it.each([
+    ['"none" is chosen', 'none', { said: 'n_prompt_tokens: 5000, n_ctx: 1000' }, 1],
+    ['nothing helps', undefined, { said: 'n_prompt_tokens: 5000, n_ctx: 1000' }, 5],
+    ['it is about something else', undefined, { said: 'The model has run out of memory' }, 1],
+    ['it is about how often one asks', undefined, { status: 429, said: 'Too many tokens, please wait' }, 1],
+  ])('fails where %s', async (_, strategy, refusal, requests) => {
+    const { asked, model } = modelThat(() => refusal)
+    await expect(partsOf(wrapLanguageModel({ model, middleware: fitPromptMiddleware({ strategy }) }), [longDocument])).rejects.toThrow('Bad Request')
+    expect(asked).toHaveLength(requests)
+  })
+})
+
+describe('what is left of a long conversation', () => {
+  const turns = Array.from({ length: 9 }, (_, n) => [user(`Q${n} ${'a'.repeat(300)}`), assistant(`A${n} ${'b'.repeat(300)}`)]).flat()
+  const beginnings = (prompt: LanguageModelV4Prompt) => prompt.map(message => JSON.stringify(message).match(/[QAS]\d/)?.[0])
+
+  it.each([
+    ['the first turn and the latest', [...turns, user('Q9')], false, ['S0', 'Q0', 'A0', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
+    ['the latest turns', [...turns, user('Q9')], true, ['S0', 'Q6', 'A6', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
+    ['half a reply with its prompt', [...turns, user(GO_ON)], true, ['S0', 'Q6', 'A6', 'Q7', 'A7', 'Q8', 'A8', undefined]],
+  ])('%s', (_, messages, forgetsFirst, expected) => {
+    expect(beginnings(shortenPrompt([{ role: 'system', content: 'S0' }, ...messages], 2000, forgetsFirst))).toEqual(expected)
+  })
+
+  it('keeps a part of a document that was asked about before', () => {
+    const kept = shortenPrompt([user('Hello'), assistant('Hi'), longDocument, assistant('Each party.'), user('And when?')], 2000, false)
+    expect(kept).toHaveLength(5)
+    expect(JSON.stringify(kept).length).toBeLessThan(2400)
+  })
+
+  it('cuts the answers of tools, and neither calls nor pictures nor signed thoughts', () => {
+    const signed = { type: 'reasoning', text: 'c'.repeat(900), providerOptions: { anthropic: { signature: 's' } } } as const
+    const call = { type: 'tool-call', toolCallId: '1', toolName: 'look', input: { path: 'd'.repeat(900) } } as const
+    const result = (value: unknown) => ({ type: 'tool-result', toolCallId: '1', toolName: 'look', output: { type: 'json', value } }) as never
+    const kept = shortenPrompt([user('Look'), { role: 'assistant', content: [signed, call] }, { role: 'tool', content: [result({ rows: 'e'.repeat(20_000) }), result({ ok: true })] }, { role: 'user', content: [picture] }], 8000, true)
+    expect(kept).toMatchObject([user('Look'), { content: [signed, call] }, { content: [{ output: { type: 'text', value: expect.stringContaining('truncated') } }, result({ ok: true })] }, { content: [picture] }])
+    expect(JSON.stringify(kept).length).toBeLessThan(8000)
+  })
+})
+
+it('asks a model that cannot see once more without the pictures', async () => {
+  const { asked, model } = modelThat(prompt => JSON.stringify(prompt).includes('image/png') ? { status: 500, said: 'image input is not supported - hint: you may need to provide the mmproj' } : undefined)
+  const onLeftOut = vi.fn()
+  await partsOf(wrapLanguageModel({ model, middleware: withoutPicturesMiddleware(onLeftOut) }), [{ role: 'user', content: [{ type: 'text', text: 'Who?' }, picture] }])
+  expect(asked).toHaveLength(2)
+  expect(asked[1]).toEqual([{ role: 'user', content: [{ type: 'text', text: 'Who?' }, { type: 'text', text: '[A picture that you cannot see; the user sees it]' }] }])
+  expect(onLeftOut).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,50 @@
+import type { LanguageModelMiddleware } from 'ai'
+import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
+import { isOverContext } from '../oneShot/modelErrorMessages.ts'
+import { askAgainMiddleware } from './askAgain.ts'
+import { lengthOf, shortenPrompt } from './shortenPrompt.ts'
+
+const MOST_TRIES = 4
+/** Tokens are not spread evenly over a text. */
+const CAUTION = 0.95
+
+/** How servers say what was asked and what fits. */
+const REFUSALS = [
+  /(?:n_prompt_tokens|n_keep)\D+(?<promptTokens>\d+)\D+n_ctx\D+(?<contextSize>\d+)/,
+  /maximum (?:context|prompt) length is (?<contextSize>\d+)\D+(?<promptTokens>\d+)/,
+  /prompt is too long: (?<promptTokens>\d+) tokens > (?<contextSize>\d+)/,
+  /token count \((?<promptTokens>\d+)\) exceeds the maximum number of tokens allowed \((?<contextSize>\d+)/,
+]
+
+/** What a refusal says about a prompt that is too long, with figures or without; nothing about any other. */
+function readRefusal(text: string): ShortenedPrompt | undefined {
+  // Some servers write the sign in this way, whose figures are none.
+  const said = text.replaceAll('\\u003e', '>')
+  const figures = REFUSALS.map(pattern => pattern.exec(said)?.groups).find(groups => groups)
+  if (figures)
+    return { promptTokens: Number(figures.promptTokens), contextSize: Number(figures.contextSize) }
+  return isOverContext(said) ? {} : undefined
+}
+
+/** Which part of a refused prompt fits together with a reply. */
+function fittingPart({ promptTokens, contextSize }: ShortenedPrompt, maxOutputTokens = Infinity): number {
+  return promptTokens && contextSize ? (contextSize - Math.min(contextSize / 4, maxOutputTokens)) / promptTokens * CAUTION : 2 / 3
+}
+
+/** Sends a model all that there is, and shortens only what its server refuses as too long: it alone knows how much fits. */
+export function fitPromptMiddleware({ strategy = 'truncate-middle', onShortened }: { strategy?: unknown, onShortened?: (prompt: ShortenedPrompt) => void }): LanguageModelMiddleware {
+  return askAgainMiddleware((params) => {
+    let { prompt } = params
+    let tries = 0
+    return (text) => {
+      const refusal = strategy === 'none' || tries === MOST_TRIES ? undefined : readRefusal(text)
+      const part = refusal && fittingPart(refusal, params.maxOutputTokens)
+      if (!part || part >= 1)
+        return undefined
+      if (tries++ === 0)
+        onShortened?.(refusal)
+      prompt = shortenPrompt(params.prompt, lengthOf(prompt) * part, strategy === 'truncate-old')
+      return { ...params, prompt }
+    }
+  })
+}

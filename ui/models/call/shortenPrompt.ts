@@ -1,0 +1,119 @@
+import type { LanguageModelV4Message, LanguageModelV4Prompt, LanguageModelV4ToolResultOutput } from '@ai-sdk/provider'
+import { GO_ON } from './askToGoOn.ts'
+
+export const CUT_MARK = '\n\n[... content truncated ...]\n\n'
+const PICTURE_LENGTH = 3000
+/** No text is cut to less than this. */
+const LEAST_LENGTH = 200
+
+type ChangeText = (text: string) => string
+
+/** What a tool answered as JSON becomes text where it is changed. */
+function withChangedOutput(output: LanguageModelV4ToolResultOutput, change: ChangeText): LanguageModelV4ToolResultOutput {
+  switch (output.type) {
+    case 'text':
+    case 'error-text':
+      return { ...output, value: change(output.value) }
+    case 'json':
+    case 'error-json': {
+      const text = JSON.stringify(output.value)
+      const changed = change(text)
+      return changed === text ? output : { type: output.type === 'json' ? 'text' : 'error-text', value: changed }
+    }
+    case 'content':
+      return { ...output, value: output.value.map(part => part.type === 'text' ? { ...part, text: change(part.text) } : part) }
+    default:
+      return output
+  }
+}
+
+/** Reasoning that its vendor has signed must stay as it is. */
+function withChangedTexts(message: LanguageModelV4Message, change: ChangeText): LanguageModelV4Message {
+  if (message.role === 'system')
+    return { ...message, content: change(message.content) }
+  const content = message.content.map((part) => {
+    if (part.type === 'text' || (part.type === 'reasoning' && !part.providerOptions))
+      return { ...part, text: change(part.text) }
+    return part.type === 'tool-result' ? { ...part, output: withChangedOutput(part.output, change) } : part
+  })
+  return { ...message, content } as LanguageModelV4Message
+}
+
+function textLengths(messages: LanguageModelV4Prompt): number[] {
+  const lengths: number[] = []
+  messages.forEach(message => withChangedTexts(message, (text) => {
+    lengths.push(text.length)
+    return text
+  }))
+  return lengths
+}
+
+/** What can only stay or go as a whole. */
+function fixedLength(messages: LanguageModelV4Prompt): number {
+  let sum = 0
+  for (const { content } of messages) {
+    for (const part of typeof content === 'string' ? [] : content)
+      sum += part.type === 'file' ? PICTURE_LENGTH : part.type === 'tool-call' ? JSON.stringify(part.input ?? '').length : 0
+  }
+  return sum
+}
+
+/** In letters. Of a longer text only `longestText` counts. */
+export function lengthOf(messages: LanguageModelV4Prompt, longestText = Infinity): number {
+  return textLengths(messages).reduce((sum, length) => sum + Math.min(length, longestText), fixedLength(messages))
+}
+
+/** A message that stands in the user's name, but belongs to what came before it. */
+function followsUp({ role, content }: LanguageModelV4Message, before: LanguageModelV4Message | undefined): boolean {
+  if (role !== 'user')
+    return true
+  const isPictureOfTool = before?.role === 'tool' && content.every(({ type }) => type === 'file')
+  return isPictureOfTool || content.some(part => part.type === 'text' && part.text === GO_ON)
+}
+
+/** Prompts, each with all that follows it. */
+function splitTurns(messages: LanguageModelV4Prompt): LanguageModelV4Prompt[] {
+  const turns: LanguageModelV4Prompt[] = []
+  messages.forEach((message, index) => {
+    if (turns.length > 0 && followsUp(message, messages[index - 1]))
+      turns.at(-1)!.push(message)
+    else
+      turns.push([message])
+  })
+  return turns
+}
+
+/** The length to which the longest texts must be cut, so that all fit together. */
+function commonLength(lengths: number[], room: number): number {
+  let left = room
+  for (const [index, length] of lengths.toSorted((a, b) => a - b).entries()) {
+    const share = left / (lengths.length - index)
+    if (length > share)
+      return Math.max(share, LEAST_LENGTH)
+    left -= length
+  }
+  return Infinity
+}
+
+/** Takes out the middle. The end is where most questions stand. */
+function cutText(text: string, length: number): string {
+  if (text.length <= length)
+    return text
+  const end = Math.floor((length - CUT_MARK.length) / 3)
+  return `${text.slice(0, 2 * end)}${CUT_MARK}${text.slice(-end)}`.toWellFormed()
+}
+
+/** Brings a prompt down to a length in letters: whole turns go first, but for the latest one and, unless `forgetsFirst`, the first. Then the longest texts are cut. */
+export function shortenPrompt(prompt: LanguageModelV4Prompt, length: number, forgetsFirst: boolean): LanguageModelV4Prompt {
+  const system = prompt.filter(({ role }) => role === 'system')
+  const turns = splitTurns(prompt.filter(({ role }) => role !== 'system'))
+  const kept = forgetsFirst ? 0 : 1
+  // A long document is worth more in part than not at all.
+  const longestText = length / 2
+  let excess = lengthOf(prompt, longestText) - length
+  while (excess > 0 && turns.length > kept + 1)
+    excess -= lengthOf(turns.splice(kept, 1).flat(), longestText)
+  const messages = [...system, ...turns.flat()]
+  const textLength = commonLength(textLengths(messages), length - fixedLength(messages))
+  return messages.map(message => withChangedTexts(message, text => cutText(text, textLength)))
+}

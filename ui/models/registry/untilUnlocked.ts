@@ -1,0 +1,21 @@
+import { until } from '@vueuse/core'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { untilAborted } from '../call/untilAborted.ts'
+import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
+import { guardWorkspace } from './workspaceGuard.ts'
+
+/** Whoever is about to ask a model waits here: while the workspace is locked, its providers have no keys. */
+export async function untilUnlocked(signal?: AbortSignal): Promise<void> {
+  const lock = useWorkspaceLockStore()
+  if (!lock.isWorkspaceLocked)
+    return
+  const guard = guardWorkspace()
+  const unlocked = until(() => lock.isWorkspaceLocked).toBe(false)
+  await (signal ? untilAborted(unlocked, signal) : unlocked)
+  if (guard && !guard.isCurrent())
+    throw new Error(t('modelCall.otherWorkspace'))
+  const registry = useLanguageModelsRegistryStore()
+  await registry.loadLanguageModels(true)
+  await registry.ensureInferenceProvidersReady()
+}
