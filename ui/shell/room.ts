@@ -59,12 +59,13 @@ function toggleInsights(): void {
 export const shell: Room = {
   name: 'shell',
   commands: frameCommands,
-  shortcuts: { 'general.command-palette': openCommandPalette },
+  shortcuts: { 'general.command-palette': openCommandPalette, 'conversation.search': openCommandPalette },
   // The settings have a page for each section of every room.
   get pages() {
     return [
       ...settingsPages(),
       ...isRunningAsApp ? [{ path: '/welcome-app', layout: 'onboard' as const, page: () => import('./onboarding/OnboardingPage.vue'), beforeEnter: findWayPastWelcome }] : [],
+      { path: '/data', layout: 'guest' as const, page: () => import('./data/DataPage.vue'), meta: { guestShellClass: 'w-full max-w-4xl' } },
       // Also for addresses of pages that this build lacks. The page itself never shows.
       { path: '/:rest(.*)*', layout: 'shell' as const, meta: { isFallback: true }, page: async () => ({ render: () => null }), beforeEnter: startingRoute },
     ]
@@ -80,9 +81,9 @@ export const shell: Room = {
     { key: 'usage', order: 10, label: 'usage', icon: 'tabler:chart-cohort', group: 'insights', isWide: true, body: () => import('./insights/InsightsViews.vue') },
   ],
   footer: [
-    { id: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', icon: 'tabler:apps', route: '/settings/model-providers', isInRailOnly: true },
+    { id: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', icon: 'tabler:apps', route: '/settings/model-providers', sidebarEntry: 'settings', activity: async () => installActivity },
     { id: 'insights', order: 900, label: 'insights.title', icon: 'tabler:chart-histogram', open: toggleInsights },
-    { id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general', activity: async () => installActivity },
+    { id: 'settings', order: 1000, label: 'settings.title', icon: 'tabler:settings', route: '/settings/general' },
   ],
   answers: {
     fetchConversationIdsAtHand,

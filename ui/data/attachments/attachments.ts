@@ -1,5 +1,5 @@
 import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core'
-import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { desc, eq, inArray, isNull, notInArray, or } from 'drizzle-orm'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
@@ -87,6 +87,8 @@ export const updateAttachmentStarState = ({ attachmentId, isStarred }: { attachm
 export async function updateAttachmentName({ attachmentId, name }: { attachmentId: string, name: string }): Promise<Result<AttachmentRow>> {
   return name.trim() ? change(attachmentId, { name: name.trim() }) : Result.err(new Error('Attachment name cannot be empty'))
 }
+
+export const updateAttachmentStructuredMetadata = ({ attachmentId, metadata }: { attachmentId: string, metadata: AttachmentMetadata }): Promise<Result<AttachmentRow>> => change(attachmentId, { metadata })
 
 interface Descriptions { shortDescription?: string | null, longDescription?: string | null, tags?: string[] | null }
 

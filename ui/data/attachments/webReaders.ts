@@ -20,6 +20,9 @@ export interface WebReader {
   notice?: Lazy<Component>
 }
 
+/** The service that the user has chosen for it wants a key; the message says so. */
+export class ReaderKeyMissing extends Error {}
+
 declare module '#ui/core/room.ts' {
   interface Room { webReaders?: WebReader[] }
 }

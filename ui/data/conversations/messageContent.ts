@@ -1,5 +1,6 @@
 import type { MessagePart } from '../schema/messageParts.ts'
 import type { StoredTextContent } from '../schema/messageRecords.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { splitReasoningFromText } from './reasoningText.ts'
 
 /** A list of parts, the older text form, or a system prompt: all that is read here is the text. */
@@ -70,12 +71,11 @@ export function getMessageContentText(content: MessageContent): string {
 /** What a coding agent's turn left behind, as the extras of its message keep it. */
 interface AgentTurn { messageType?: unknown, turnEvents?: { type?: unknown, content?: unknown }[] | null }
 
-/** What a message says. The reply of a coding agent has no content: it lies in the events of its turn. */
-export function textOfMessage({ content, extras }: { content?: MessageContent, extras?: Record<string, unknown> | null }): string {
-  const text = getMessageContentText(content)
+/** What a message says. The reply of a coding agent lies in the events of its turn: they are what the screen shows, so a content beside them says nothing. */
+export function textOfMessage({ role, content, extras }: { role?: string, content?: MessageContent, extras?: Record<string, unknown> | null }): string {
   const { messageType, turnEvents } = (extras?.agentModeData ?? {}) as AgentTurn
-  if (text || messageType !== 'agent' || !Array.isArray(turnEvents))
-    return text
+  const events = role !== USER_ROLE && messageType === 'agent' && Array.isArray(turnEvents) ? turnEvents : []
   // Between two of them the agent has done something, so each is a paragraph of its own.
-  return turnEvents.flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : []).filter(Boolean).join('\n\n')
+  const said = events.flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : []).filter(Boolean).join('\n\n')
+  return said || getMessageContentText(content)
 }

@@ -1,7 +1,7 @@
 import type { WorkspaceDatabaseClient } from './workspaceDatabaseClient.ts'
-import { inArray, sql } from 'drizzle-orm'
+import { inArray, like, or, sql } from 'drizzle-orm'
 import { logWarn } from '#ui/core/log/log.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { MASTER_SETTING_KEYS, OWN_SETTING_KEYS, PROMPT_OVERRIDE_KEY_PREFIX } from '#ui/core/settings/settingKeys.ts'
 import { schemaSettings } from '../schema/schema.ts'
 
 const quote = (name: string): string => `"${name.replaceAll('"', '""')}"`
@@ -28,8 +28,8 @@ export async function copyTableBetweenDatabases(
   const statements = [
     ...clearDestination ? [destination.run(sql.raw(`DELETE FROM ${quote(table)}`))] : [],
     ...rows.map(row => destination.run(sql`${target}(${sql.join(row.map(value => sql`${value}`), sql`, `)})`)),
-    // They tell what a first start has put into the library, which is not copied.
-    ...table === 'settings' ? [destination.delete(schemaSettings).where(inArray(schemaSettings.key, Object.values(SETTINGS_KEYS.ONBOARDING)))] : [],
+    // In the same go, so that the new workspace never has what belongs to the other one or to the whole device.
+    ...table === 'settings' ? [destination.delete(schemaSettings).where(or(inArray(schemaSettings.key, [...OWN_SETTING_KEYS, ...MASTER_SETTING_KEYS]), like(schemaSettings.key, `${PROMPT_OVERRIDE_KEY_PREFIX}%`)))] : [],
   ]
   const [first, ...others] = statements
   if (first)

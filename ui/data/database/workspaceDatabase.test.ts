@@ -114,7 +114,7 @@ describe('whole files', () => {
   })
 
   it('take over a table, cleared first where its rows would collide', async () => {
-    await client.getDatabase().insert(schemaSettings).values([setting('a'), setting('b'), setting(SETTINGS_KEYS.ONBOARDING.SEEDED_ITEMS)])
+    await client.getDatabase().insert(schemaSettings).values([setting('a'), setting('b'), ...[SETTINGS_KEYS.ONBOARDING.SEEDED_ITEMS, SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD, SETTINGS_KEYS.UNFINISHED_WORKSPACE, 'customPrompts.title'].map(setting)])
     const target = new DatabaseSync(':memory:')
     const targetClient = openTestClient(target)
     await targetClient.runMigration()

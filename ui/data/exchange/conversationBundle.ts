@@ -6,6 +6,7 @@ import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
 import type { AgentModePlanRow, AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
 import { eq, getTableColumns, sql } from 'drizzle-orm'
+import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { additions } from '#ui/core/room.ts'
@@ -154,7 +155,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
     },
     splits: bundle.splits.map((split) => {
       const id = splitIds.get(split.id)!
-      return { ...split, id, conversationId, agentSessionId: null, agentSessionSource: null, agentSessionImportedAt: null, extras: renewSplitExtras(split.extras, id, messageIds) }
+      return { ...split, id, conversationId, workspacePath: split.workspacePath && withoutOwnWorktree(split.workspacePath), agentSessionId: null, agentSessionSource: null, agentSessionImportedAt: null, extras: renewSplitExtras(split.extras, id, messageIds) }
     }),
     messages: bundle.messages.map(({ extras, ...message }) => ({
       ...message,

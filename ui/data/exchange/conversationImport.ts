@@ -7,8 +7,10 @@ import type { AttachmentGroups } from './exportRecords.ts'
 import type { AttachmentSource } from './placeAttachments.ts'
 import type { ReadConversation, ReadMessage } from './readConversationFile.ts'
 import { inArray } from 'drizzle-orm'
+import { ASK_MODE_ID } from '#shared/agents/sessionModes.ts'
+import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
-import { withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
+import { namesOfVariables, withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
@@ -42,6 +44,8 @@ interface ImportOptions {
 
 /** The new conversation, and how much came with it. */
 export interface ImportedConversation extends ConversationTextRow {
+  /** Its texts named variables, which are not filled in here. */
+  hadVariables: boolean
   counts: {
     chats: number
     messages: number
@@ -57,12 +61,15 @@ const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && type
 /** Adds the messages of a chat, with all that hangs on them. */
 function addMessages(bundle: ConversationBundle, chatSplitId: string, read: readonly ReadMessage[]): ConversationTextMessageRow[] {
   const ids = read.map(() => generateId())
+  const searchIds: (string | null)[] = []
   const messages = read.map(({ parent, role, modelName, personaName, content, visibility, responseMetricsInfo, extras, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments }, index) => {
     const id = ids[index]!
-    const rtdId = rtdInfo ? generateId() : null
+    // Prompt and reply name the same web search.
+    const isOfParent = rtdInfo && parent !== undefined && JSON.stringify(rtdInfo) === JSON.stringify(read[parent]!.rtdInfo)
+    const rtdId = searchIds[index] = isOfParent ? searchIds[parent]! : rtdInfo ? generateId() : null
     const knowledgeStackChunksId = chunks ? generateId() : null
     bundle.attachments.push(...rowsOf(attachments))
-    if (rtdInfo)
+    if (rtdInfo && !isOfParent)
       bundle.realTimeData.push({ id: rtdId!, provider: rtdInfo.provider, synthesizedQuery: rtdInfo.synthesizedQuery, sources: rtdInfo.sources as never ?? null, extras: rtdInfo.extras })
     if (chunks)
       bundle.knowledgeStackChunks.push({ id: knowledgeStackChunksId!, knowledgeStackIds: [], searchQuery: chunks.searchQuery, chunks: chunks.chunks as never, querySettings: chunks.querySettings ?? null, extras: chunks.extras, totalChunksRetrieved: chunks.totalChunksRetrieved })
@@ -103,6 +110,8 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
   const conversationId = generateId()
   const ids = splits.map(() => generateId())
   const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: typeOfSplit({ type: type ?? null }), extras: extras ?? null, shadowPersonaSettings: renewShadowPersona(shadowPersonaSettings ?? null), projectId, chatSplitsOrder: ids } as ConversationTextRow
+  // An agent is told what others have written there, so it asks before it acts.
+  const isOfAgent = conversation.type === CONVERSATION_TEXT_TYPE_AGENT_MODE
   const bundle = emptyBundle(conversation)
   splits.forEach(({ messages: read, referencedAttachments, shownBranch, ...split }, index) => {
     const messages = addMessages(bundle, ids[index]!, read)
@@ -114,7 +123,7 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,
       // What names messages there names those of the exporting side.
-      extras: split.extras || shownBranch ? { ...withoutAgentSession(split.extras ?? {}), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined } : null,
+      extras: split.extras || shownBranch || isOfAgent ? { ...withoutAgentSession(split.extras ?? {}), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined, ...isOfAgent && { agentModeSessionRuntimeModeId: ASK_MODE_ID } } : null,
     }
     bundle.splits.push(chatSplitInsert.parse(withoutForeignVariables(withoutForeignPlaces(row))) as ConversationBundle['splits'][number])
     bundle.attachments.push(...rowsOf(referencedAttachments))
@@ -159,7 +168,8 @@ async function importConversationFromExportData(exportData: ReadConversation, { 
   })
   announceConversation(conversation)
   const attachments = referencedIds(bundle).size
-  return { ...conversation, counts: { chats: bundle.splits.length, messages: bundle.messages.length, attachments, missingAttachments: referencedIds(whole).size - attachments } }
+  const texts = exportData.splits.map(({ systemPrompt, extras, messages }) => [systemPrompt, extras, messages.map(({ content }) => content)])
+  return { ...conversation, hadVariables: namesOfVariables(texts).length > 0, counts: { chats: bundle.splits.length, messages: bundle.messages.length, attachments, missingAttachments: referencedIds(whole).size - attachments } }
 }
 
 /** Takes in an exported conversation, archive or JSON. */

@@ -13,7 +13,7 @@ import { createNewConversationText } from '#ui/data/conversations/conversationTe
 import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { textOfMessage } from '../conversations/messageContent.ts'
 import { stringifyBranched } from './branchedJson.ts'
@@ -110,11 +110,12 @@ it('takes the chat of a coding agent along whole, but not its session', async ()
   const db = getWorkspaceDb()
   const agentModeData = { messageType: 'agent', turnEvents: [{ type: 'assistant_output', content: 'I look.' }, { type: 'thought', content: '?' }, { type: 'assistant_output', content: 'Done.' }] }
   await db.update(schemaConversationTexts).set({ type: 'agentMode' })
-  await db.update(schemaConversationTextMessages).set({ content: null, extras: { agentModeData } }).where(eq(schemaConversationTextMessages.id, '3'))
+  await db.update(schemaConversationTextMessages).set({ content: [{ type: 'text', text: 'On no screen' }], extras: { agentModeData } }).where(eq(schemaConversationTextMessages.id, '3'))
   await db.update(schemaConversationTextChatSplits).set({
     agentId: 'a',
     agentSessionId: 'session',
-    extras: { agentModeImportedSourceSessionId: 'old', agentModeGitState: { branch: 'main', worktreePath: '/tree' }, agentModeBranchState: { activeLeafMessageId: '3', draftParentIds: ['2'], activeChildByParentId: { 1: null, 2: '3' } } },
+    workspacePath: '/work/.vorn/worktrees/calm-fox/docs',
+    extras: { agentModeSessionRuntimeModeId: 'auto', agentModeImportedSourceSessionId: 'old', agentModeGitState: { branch: 'main', worktreePath: '/tree' }, agentModeBranchState: { activeLeafMessageId: '3', draftParentIds: ['2'], activeChildByParentId: { 1: null, 2: '3' } } },
   })
   await insertAgentModePlans([{ chatSplitId: 's', entries: [{ content: 'Read' }] }])
   ;(await saveConversationTextMessageToolCalls(['a', 'b'].map(toolCallId => ({ messageId: '3', calls: [{ toolCallId }] })))).unwrap()
@@ -127,6 +128,8 @@ it('takes the chat of a coding agent along whole, but not its session', async ()
     expect([type, split!.agentSessionId, messages.map(textOfMessage)]).toEqual(['agentMode', null, ['First', 'Second', 'I look.\n\nDone.']])
     expect(split!.extras).toMatchObject({ agentModeGitState: { branch: 'main' } })
     expect(JSON.stringify(split!.extras)).not.toMatch(/"old"|\/tree/)
+    // What a stranger wrote is told to the agent.
+    expect([split!.workspacePath, split!.extras!.agentModeSessionRuntimeModeId]).toEqual(index < 2 ? ['/work/docs', 'auto'] : [null, 'ask'])
     if (index < 2) {
       expect(plans).toMatchObject([{ chatSplitId: split!.id, entries: [{ content: 'Read' }] }])
       expect(split!.extras!.agentModeBranchState).toEqual({ activeLeafMessageId: reply, draftParentIds: [second], activeChildByParentId: { [first!]: null, [second!]: reply } })
@@ -275,7 +278,8 @@ it('gives a conversation from elsewhere neither the variables, the library nor t
     type: 'vapor',
     splits: [{ systemPrompt: { text: 'Today is {VORN_LOCAL_DATE}, {VORN_KEY}' }, rtdInfo: { isEnabled: true, provider: 'searXng', searXngParams: { endpoint: 'http://127.0.0.1/#' } }, extras, branches: [{ role: 'user', content: { text: 'Hi {VORN_key}' }, branches: [{ role: 'assistant', modelName: 'm', personaName: 'Ada', visibility: 'odd', extras: { personaContext: { name: 1 } }, content: 'Hello' }] }] }],
   }
-  const { id, type } = (await importConversationFile(new File([JSON.stringify(written)], 'x.json'), {})).unwrap()
+  const { id, type, hadVariables } = (await importConversationFile(new File([JSON.stringify(written)], 'x.json'), {})).unwrap()
+  expect(hadVariables).toBe(true)
   // A vapor conversation would be deleted with the next reload.
   expect(type).toBeNull()
   const { splits: [split], messages } = await readConversationBundle(getWorkspaceDb(), id)
@@ -303,6 +307,27 @@ it('tells who of a crew has spoken, and keeps hidden what was hidden', async () 
   const { id } = (await importConversationFile(files[0]!, {})).unwrap()
   const { messages } = await readConversationBundle(getWorkspaceDb(), id)
   expect(messages.map(({ visibility, extras }) => ({ visibility, extras }))).toMatchObject([{ visibility: null }, ...changes])
+})
+
+it('keeps what a reply cites, names one search once, and tells nobody where files lie', async () => {
+  const db = getWorkspaceDb()
+  const sources = [{ id: 's1', url: 'https://site.invalid/', title: 'Site', siteName: 'site', snippet: 'It says so.' }]
+  await db.insert(schemaConversationTextMessageRTD).values({ id: 'search', provider: 'jina', synthesizedQuery: 'q', sources: sources as never })
+  const documentMetadata = { fileName: 'contract.txt', filePath: '/home/anna/contract.txt', sourceFolder: '/home/anna' }
+  await db.insert(schemaConversationTextMessageKnowledgeStackChunks).values({ id: 'chunks', chunks: [{ chunkText: 'text', metadata: { documentMetadata } }], extras: { fullContentDocumentReferences: ['/home/anna/contract.txt'] } })
+  await db.update(schemaConversationTextMessages).set({ rtdId: 'search' }).where(inArray(schemaConversationTextMessages.id, ['2', '3']))
+  await db.update(schemaConversationTextMessages).set({ knowledgeStackChunksId: 'chunks', extras: { sources } }).where(eq(schemaConversationTextMessages.id, '3'))
+  await exportConversationAsJson('c')
+  const text = await files[0]!.text()
+  expect(text).toContain('contract.txt')
+  expect(text).not.toContain('anna')
+
+  const read = async (file: File) => readConversationBundle(db, (await importConversationFile(file, {})).unwrap().id)
+  const { messages: [, prompt, reply], realTimeData } = await read(files[0]!)
+  expect(reply!.extras).toMatchObject({ sources })
+  expect([realTimeData.length, prompt!.rtdId]).toEqual([1, reply!.rtdId])
+  const damaged = await read(new File([text.replaceAll('"siteName":"site"', '"siteName":{}')], 'x.json'))
+  expect(damaged.messages[2]!.extras?.sources).toBeNull()
 })
 
 const archive = (version: string) => zipSync({ 'Talk/metadata.json': strToU8(JSON.stringify({ version })), 'Talk/Talk.json': strToU8('{"splits":[{"branches":[{"role":"user","content":"Good"}]}]}') }, { level: 0 })

@@ -3,6 +3,7 @@ import type { ResponseMetricsInfo, StoredTextContent } from '#ui/data/schema/mes
 import type { AttachmentRow, ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
+import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 
 /** Of the archives that this program writes. One that begins with a higher number may mean something else by the same words. */
 export const ARCHIVE_VERSION = '1.0.0'
@@ -15,8 +16,8 @@ export interface AttachmentGroups {
 }
 export type ExportedAttachment = AttachmentRow & { isSelected: boolean }
 
-/** What the replies of a coding agent consist of, who has spoken, and what the program itself has asked a crew. */
-const MESSAGE_EXTRAS = ['agentModeData', 'personaContext', 'hiddenFromCrewContext'] as const
+/** What the replies of a coding agent consist of, who has spoken, what the program itself has asked a crew, and what a reply cites by numbers. */
+const MESSAGE_EXTRAS = ['agentModeData', 'personaContext', 'hiddenFromCrewContext', 'sources'] as const
 
 /** A message as export files hold it. With `branches` it carries everything that follows it. */
 export interface ExportedMessage {
@@ -44,6 +45,12 @@ export function groupAttachments(rows: readonly AttachmentRow[], references?: re
   return groups
 }
 
+function withoutPaths(chunk: Record<string, unknown>): Record<string, unknown> {
+  const metadata = chunk.metadata as { documentMetadata?: object } | undefined
+  const facts = Object.entries(metadata?.documentMetadata ?? {}).filter(([name]) => !MACHINE_PATHS.includes(name))
+  return { ...chunk, metadata: { ...metadata, documentMetadata: Object.fromEntries(facts) } }
+}
+
 type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 'realTimeData' | 'attachments'>
 
 export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
@@ -69,10 +76,10 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
     ...chunks && {
       knowledgeStackChunks: {
         searchQuery: chunks.searchQuery,
-        chunks: chunks.chunks,
+        chunks: chunks.chunks?.map(withoutPaths) ?? null,
         totalChunksRetrieved: chunks.totalChunksRetrieved,
         querySettings: chunks.querySettings ?? undefined,
-        extras: chunks.extras ?? {},
+        extras: { ...chunks.extras, fullContentDocumentReferences: undefined },
       },
     },
   }

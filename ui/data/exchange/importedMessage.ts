@@ -3,11 +3,14 @@ import { z } from 'zod'
 const record = z.looseObject({})
 const attachments = z.array(z.looseObject({ id: z.string() })).optional()
 
+const text = z.string().nullish()
+
 /** Only what the program itself writes: it decides which messages a model reads. What cannot be read must not cost the conversation. */
 const messageExtras = z.object({
   agentModeData: record.nullish(),
   hiddenFromCrewContext: z.boolean().nullish().catch(null),
   personaContext: z.object({ id: z.string(), name: z.string(), runAsAutoResponder: z.boolean().optional(), contextMessagesCount: z.number().optional(), isolateResponse: z.boolean().optional() }).nullish().catch(null),
+  sources: z.array(z.object({ id: text, url: text, title: text, siteName: text, snippet: text })).nullish().catch(null),
 })
 
 /** What a message of a file must hold for the screen to show it. Those below it are checked in their turn. */

@@ -36,7 +36,7 @@ async function writeTogether(database: WorkspaceDatabase, record: BatchItem<'sql
 
 /** Older copies of the values stand where rows once were, and in the log beside the file until it is folded in. A large file takes long, and nothing else is stored meanwhile. */
 function removeOldCopies(database: WorkspaceDatabase): Promise<void> {
-  return runJob({ name: t('settings.workspaceLock.removingOldCopies') }, async () => {
+  return runJob({ name: t('settings.workspaceLock.removingOldCopies'), canStop: false }, async () => {
     for (const statement of [sql`VACUUM`, sql`PRAGMA wal_checkpoint(TRUNCATE)`])
       await database.values(statement).catch(error => logWarn('Failed to remove old copies of secrets', error))
   })

@@ -11,6 +11,30 @@ import { runInOrder } from './runInOrder.ts'
 import { schemaTables } from './schemaStatements.ts'
 import { forgetDeletedTexts, searchRowStatements, searchTriggers, unknownSearchRows } from './searchStatements.ts'
 
+/** What was found for a reply. Prompt, reply and what a shadow persona says of them may name the same row, which goes with the last of them. */
+const findings = [
+  { name: 'rtd', column: 'rtdId', table: 'conversationTextMessageRTD' },
+  { name: 'knowledgeStackChunks', column: 'knowledgeStackChunksId', table: 'conversationTextMessageKnowledgeStackChunks' },
+]
+const findingTriggers = findings.flatMap(({ name, column, table }) => ['conversationTextMessages', 'shadowPersonaOutputs'].map(namedBy =>
+  `CREATE TRIGGER ${namedBy}_after_delete_${name} AFTER DELETE ON ${namedBy} WHEN OLD.${column} IS NOT NULL BEGIN
+    DELETE FROM ${table} WHERE id = OLD.${column}
+      AND NOT EXISTS (SELECT 1 FROM conversationTextMessages WHERE ${column} = OLD.${column})
+      AND NOT EXISTS (SELECT 1 FROM shadowPersonaOutputs WHERE ${column} = OLD.${column});
+  END`))
+
+/** A bookmark holds the text of what it leads to. */
+const bookmarked = { conversation: 'conversationTexts', conversationTextChatSplit: 'conversationTextChatSplits', conversationTextMessage: 'conversationTextMessages' }
+const bookmarkTriggers = Object.values(bookmarked).map(table => `CREATE TRIGGER ${table}_after_delete_bookmarks AFTER DELETE ON ${table} BEGIN
+    DELETE FROM bookmarkedEntites WHERE entityId = OLD.id;
+  END`)
+
+/** For a file that had no such triggers until now. */
+const forgetLeftTexts = [
+  ...findings.map(({ column, table }) => `DELETE FROM ${table} WHERE id NOT IN (${['conversationTextMessages', 'shadowPersonaOutputs'].map(namedBy => `SELECT ${column} FROM ${namedBy} WHERE ${column} IS NOT NULL`).join(' UNION ALL ')})`),
+  ...Object.entries(bookmarked).map(([entity, table]) => `DELETE FROM bookmarkedEntites WHERE entity = '${entity}' AND entityId NOT IN (SELECT id FROM ${table})`),
+]
+
 /** Rows whose parent may be named by a word instead of an id go with it by trigger, not by reference. */
 const cleanUpTriggers = [
   `CREATE TRIGGER toolsToToolsets_after_delete_configs AFTER DELETE ON toolsToToolsets BEGIN
@@ -19,12 +43,6 @@ const cleanUpTriggers = [
   `CREATE TRIGGER conversationTexts_after_delete_shadowPersonas AFTER DELETE ON conversationTexts BEGIN
     DELETE FROM shadowPersonaOutputs WHERE conversationId = OLD.id;
     DELETE FROM shadowPersonaQueue WHERE conversationId = OLD.id;
-  END`,
-  // Prompt and reply name the same web search, which goes with the last of them.
-  `CREATE TRIGGER conversationTextMessages_after_delete_rtd AFTER DELETE ON conversationTextMessages WHEN OLD.rtdId IS NOT NULL BEGIN
-    DELETE FROM conversationTextMessageRTD WHERE id = OLD.rtdId
-      AND NOT EXISTS (SELECT 1 FROM conversationTextMessages WHERE rtdId = OLD.rtdId)
-      AND NOT EXISTS (SELECT 1 FROM shadowPersonaOutputs WHERE rtdId = OLD.rtdId);
   END`,
   // A corrected reply names the same data as the one that it was made from.
   `CREATE TRIGGER conversationTextMessages_after_delete_liveContexts AFTER DELETE ON conversationTextMessages WHEN json_valid(OLD.liveContextResultsIds) BEGIN
@@ -44,7 +62,7 @@ const undefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplit
   return { rows: `${name} ${found}`, empty: `UPDATE ${name} SET ${names.map(column => `${column} = nullif(${column}, 'undefined')`).join()} ${found}` }
 })
 
-const triggers = [...activityTriggers, ...searchTriggers, ...cleanUpTriggers]
+const triggers = [...activityTriggers, ...searchTriggers, ...cleanUpTriggers, ...findingTriggers, ...bookmarkTriggers]
 const indexes = schemaTables.flatMap(table => table.indexes)
 const rowsInNeed = [conversationsWithoutActivity, personasWithoutVersion, usersWithoutVersion, unknownSearchRows, ...undefinedTexts.map(({ rows }) => rows)]
 
@@ -71,7 +89,7 @@ async function needsCare(database: WorkspaceDatabase): Promise<boolean> {
 
 /**
  * Gives a file of any build what no migration gives it. Runs after every migration run,
- * changes nothing the second time and never removes anything.
+ * changes nothing the second time and removes only what deleted things have left.
  */
 export async function careForWorkspaceSchema(database: WorkspaceDatabase): Promise<void> {
   if (!await needsCare(database))
@@ -91,6 +109,7 @@ export async function careForWorkspaceSchema(database: WorkspaceDatabase): Promi
     await runInOrder(transaction, [
       ...searchRowStatements,
       ...stored.has('after_delete_messages') ? [] : forgetDeletedTexts,
+      ...stored.has('conversationTexts_after_delete_bookmarks') ? [] : forgetLeftTexts,
       ...triggers.flatMap((text) => {
         const name = text.split(' ', 3)[2]!
         return stored.get(name) === text ? [] : [`DROP TRIGGER IF EXISTS ${name}`, text]

@@ -43,12 +43,12 @@ function openOldDatabase(entries: number) {
   return opened
 }
 
-/** One row in every table that there is, with a value in each column that needs one. */
+/** One row in every table that there is, with a value in each column that needs one, or names a row that goes when nobody does. */
 function fillTables(db: DatabaseSync) {
   db.exec('PRAGMA foreign_keys = OFF')
   const filled = tables.filter(({ name }) => db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = ?`).get(name))
   for (const { name } of filled) {
-    const columns = db.prepare(`SELECT name FROM pragma_table_info('${name}') WHERE "notnull"`).all().map(column => column.name)
+    const columns = db.prepare(`SELECT name FROM pragma_table_info('${name}') WHERE "notnull" OR name IN ('rtdId', 'knowledgeStackChunksId')`).all().map(column => column.name)
     db.exec(`INSERT INTO ${name} (${columns.join()}) VALUES (${columns.map(() => `'1'`).join()})`)
   }
   db.exec('PRAGMA foreign_keys = ON')
@@ -164,11 +164,40 @@ describe('care for the schema', () => {
     `)
     ;['kept', 'deleted', 'left'].forEach(add)
     const texts = () => db.prepare('SELECT content FROM search').all().map(row => row.content)
+    for (const entity of ['conversation', 'conversationTextChatSplit', 'conversationTextMessage'])
+      db.exec(`INSERT INTO bookmarkedEntites (id, entity, entityId, content) SELECT hex(randomblob(8)), '${entity}', id, id FROM conversationTexts`)
+    const bookmarks = () => db.prepare('SELECT DISTINCT content FROM bookmarkedEntites').all().map(row => row.content)
     db.exec(`DELETE FROM conversationTexts WHERE id = 'deleted'`)
-    expect(texts()).toEqual(['kept', 'left'])
-    db.exec(`DROP TRIGGER after_delete_messages; DELETE FROM conversationTexts WHERE id = 'left'`)
+    expect([texts(), bookmarks()]).toEqual([['kept', 'left'], ['kept', 'left']])
+    db.exec(`
+      DROP TRIGGER after_delete_messages;
+      DROP TRIGGER conversationTexts_after_delete_bookmarks; DROP TRIGGER conversationTextChatSplits_after_delete_bookmarks; DROP TRIGGER conversationTextMessages_after_delete_bookmarks;
+      DELETE FROM conversationTexts WHERE id = 'left';
+      INSERT INTO conversationTextMessageKnowledgeStackChunks (id) VALUES ('left'), ('kept');
+      UPDATE conversationTextMessages SET knowledgeStackChunksId = 'kept';
+    `)
+    expect(bookmarks()).toEqual(['kept', 'left'])
     await careForWorkspaceSchema(client.getDatabase())
-    expect(texts()).toEqual(['kept'])
+    expect([texts(), bookmarks()]).toEqual([['kept'], ['kept']])
+    expect(db.prepare('SELECT id FROM conversationTextMessageKnowledgeStackChunks').all()).toEqual([{ id: 'kept' }])
+  })
+
+  it('lets what was found for a reply go with the last that names it', async () => {
+    const { db, update } = openDatabase()
+    await update()
+    db.exec('PRAGMA foreign_keys = OFF')
+    for (const [table, column] of [['conversationTextMessageRTD', 'rtdId'], ['conversationTextMessageKnowledgeStackChunks', 'knowledgeStackChunksId']] as const) {
+      db.exec(`
+        INSERT INTO ${table} (id) VALUES ('shared'), ('ofAnalysis');
+        INSERT INTO conversationTextMessages (id, chatSplitId, role, ${column}) VALUES ('prompt', 's', 'user', 'shared'), ('reply', 's', 'assistant', 'shared');
+        INSERT INTO shadowPersonaOutputs (id, conversationId, shadowPersonaId, version, ${column}) VALUES ('o', 'c', 'p', 1, 'ofAnalysis'), ('o2', 'c', 'p', 1, 'shared');
+      `)
+      const left = () => db.prepare(`SELECT id FROM ${table} ORDER BY id`).all().map(({ id }) => id)
+      db.exec(`DELETE FROM conversationTextMessages`)
+      expect(left()).toEqual(['ofAnalysis', 'shared'])
+      db.exec(`DELETE FROM shadowPersonaOutputs`)
+      expect(left()).toEqual([])
+    }
   })
 
   it('lets what live contexts fetched go with what it was fetched for', async () => {

@@ -3,7 +3,6 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { asc, eq, inArray } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { compareNames } from '#ui/core/compareNames.ts'
-import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -101,8 +100,8 @@ export function clonePersonaRecord({ id, name, createdAt, activeVersionId, ...co
   })
 }
 
-/** Those before the first that fails stay. */
-export function installRegistryPersonas(entries: readonly RegistryPersona[]): Promise<Result<PersonaRow[]>> {
+/** Without a folder they go to "Misc". Those before the first that fails stay. */
+export function installRegistryPersonas(entries: readonly RegistryPersona[], folderId: string | null = null): Promise<Result<PersonaRow[]>> {
   return Result.from(async () => {
     const installed: PersonaRow[] = []
     for (const { name, icon = 'tabler:user-scan', color, description, systemPrompt, systemPromptMode = 'append', contextShieldInfo = null, fewShotPrompts = null, extras = null, partialRTDInfo = null, partialKnowledgeStacksInfo = null } of entries) {
@@ -116,7 +115,7 @@ export function installRegistryPersonas(entries: readonly RegistryPersona[]): Pr
         extras,
         partialRTDInfo,
         partialKnowledgeStacksInfo,
-        folderId: DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID,
+        folderId,
       })).unwrap())
     }
     return installed

@@ -14,12 +14,13 @@ import { openConversationId } from '#ui/core/openConversation.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { archiveConversationTexts, deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { fetchChatSplitsOfConversation, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { archiveConversationTexts, deleteConversationTexts, fetchConversationTextById, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { changeTreeNode, collectTreeLineage, findTreeNode, isTreeNodeBelow } from '#ui/kit/tree/treeNodes.ts'
-import { inheritOptions } from './inheritedOptions.ts'
+import { inheritOptions, isInherited } from './inheritedOptions.ts'
 import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
 import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode, withConversation } from './projectTree.ts'
 
@@ -233,9 +234,20 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     return moved.map(() => undefined)
   }
 
+  async function collectInheritedOptions(projectId: string) {
+    await ensureLoaded()
+    return inheritOptions(collectTreeLineage(projectId, treeData.value).map(({ data }) => data as ConversationTextProjectRow))
+  }
+
   async function moveConversationToProject(conversationId: string, projectId: string): Promise<Result<ConversationTextRow>> {
+    const stored = (await fetchConversationTextById(conversationId)).unwrap(row => row, () => undefined)
+    const [before, now] = await Promise.all([stored?.projectId ?? '', projectId].map(collectInheritedOptions))
     const moved = await updateConversationText(conversationId, { projectId })
     if (moved.isOk) {
+      for (const { id, systemPrompt } of await fetchChatSplitsOfConversation(conversationId, ['id', 'systemPrompt'])) {
+        if (isInherited(systemPrompt, before!.inheritedSystemPrompt))
+          await updateConversationTextChatSplit(id, { systemPrompt: now!.inheritedSystemPrompt })
+      }
       removeConversationNodes([conversationId])
       await insertConversationTextInProjectTree(moved.value)
       useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({ projectId, conversationId })
@@ -282,10 +294,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     archiveConversationNodes,
     archiveAllConversationsUnderProject: async (projectId: string) => archiveConversationNodes(await liveConversationIdsOf(projectId)),
     deleteAllConversationsUnderProject,
-    collectInheritedOptions: async (projectId: string) => {
-      await ensureLoaded()
-      return inheritOptions(collectTreeLineage(projectId, treeData.value).map(({ data }) => data as ConversationTextProjectRow))
-    },
+    collectInheritedOptions,
     moveProjectNode,
     promoteProjectToRoot: (projectId: string) => moveProjectNode(projectId, null),
     moveConversationToProject,

@@ -13,6 +13,9 @@ function joinSystemPrompts(prompts: SystemPrompt[]): SystemPrompt | null {
   return joined ? { text: joined } : null
 }
 
+/** Whether a chat has its project's prompt as it is. Such a chat follows when it moves to another project; what its user has written stays. */
+export const isInherited = (own: SystemPrompt | null, inherited: SystemPrompt | null): boolean => own?.text === inherited?.text
+
 /** What the projects from the root down to a conversation's own hand to it. */
 export function inheritOptions(lineage: ConversationTextProjectRow[]) {
   return {

@@ -13,7 +13,7 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { runAutoArchive } from '../conversations/autoArchive.ts'
-import { saveConversationTextChatSplit } from '../conversations/chatSplits.ts'
+import { fetchChatSplitsOfConversation, saveConversationTextChatSplit } from '../conversations/chatSplits.ts'
 import { saveNewConversationTextMessages } from '../conversations/messages.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '../settings/settingRows.ts'
@@ -129,6 +129,14 @@ describe('projects', () => {
     expect((await store.moveProjectNode('child', null)).isOk).toBe(true)
     off()
     expect(moved).toHaveBeenLastCalledWith({}, undefined)
+  })
+
+  it('give their prompt to a chat that moves in, unless its user has written another', async () => {
+    const prompts = { follower: 'C\n\nB', own: 'Mine' }
+    await saveConversationTextChatSplit(Object.entries(prompts).map(([id, text]) => ({ id, conversationId: 'live', systemPrompt: { text } })))
+    await store.moveConversationToProject('live', 'root')
+    const splits = await fetchChatSplitsOfConversation('live', ['id', 'systemPrompt'])
+    expect(Object.fromEntries(splits.map(({ id, systemPrompt }) => [id, systemPrompt?.text]))).toEqual({ follower: 'A', own: 'Mine' })
   })
 
   it('keep the order of the next start when a conversation moves in or is written in', async () => {

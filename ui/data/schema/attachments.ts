@@ -23,6 +23,8 @@ export interface AttachmentMetadata {
   thumbnailDataUrl?: string
   videoId?: string
   durationInSeconds?: number
+  /** False where models get only the name. */
+  hasText?: boolean
   [field: string]: unknown
 }
 

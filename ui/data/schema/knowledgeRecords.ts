@@ -62,6 +62,8 @@ export interface KnowledgeStackConversation extends KnowledgeStackItem {
   projectId?: string | null
   projectName?: string
   lastActivityAt?: string | null
+  /** What is deleted at the end leaves the time as it was. */
+  messageCount?: number
   chatSplitsOrderHash?: string
   /** Without one: "all". */
   branchMode?: string

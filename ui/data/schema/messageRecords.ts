@@ -23,3 +23,11 @@ export interface ResponseMetrics {
 
 /** The metrics of a reply, and those of the reply that it replaced. */
 export interface ResponseMetricsInfo { current?: ResponseMetrics | null, previous?: ResponseMetrics | null }
+
+/** A prompt that was too long for its model, in tokens where the server told them. */
+export interface ShortenedPrompt {
+  promptTokens?: number
+  contextSize?: number
+  /** The model's parameters can give it more room. */
+  canGrow?: boolean
+}

@@ -1,3 +1,5 @@
+import type { ShortenedPrompt } from './messageRecords.ts'
+
 /** What a chat, a project or a persona has chosen to take into its requests. */
 
 export interface ColorIcon { name?: string, color?: string }
@@ -63,5 +65,7 @@ export interface ContextShieldInfo {
   position?: string
   summarize?: boolean
   contextSummary?: string
+  /** The summary rests on a part of the conversation, which was too long for the model. */
+  shortened?: ShortenedPrompt | null
   isSummarizing?: boolean
 }

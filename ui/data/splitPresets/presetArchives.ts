@@ -1,5 +1,6 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import { z } from 'zod'
@@ -27,25 +28,26 @@ const payload = z.object({
   attachments: z.looseObject({ id: z.string(), fileId: z.string() }).array().optional(),
 })
 
-/** A preset may name attachments that were deleted since, or that only another workspace has; these must not travel. */
-async function withoutMissingAttachments(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
+/** A preset may name attachments that were deleted since, or that only another workspace has. Others were sent in its chat once and are not ticked any more. None of these must travel. */
+async function withTickedAttachments(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
   const known = new Set((await fetchAttachmentsByIds(collectSplitPresetAttachmentIds(presets))).unwrap().map(({ id }) => id))
-  const living = (entry: TurnstileEntry): TurnstileEntry => 'partialSelectableAttachments' in entry && entry.partialSelectableAttachments
-    ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.filter(({ id }) => known.has(id)) }
+  const isTravelling = ({ id, isSelected }: AttachmentReference) => known.has(id) && isSelected !== false
+  const packed = (entry: TurnstileEntry): TurnstileEntry => 'partialSelectableAttachments' in entry && entry.partialSelectableAttachments
+    ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.filter(isTravelling) }
     : entry
   return presets.map(preset => ({
     ...preset,
     templates: preset.templates.map(template => ({
       ...template,
-      ...template.selectableAttachments && { selectableAttachments: template.selectableAttachments.filter(({ id }) => known.has(id)) },
-      ...template.turnstileEntries && { turnstileEntries: template.turnstileEntries.map(living) },
+      ...template.selectableAttachments && { selectableAttachments: template.selectableAttachments.filter(isTravelling) },
+      ...template.turnstileEntries && { turnstileEntries: template.turnstileEntries.map(packed) },
     })),
   }))
 }
 
 export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
   return Result.from(async () => {
-    const travelling = await withoutMissingAttachments(presets)
+    const travelling = await withTickedAttachments(presets)
     return exportZippedItemsFile({
       folder: FOLDER,
       payloadFileName: PAYLOAD,

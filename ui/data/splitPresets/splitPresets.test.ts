@@ -85,10 +85,11 @@ describe('archives', () => {
   const packed = (content: object) => new Blob([zipSync({ 'deep/any.json': strToU8(JSON.stringify(content)) })])
 
   it('carry presets with their files into another workspace, beside one of the same name', async () => {
-    await saveAttachments([{ id: 'a', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
-    storedFiles.set('workspaces/w/attachments/guide.txt', new File(['text'], 'guide.txt'))
-    // One of its files was deleted since.
-    await save('Review', [{ selectableAttachments: refs('a', 'gone'), turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
+    await saveAttachments(['a', 'sent'].map(id => ({ id, type: 'document', name: id, fileId: `${id}.txt` })))
+    for (const id of ['a', 'sent'])
+      storedFiles.set(`workspaces/w/attachments/${id}.txt`, new File(['text'], `${id}.txt`))
+    // One of its files was deleted since, and one belongs to a message of its chat.
+    await save('Review', [{ selectableAttachments: [...refs('a', 'gone'), { id: 'sent', isSelected: false }], turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
     const archive = (await exportSplitPresets(await stored(), workspace)).unwrap()
 
     await openTestWorkspaceDb()

@@ -2,6 +2,7 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewWorkspaceRow } from './workspaceRows.ts'
 import { eq } from 'drizzle-orm'
 import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { announceDeletion } from '#ui/core/deletions.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
@@ -218,6 +219,7 @@ export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
     if (deleted.length === 0)
       throw new Error('Failed to delete workspace')
     forgetWorkspaceLockState(fullWorkspaceDbPath(stored.slug))
+    await announceDeletion('workspace', [id])
     return deleted
   })
 }

@@ -12,6 +12,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
 import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
@@ -23,6 +24,13 @@ import { revokeHalyxAccessToken } from './revokeHalyxAccessToken.ts'
 import { findUnavailableWorkspaces } from './workspaceFolders.ts'
 import * as operations from './workspaceOperations.ts'
 import { fetchAllWorkspaces } from './workspaceRows.ts'
+
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** Reads by which logins a workspace's tools are used, while it is there. Answers how to forget those that no other one needs. */
+    noteLogins: (workspace: WorkspaceRow) => Promise<() => Promise<void>>
+  }
+}
 
 type NewWorkspace = NewWorkspaceInput & { tablesToCopy?: string[] }
 
@@ -202,9 +210,14 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
       if (left.isErr)
         return Result.err(left.error)
       const unavailable = (await findUnavailableWorkspaces()).find(({ slug }) => slug === target.slug)
+      const logins = await Result.from(async () => answerOf('noteLogins')?.(target))
       const deleted = await operations.deleteWorkspace(id)
-      if (deleted.isOk)
+      if (deleted.isOk) {
         workspaces.value = workspaces.value.filter(workspace => workspace.id !== id)
+        const forgotten = await Result.from(async () => logins.unwrap()?.())
+        if (forgotten.isErr)
+          logWarn('The logins of a deleted workspace stay', target.slug, forgotten.error)
+      }
       if (deleted.isOk && unavailable)
         deferToast({ severity: 'warn', summary: t('warning'), detail: t('workspaces.filesStay', { workspaceName: target.name, folder: unavailable.folder }), life: 15_000 })
       if (deleted.isErr && wasOpen)

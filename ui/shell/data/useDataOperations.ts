@@ -41,12 +41,13 @@ export function useDataOperations() {
   const listFolders = (workspaces: { folder: string }[]) => ({ folders: formatList(workspaces.map(({ folder }) => folder)) })
 
   /** A question that also names the folders that go, which may be those of somebody's original data, and what it cannot reach. */
-  async function addFolders(...sentences: string[]): Promise<string> {
+  async function addFolders(sentences: (string | false)[], { keepsLocations = false } = {}): Promise<string> {
     const [elsewhere, unavailable] = await Promise.all([findWorkspacesElsewhere(), findUnavailableWorkspaces()])
     return formatSentences([
       ...sentences,
       elsewhere.length > 0 && t('manageData.foldersElsewhere', listFolders(elsewhere)),
       unavailable.length > 0 && t('manageData.unavailable.stays', listFolders(unavailable)),
+      unavailable.length > 0 && keepsLocations && t('manageData.unavailable.restored'),
     ])
   }
 
@@ -105,7 +106,10 @@ export function useDataOperations() {
     await confirmTyped({
       confirmationAction: 'RESTORE',
       header: t('manageData.restoreDataConfirmation.header'),
-      message: await addFolders(t('manageData.restoreDataConfirmation.message'), ...missing.length > 0 ? [t('manageData.restoreDataConfirmation.missing', { names: formatList(missing) })] : []),
+      message: await addFolders([
+        t('manageData.restoreDataConfirmation.message'),
+        missing.length > 0 && t('manageData.restoreDataConfirmation.missing', { names: formatList(missing) }),
+      ], { keepsLocations }),
       acceptLabel: t('manageData.restoreDataConfirmation.acceptLabel'),
       onConfirm: async () => isWanted = !running.value && await mayLeavePage(),
     })
@@ -136,7 +140,7 @@ export function useDataOperations() {
     askToClear: async () => confirmTyped({
       confirmationAction: 'CLEAR',
       header: t('manageData.clearDataConfirmation.header'),
-      message: await addFolders(t('manageData.clearDataConfirmation.message')),
+      message: await addFolders([t('manageData.clearDataConfirmation.message')]),
       acceptLabel: t('deleteIt'),
       onConfirm: clear,
     }),

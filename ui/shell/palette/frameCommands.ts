@@ -45,7 +45,7 @@ export const frameCommands: RoomCommand[] = [
   { name: 'openLogViewer', icon: 'tabler:file-text', keywords: ['log', 'debug', 'output'], isDesktopOnly: true, execute: () => void (useUiFlags().isLogViewerVisible.value = true) },
   { name: 'openInsights', icon: 'tabler:chart-histogram', keywords: ['usage', 'tokens', 'cost', 'statistics', 'charts'], execute: () => void (useUiFlags().isInsightsDialogVisible.value = true) },
   { name: 'openKeyboardShortcutsHelp', icon: 'tabler:keyboard', keywords: ['keys', 'shortcuts', 'help'], shortcutId: 'general.show-keyboard-shortcuts-help', execute: () => void (useUiFlags().isKeyboardShortcutsHelpVisible.value = true) },
-  { name: 'checkForAppUpdates', icon: 'tabler:refresh', keywords: ['updates', 'app update', 'application update'], isVisible: () => offersUpdates, execute: checkForUpdates },
+  { name: 'checkForAppUpdates', section: 'desktop', icon: 'tabler:refresh', keywords: ['updates', 'app update', 'application update'], isVisible: () => offersUpdates, execute: checkForUpdates },
   { name: 'openSettings', section: 'settings', icon: 'tabler:settings', keywords: ['preferences', 'options'], shortcutId: 'general.settings', to: '/settings/general' },
   { name: 'openEnvironments', section: 'settings', icon: 'tabler:trees', keywords: ['environment', 'variables'], shortcutId: 'general.open-environments', to: '/settings/environments' },
   { name: 'openKeyboardShortcuts', section: 'settings', icon: 'tabler:keyboard', keywords: ['keys', 'bindings'], shortcutId: 'general.show-keyboard-shortcuts', to: '/settings/keyboard-shortcuts' },

@@ -36,6 +36,7 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
   general('web-security', 'webSecurity', { isDesktopOnly: true }),
   { id: 'app-data', title: 'studio3.settings.general.appDataTitle', isDesktopOnly: true },
   general('logs', 'logs', { isDesktopOnly: true }),
+  general('help', 'help', { isOffered: () => hasAddress('documentation') || hasAddress('changelog') }),
   general('reset', 'reset'),
 ]
 

@@ -15,6 +15,11 @@ export function settingsSections(): SettingsSection[] {
     .sort((a, b) => GROUPS.indexOf(a.group) - GROUPS.indexOf(b.group) || a.order - b.order)
 }
 
+export function subtitleOf({ subtitle }: Pick<SettingsSection, 'subtitle'>): string | undefined {
+  const key = typeof subtitle === 'function' ? subtitle() : subtitle
+  return key && t(key)
+}
+
 const kebab = (name: string) => name.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
 
 function entryOf(name: string): SettingsSearchEntry {
@@ -28,7 +33,7 @@ interface SettingsSearchItem extends ShellSearchItem { section: string, icon: st
 export function settingsSearchItems(): SettingsSearchItem[] {
   return settingsSections().flatMap(({ key, label, count = 1, subtitle, icon, searchEntries = [] }) => {
     const section = t(label, { count })
-    const page = { label: section, description: subtitle && t(subtitle), section: t('settings.title'), icon, to: `/settings/${key}` }
+    const page = { label: section, description: subtitleOf({ subtitle }), section: t('settings.title'), icon, to: `/settings/${key}` }
     const entries = searchEntries
       .map(entry => typeof entry === 'string' ? entryOf(entry) : entry)
       .filter(isOfThisBuild)

@@ -13,7 +13,7 @@ import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts, schemaToolsets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConversationExchange } from './useConversationExchange.ts'
 
@@ -62,6 +62,8 @@ const move = () => exchange.copyOrMove({ selectedWorkspaces: [{ id: 'w', name: '
 it('moves a conversation with what was not sent yet, and names what stays behind', async () => {
   meanwhile = async () => {}
   const told = vi.spyOn(useAppToast(), 'add')
+  await here.insert(schemaAttachments).values({ id: 'will', type: 'document', name: 'Will', fileId: 'will.pdf' })
+  await here.update(schemaConversationTextMessages).set({ attachments: [{ id: 'will' }] })
   useDraft(() => promptDraftKey('s')).value = 'Half a'
   useDraft(() => editDraftKey('Hello', 'markdown')).value = 'Good evening'
   await move()
@@ -70,7 +72,7 @@ it('moves a conversation with what was not sent yet, and names what stays behind
   const [message] = await there.select().from(schemaConversationTextMessages)
   expect(kept[`draft:w:${promptDraftKey(split!.id)}`]).toContain('Half a')
   expect(kept[`draft:w:${editDraftKey(message!.id, 'markdown')}`]).toContain('Good evening')
-  expect(told).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringContaining('Mail') }))
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringMatching(/files are also still here.*Mail/) }))
 })
 
 it.each([

@@ -5,8 +5,9 @@ import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { takeDraftsAlong } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatList } from '#ui/core/i18n/languageFormats.ts'
+import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
+import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
 import { cloneConversation, copyConversationToWorkspace } from '#ui/data/exchange/copyConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -83,7 +84,7 @@ export function useConversationExchange() {
     if (skipped.length)
       toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: formatList(skipped) }), life: 5000 })
     else
-      tellCopied(kind, copied.length, leftBehind)
+      tellCopied(kind, copied.length, leftBehind, kind === 'move' && (await hasFiles(conversation.id)).unwrap(found => found, () => false))
     if (kind === 'copy')
       return
     for (const { slug, newIds } of copies)
@@ -91,11 +92,17 @@ export function useConversationExchange() {
     await removeMoved(conversation)
   }
 
-  function tellCopied(kind: 'copy' | 'move', count: number, leftBehind: string[] = []): void {
+  function tellCopied(kind: 'copy' | 'move', count: number, leftBehind: string[] = [], leavesFiles = false): void {
     const done = copyText(`successMessage.${kind}Detail`, { item: t('conversation.title') }, count)
-    if (leftBehind.length === 0)
+    if (leftBehind.length === 0 && !leavesFiles)
       return tellDone(done)
-    toast.add({ severity: 'warn', summary: done, detail: copyText('leftBehind', { names: formatList(leftBehind) }), life: 15_000 })
+    toast.add({
+      severity: leftBehind.length > 0 ? 'warn' : 'success',
+      summary: done,
+      detail: formatSentences([leavesFiles && copyText('filesStay'), leftBehind.length > 0 && copyText('leftBehind', { names: formatList(leftBehind) })]),
+      life: 15_000,
+      action: leavesFiles ? { label: t('commandPalette.commands.openContextStudio.label'), run: () => void router.push('/context-studio') } : undefined,
+    })
   }
 
   async function removeMoved({ id, projectId }: ConversationTextRow): Promise<void> {

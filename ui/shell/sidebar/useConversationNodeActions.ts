@@ -12,12 +12,14 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
 import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
@@ -25,10 +27,10 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { isBookmarked } from './sidebarTree.ts'
+import { tellAgentFiles } from './tellAgentFiles.ts'
 import { tellFailure, tellSuccess, withTitle } from './treeFeedback.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
-const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
 
 /** What the menu of a conversation in the sidebar offers. */
 export function useConversationNodeActions(exchange: ReturnType<typeof useConversationExchange>) {
@@ -121,22 +123,29 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
       tellFailure('unarchiveFailed', restored.error)
   }
 
-  async function deleteConversation(id: string): Promise<void> {
+  async function deleteConversations(ids: string[]): Promise<void> {
     // Archived conversations may have outlived their project, so the tree is not asked for it.
-    const deleted = await projects.deleteConversationNodes([id])
+    const deleted = await projects.deleteConversationNodes(ids)
     if (deleted.isErr)
       return tellFailure('deleteFailed', deleted.error)
-    projects.archivedConversations = projects.archivedConversations.filter(row => row.id !== id)
-    await sidebar.forget([id])
-    if (isOpen(id))
+    projects.archivedConversations = projects.archivedConversations.filter(row => !ids.includes(row.id))
+    await sidebar.forget(ids)
+    if (ids.some(isOpen))
       await openNewConversation()
+    await tellAgentFiles(ids)
   }
 
-  const confirmDeletion = ({ id, title }: ConversationTextRow): Promise<void> => confirmDelete({
-    header: dialog('deleteConversationTitle'),
-    message: withTitle(title || t('conversation.title'), dialog('deleteConversationMessage')),
-    onConfirm: () => deleteConversation(id),
-  })
+  async function confirmDeletion(conversations: ConversationTextRow[]): Promise<void> {
+    const ids = [...new Set(conversations.map(({ id }) => id))]
+    const dialogFor = (name: string) => t(`studio3.conversation.dialogs.${name}`, { count: ids.length }, ids.length)
+    const leavesFiles = (await Promise.all(ids.map(hasFiles))).some(found => found.isOk && found.value)
+    const message = formatSentences([dialogFor('deleteConversationMessage'), leavesFiles && dialogFor('filesStay')])
+    await confirmDelete({
+      header: dialogFor('deleteConversationTitle'),
+      message: ids.length > 1 ? message : withTitle(conversations[0]?.title || t('conversation.title'), message),
+      onConfirm: () => deleteConversations(ids),
+    })
+  }
 
   const targetItems = (nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow, depth = 1): MenuItem[] => nodes.flatMap((node) => {
     if (node.type !== 'project' || depth > DEPTH_WITH_CONTENTS)
@@ -148,13 +157,15 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
   })
 
-  function getConversationMenuItems(conversation: ConversationTextRow): MenuItem[] {
+  /** "Delete" takes all that are selected together with the row. */
+  function getConversationMenuItems(conversation: ConversationTextRow, selected = [conversation]): MenuItem[] {
     const { id, archivedAt, type } = conversation
     const isLive = !archivedAt
     const streamingSplitIds = projects.streamingSplitIds[id] ?? []
     const targets = isLive ? targetItems(projects.treeData, conversation) : []
     return [
       { label: action('rename'), icon: 'tabler:pencil', command: () => startRename(conversation) },
+      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isLive && isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addConversationToStack(conversation)) },
       { label: action('clone'), icon: 'tabler:copy', visible: isLive, command: () => void exchange.clone(conversation) },
       { label: action('moveToProject'), icon: 'tabler:folder-symlink', visible: targets.length > 0, items: targets },
       isBookmarked(conversation)
@@ -167,13 +178,12 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
       { label: action('stopStreaming'), icon: 'tabler:player-stop', visible: streamingSplitIds.length > 0, command: () => projects.forceStopConversationStreaming(id, streamingSplitIds) },
       { label: action('exportJson'), icon: 'tabler:json', command: () => void exchange.exportAs(conversation, 'json') },
       { label: action('exportZip'), icon: 'tabler:zip', command: () => void exchange.exportAs(conversation, 'zip') },
-      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isLive && isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addConversationToStack(conversation)) },
       { label: action('copyOrMoveToWorkspace'), icon: 'tabler:arrows-transfer-up-down', visible: isLive && workspaces.workspaces.length > 1, command: () => (exchange.leaving.value = conversation) },
       isLive
         ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(conversation) }
         : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(conversation) },
       { separator: true },
-      { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeletion(conversation) },
+      { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeletion(selected) },
     ]
   }
 

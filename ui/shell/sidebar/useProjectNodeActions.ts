@@ -1,5 +1,6 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { useNewItemMenu } from './useNewItemMenu.ts'
 import { useRoute, useRouter } from 'vue-router'
 import { importConversationInto } from '#ui/chat/conversationActions/importConversationInto.ts'
 import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
@@ -17,12 +18,8 @@ import { tellFailure, withTitle } from './treeFeedback.ts'
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
 const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
 
-interface ProjectNodeOptions {
-  startConversation: (kindId: string, projectId: string) => unknown
-}
-
 /** What the menu of a project in the sidebar offers. */
-export function useProjectNodeActions({ startConversation }: ProjectNodeOptions) {
+export function useProjectNodeActions({ kinds, startConversation }: ReturnType<typeof useNewItemMenu>) {
   const route = useRoute()
   const router = useRouter()
   const projects = useConversationTextProjectsStore()
@@ -73,17 +70,20 @@ export function useProjectNodeActions({ startConversation }: ProjectNodeOptions)
     // What is put deeper would not be listed after the next start.
     const isTooDeep = depth > DEPTH_WITH_CONTENTS
     const canvas = kindOfMnemonic('fc')
+    const otherKinds = kinds.filter(({ id }) => id !== 'conversation' && id !== canvas?.id)
+    const start = (kindId: string) => void startConversation(kindId, id)
     return [
-      { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', disabled: isTooDeep, command: () => void startConversation('conversation', id) },
-      { label: t('studio3.conversation.create.newForgeCanvas'), icon: 'tabler:writing', visible: canvas !== undefined, disabled: isTooDeep, command: () => canvas && void startConversation(canvas.id, id) },
+      { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', disabled: isTooDeep, command: () => start('conversation') },
+      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)) },
       { label: action('importConversation'), icon: 'tabler:file-import', disabled: isTooDeep, command: () => importConversationInto(project) },
+      { label: t('studio3.conversation.create.newForgeCanvas'), icon: 'tabler:writing', visible: canvas !== undefined, disabled: isTooDeep, command: () => canvas && start(canvas.id) },
+      { label: t('studio3.conversation.create.otherKinds'), icon: 'tabler:plus', visible: otherKinds.length > 0, disabled: isTooDeep, items: otherKinds.map(({ id, icon, label }) => ({ label: t(label), icon, command: () => start(id) })) },
       { label: action('newChildProject'), icon: 'tabler:folder-plus', disabled: depth >= DEPTH_WITH_CONTENTS, command: () => openShellProjectEditor({ originPath, projectParentId: id }) },
       { label: action('editProject'), icon: 'tabler:pencil', command: () => openShellProjectEditor({ originPath, editProjectInFlight: project }) },
       projects.defaultProjectId === id
         ? { label: action('clearDefaultProject'), icon: 'tabler:star-off', command: () => void projects.clearDefaultProjectForNewConversations() }
         : { label: action('setDefaultProject'), icon: 'tabler:star', disabled: isTooDeep, command: () => void projects.setDefaultProjectForNewConversations(id) },
       { label: action('moveToRoot'), icon: 'tabler:corner-left-up', visible: Boolean(projectParentId), command: () => void moveToRoot(id) },
-      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)) },
       { separator: true },
       { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archiveConversations(id) },
       { label: action('deleteDirectConversations'), icon: 'tabler:trash', color: 'error', command: () => void deleteConversations(project) },

@@ -15,7 +15,7 @@ type Well = 'visible' | 'hidden'
 
 /** The areas of the program, in their first order. */
 export const railEntries = (): FooterEntry[] => additions('footer').sort((a, b) => a.order - b.order)
-const sidebarEntries = () => railEntries().filter(({ isInRailOnly }) => !isInRailOnly)
+const sidebarEntries = () => railEntries().filter(({ sidebarEntry }) => !sidebarEntry)
 
 const isEntryShown = ({ desktopOnly }: FooterEntry): boolean => !desktopOnly || isRunningAsApp
 

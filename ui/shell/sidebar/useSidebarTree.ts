@@ -43,7 +43,7 @@ export function useSidebarTree() {
   const nodes = computed<SidebarNode[]>(() => [recentGroup.value, ...projectNodes.value, archiveGroup.value].filter(node => node !== undefined))
 
   /** The open conversation, once: in its project where that shows it, else in the lists. */
-  const selectionKeys = computed<TreeFlags>(() => {
+  const openKeys = computed<TreeFlags>(() => {
     const id = openConversationId.value
     if (!id)
       return {}
@@ -69,7 +69,7 @@ export function useSidebarTree() {
   return {
     nodes,
     expandedKeys,
-    selectionKeys,
+    openKeys,
     load,
     toggleGroup(key: string): void {
       groupExpansion.value = { ...groupExpansion.value, [key]: !groupExpansion.value[key] }

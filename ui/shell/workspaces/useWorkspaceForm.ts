@@ -117,7 +117,7 @@ export function useWorkspaceForm(hide: () => void) {
     if (!folder)
       return true
     const onForm = whileShown()
-    const moved = await send(() => runJob({ name: text('moving') }, () => store.relocateWorkspace(id, folder)))
+    const moved = await send(() => runJob({ name: text('moving'), canStop: false }, () => store.relocateWorkspace(id, folder)))
     if (moved.isErr) {
       onForm(() => locationError.value = t('workspaces.workspaceForm.locationFailed', { reason: innermostMessage(moved.error) }))
       fail('moveErrorMessage', moved.error)

@@ -1,8 +1,9 @@
 import { DEFAULT_WORKSPACE_SLUG, VORN_BACKUP_FILE_NAME } from '#ui/core/constants/workspaces.ts'
-import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { announceDeletion } from '#ui/core/deletions.ts'
 import { forgetAllDrafts } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
+import { clearPageStorage } from '#ui/core/pageStorage.ts'
 import { Result } from '#ui/core/result.ts'
 import { replaceAllDatabases } from '#ui/data/database/databaseLocation.ts'
 import { fetchAllWorkspaces } from '../workspaceRows.ts'
@@ -12,8 +13,7 @@ import { archiveStorage } from './archiveStorage.ts'
 /** All workspaces as one archive, offered as a download. */
 export function exportAllData({ without, signal }: { without?: string[], signal?: AbortSignal } = {}): Promise<Result<string>> {
   return Result.from(async () => {
-    const archive = await archiveStorage().pack({ without, signal })
-    downloadBlobAsFile(archive, `${VORN_BACKUP_FILE_NAME}_${new Date().toISOString().slice(0, 10)}.zip`)
+    await archiveStorage().pack({ fileName: `${VORN_BACKUP_FILE_NAME}_${new Date().toISOString().slice(0, 10)}.zip`, without, signal })
     return 'Successfully exported all data'
   })
 }
@@ -42,10 +42,14 @@ export function openBackup(file: Blob, signal?: AbortSignal): Promise<Result<Bac
       const held = home.database.workspaces.filter(({ slug }) => names.includes(String(slug))).map(({ id }) => id)
       // Who restores because today's list is damaged has nothing to compare.
       const today = await fetchAllWorkspaces().catch(() => [])
+      const missing = today.filter(({ id, slug }) => slug !== DEFAULT_WORKSPACE_SLUG && !held.includes(id))
       signal?.throwIfAborted()
       return {
-        missing: today.filter(({ id, slug }) => slug !== DEFAULT_WORKSPACE_SLUG && !held.includes(id)).map(({ name }) => name),
-        restore: ({ keepsLocations }) => Result.from(() => replaceData(() => archive.replaceAll(names, keepsLocations))),
+        missing: missing.map(({ name }) => name),
+        restore: ({ keepsLocations }) => Result.from(async () => {
+          await replaceData(() => archive.replaceAll(names, keepsLocations))
+          await announceDeletion('workspace', missing.map(({ id }) => id))
+        }),
         close: archive.close,
       }
     }
@@ -60,6 +64,7 @@ export function clearAllData(): Promise<Result<string>> {
   return Result.from(async () => {
     await replaceData(() => archiveStorage().clear())
     forgetAllDrafts()
+    clearPageStorage()
     return 'Successfully cleared all data'
   })
 }

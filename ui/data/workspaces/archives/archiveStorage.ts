@@ -16,6 +16,8 @@ export interface OpenedArchive {
 }
 
 export interface PackRequest {
+  /** Under which the archive is offered as a download. */
+  fileName: string
   /** All workspaces without it. */
   slugs?: string[]
   /** Workspaces that are left out of all. */
@@ -27,7 +29,7 @@ export interface PackRequest {
 
 /** How archives are made and read, in each of the two places where workspaces are kept. An aborted signal leaves nothing behind. */
 export interface ArchiveStorage {
-  pack: (request: PackRequest) => Promise<Blob>
+  pack: (request: PackRequest) => Promise<void>
   open: (archive: Blob, signal?: AbortSignal) => Promise<OpenedArchive>
   clear: () => Promise<void>
 }

@@ -1,6 +1,7 @@
 import type { DatabaseDescription } from '#shared/channels/workspaceArchives.ts'
-import type { ArchiveStorage, OpenedArchive } from './archiveStorage.ts'
+import type { ArchiveStorage, OpenedArchive, PackRequest } from './archiveStorage.ts'
 import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
+import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { openBrowserDatabase, withoutWriteAheadLog } from '#ui/data/database/browserDatabase.ts'
 import { holdUnfinished, newImportFolder, replaceBrowserFolders } from '#ui/data/database/browserMoves.ts'
@@ -47,6 +48,9 @@ export async function describeBrowserDatabase(path: string): Promise<DatabaseDes
   const database = openBrowserDatabase(path)
   const ask = async (sql: string) => (await database.query({ sql, method: 'all' }).catch(() => ({ rows: [] }))).rows as unknown[][]
   try {
+    // What a schema runs by itself may never end. The program makes its own triggers anew.
+    for (const [type, name] of await ask(`SELECT type, format('"%w"', name) FROM sqlite_schema WHERE type IN ('trigger', 'view')`))
+      await ask(`DROP ${type} IF EXISTS ${name}`)
     const [[check] = [], [time] = []] = [(await ask('PRAGMA quick_check(1)'))[0], (await ask('SELECT max(CAST(created_at AS INTEGER)) FROM __drizzle_migrations'))[0]]
     const rows = await ask('SELECT id, name, slug, colorIcon, extras FROM workspaces')
     return { isSound: check === 'ok', schemaTime: Number(time ?? 0), workspaces: rows.map(([id, name, slug, colorIcon, extras]) => ({ id, name, slug, colorIcon, extras })) }
@@ -105,19 +109,21 @@ async function forgetDeleted(file: Blob): Promise<Blob> {
   }
 }
 
-export const browserArchives: ArchiveStorage = {
-  async pack({ slugs, added = {}, signal }) {
-    const files = Object.fromEntries(Object.entries(added).map(([path, text]) => [path, new TextEncoder().encode(text)]))
-    for (const slug of slugs ?? await listBrowserWorkspaces()) {
-      for await (const { path, file } of readBrowserWorkspace(slug)) {
-        signal?.throwIfAborted()
-        files[`${slug}/${path}`] = new Uint8Array(await (path === DATABASE ? await forgetDeleted(file) : file).arrayBuffer())
-      }
+export async function packBrowserWorkspaces({ slugs, added = {}, signal }: Omit<PackRequest, 'fileName'>): Promise<Blob> {
+  const files = Object.fromEntries(Object.entries(added).map(([path, text]) => [path, new TextEncoder().encode(text)]))
+  for (const slug of slugs ?? await listBrowserWorkspaces()) {
+    for await (const { path, file } of readBrowserWorkspace(slug)) {
+      signal?.throwIfAborted()
+      files[`${slug}/${path}`] = new Uint8Array(await (path === DATABASE ? await forgetDeleted(file) : file).arrayBuffer())
     }
-    const archive = await packFiles(files)
-    signal?.throwIfAborted()
-    return archive
-  },
+  }
+  const archive = await packFiles(files)
+  signal?.throwIfAborted()
+  return archive
+}
+
+export const browserArchives: ArchiveStorage = {
+  pack: async ({ fileName, ...request }) => downloadBlobAsFile(await packBrowserWorkspaces(request), fileName),
   open,
   clear: removeBrowserWorkspaces,
 }

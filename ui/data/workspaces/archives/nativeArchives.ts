@@ -1,6 +1,7 @@
 import type { ArchiveStorage, OpenedArchive, PackRequest } from './archiveStorage.ts'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { downloadFromAddress } from '#ui/core/downloads.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
@@ -32,7 +33,7 @@ async function inArchive<T>(work: (id: string) => Promise<T>, signal?: AbortSign
   }
 }
 
-function pack({ slugs, without, added = {}, signal }: PackRequest): Promise<Blob> {
+function pack({ fileName, slugs, without, added = {}, signal }: PackRequest): Promise<void> {
   return inArchive(async (id) => {
     const add = (path: string, content: string | Blob) => writeNativeFileBytes(`archives/${id}/added/${path}`, content)
     for (const [path, text] of Object.entries(added))
@@ -47,18 +48,18 @@ function pack({ slugs, without, added = {}, signal }: PackRequest): Promise<Blob
       for await (const { path, file } of readBrowserWorkspace(slug))
         await add(`${slug}/${path}`, file)
     }
-    const answer = await fetch(await ask('workspaceArchives:pack', { id, slugs: slugs?.filter(slug => !left.includes(slug)), without }), { signal })
-    if (!answer.ok)
-      throw new Error(answer.statusText)
-    const archive = await answer.blob()
+    const address = await ask('workspaceArchives:pack', { id, slugs: slugs?.filter(slug => !left.includes(slug)), without })
+    signal?.throwIfAborted()
+    // The browser writes it where it belongs. In the page itself there is no room for a large one.
+    downloadFromAddress(address, fileName)
+    await ask('workspaceArchives:fetched', { id })
     await discard(id)
-    return archive
   }, signal)
 }
 
 function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive> {
   return inArchive(async (id) => {
-    const answer = await fetch(await ask('workspaceArchives:upload', { id }), { method: 'PUT', body: archive, signal })
+    const answer = await fetch(await ask('workspaceArchives:upload', { id, size: archive.size }), { method: 'PUT', body: archive, signal })
     if (!answer.ok)
       throw new Error(await answer.text())
     const folders = await ask('workspaceArchives:unpack', { id })

@@ -1,7 +1,6 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
-import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
@@ -12,15 +11,15 @@ import { fetchWorkspaceBySlug } from '../workspaceRows.ts'
 import { deriveWorkspaceSlug } from '../workspaceSlug.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
 import { archiveStorage } from './archiveStorage.ts'
+import { forgetSharedSessions } from './forgetSharedSessions.ts'
 
 /** One workspace as an archive, offered as a download. Its marker tells the import whose it is. */
 export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): Promise<Result<string>> {
   return Result.from(async () => {
     const { id, name, slug } = workspace
     const added = await readWorkspaceMarker(slug) ? {} : { [`${slug}/${WORKSPACE_MARKER_FILE_NAME}`]: workspaceMarkerText(workspace) }
-    const archive = await archiveStorage().pack({ slugs: [slug], added, signal })
     const fileName = `${id === DEFAULT_VORN_WORKSPACE_ID ? slug : name}.workspace.zip`
-    downloadBlobAsFile(archive, fileName)
+    await archiveStorage().pack({ fileName, slugs: [slug], added, signal })
     return fileName
   })
 }
@@ -45,7 +44,10 @@ export async function importWorkspaceZip(file: Blob, signal?: AbortSignal): Prom
       const identity = await deriveIdentity(marker)
       signal?.throwIfAborted()
       logInfo('Inserting workspace...')
-      return await addWorkspace({ ...marker, ...identity, id: generateId() }, () => archive.place(folder.name, identity.slug))
+      const added = await addWorkspace({ ...marker, ...identity, id: generateId() }, () => archive.place(folder.name, identity.slug))
+      if (added.isOk)
+        await forgetSharedSessions(identity.slug)
+      return added
     }
     finally {
       await archive.close()
