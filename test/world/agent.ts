@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { appendFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -110,7 +111,7 @@ async function answer(method: string, params: any): Promise<object> {
   if (method === 'session/new')
     return manner === 'without-servers' && (!Array.isArray(params.mcpServers) || params.mcpServers.length > 0) ? { error: { code: -32602, message: 'No' } } : begin(`${sessionName}${++sessions}`, params.cwd)
   if (method === 'session/list')
-    return { result: { sessions: [...known].map(sessionId => ({ sessionId, cwd: '/work' })) } }
+    return { result: { sessions: [...known].map(sessionId => ({ sessionId, cwd: folders.get(sessionId) ?? homedir() })) } }
   if (method === 'session/close')
     return { result: {} }
   if (['session/load', 'session/fork', 'session/delete'].includes(method) && !known.has(params.sessionId))

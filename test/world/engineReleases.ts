@@ -11,7 +11,7 @@ export interface PublishedRelease {
 export interface EngineReleases extends StandIn {
   /** By project, the newest first. They may be changed while it runs. */
   projects: Record<string, PublishedRelease[]>
-  /** What is wrong from now on; `cutAt` breaks the line once, after so many bytes of a file. */
+  /** What is wrong from now on; `cutAt` breaks the line after so many bytes of a file, and again at once for who goes on. */
   faults: { digests?: 'missing' | 'wrong', limit?: boolean, cutAt?: number }
 }
 
@@ -53,7 +53,7 @@ export async function startEngineReleases(projects: EngineReleases['projects'], 
     const start = Number(/^bytes=(\d+)-/.exec(String(headers.range))?.[1] ?? 0)
     const cutAt = faults.cutAt !== undefined && faults.cutAt < whole.length ? faults.cutAt : undefined
     if (cutAt !== undefined)
-      delete faults.cutAt
+      faults.cutAt = cutAt > 0 ? 0 : undefined
     response.writeHead(start > 0 ? 206 : 200, { 'content-length': whole.length - start })
     if (cutAt === undefined)
       response.end(whole.subarray(start))

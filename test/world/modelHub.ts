@@ -8,8 +8,11 @@ export type ModelRepositories = Record<string, Record<string, Uint8Array | strin
 
 export interface ModelHub extends StandIn {
   repositories: ModelRepositories
-  /** How it serves files from now on; `cutAt` breaks the line once, after so many bytes of one answer, and `isBusy` refuses one file. */
-  line: { bytesPerSecond?: number, cutAt?: number, ignoresRanges?: boolean, isBusy?: boolean }
+  /**
+   * How it serves files from now on; `cutAt` breaks the line after so many bytes of one answer and again at once for
+   * who goes on, `cutEach` after so many of each one, and `isBusy` refuses one file.
+   */
+  line: { bytesPerSecond?: number, cutAt?: number, cutEach?: number, ignoresRanges?: boolean, isBusy?: boolean }
 }
 
 const COMMIT = 'c0ffee0000000000000000000000000000000000'
@@ -63,8 +66,8 @@ export async function startModelHub({ port, repositories = {} }: { port?: number
       return response.writeHead(416, { 'content-range': `bytes */${whole.length}` }).end()
     const part = whole.subarray(start)
     response.writeHead(start > 0 ? 206 : 200, { 'content-length': part.length, ...start > 0 && { 'content-range': `bytes ${start}-${whole.length - 1}/${whole.length}` } })
-    const { cutAt } = line
-    delete line.cutAt
+    const cutAt = line.cutAt ?? line.cutEach
+    line.cutAt = line.cutAt ? 0 : undefined
     const sent = cutAt === undefined ? part : part.subarray(0, cutAt)
     const pieceSize = line.bytesPerSecond ? Math.ceil(line.bytesPerSecond / 50) : 1024 * 1024
     for (let position = 0; position < sent.length && !response.destroyed; position += pieceSize) {

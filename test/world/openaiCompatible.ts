@@ -91,6 +91,10 @@ export function vectorOf(text: string): number[] {
 /** Servers for embeddings refuse more unless told otherwise. */
 const TEXTS_AT_ONCE = 32
 
+/** What `m-small` reads at once, in tokens. */
+const SMALL_CONTEXT = 2000
+const tokensOf = ({ messages }: { messages: unknown }) => Math.ceil(JSON.stringify(messages).length / 4)
+
 /** A provider that speaks the chat-completions protocol, with further `models` in its list. The key "wrong" is refused, "busy" must wait. */
 export function startOpenAICompatible({ port, models = [] }: { port?: number, models?: string[] } = {}): Promise<StandIn> {
   return startStandIn((request, response) => {
@@ -103,6 +107,8 @@ export function startOpenAICompatible({ port, models = [] }: { port?: number, mo
     }
     if (method === 'GET' && path === '/v1/models')
       return sendJson(response, { object: 'list', data: [...modelIds, 'text-embed-1', ...models].map(id => ({ id, object: 'model' })) })
+    if (method === 'POST' && path === '/v1/chat/completions' && body.model === 'm-small' && tokensOf(body) > SMALL_CONTEXT)
+      return sendJson(response, { error: { code: 400, message: `request (${tokensOf(body)} tokens) exceeds the available context size (${SMALL_CONTEXT} tokens)`, n_prompt_tokens: tokensOf(body), n_ctx: SMALL_CONTEXT } }, 400)
     if (method === 'POST' && path === '/v1/chat/completions')
       return answerChatCompletion(body, response)
     if (method === 'POST' && /^\/v1\/images\/(?:generations|edits)$/.test(path))

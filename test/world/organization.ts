@@ -47,6 +47,14 @@ export function createOrganization() {
     administrate({ method, body }: RecordedRequest, path: string): OrganizationAnswer {
       const person = people.find(({ id, email }) => id === body?.userId || email === body?.email)
       const place = teams.findIndex(({ id }) => path === `/team/${id}`)
+      const assigned = teams.find(({ id }) => `${method} ${path}` === `POST /team/${id}/assign`)
+      if (assigned) {
+        if (!body.users.length || body.mode !== 'replace')
+          return refuse(400, 'A team needs somebody.')
+        for (const member of people)
+          member.teams = [...member.teams.filter(({ id }) => id !== assigned.id), ...body.users.includes(member.id) ? [assigned] : []]
+        return [{ data: assigned }]
+      }
       switch (`${method} ${place < 0 ? path.replace(/\?.*/, '') : '/team/…'}`) {
         case 'GET /team':
           return [{ data: teams }]
@@ -80,6 +88,11 @@ export function createOrganization() {
         case 'PATCH /team/user/teams':
           person.teams = teams.filter(({ id }) => body.teamIds.includes(id))
           person.activeTeamId = body.activeTeamId
+          return [{ data: person }]
+        case 'POST /team/user/active-team':
+          if (!person.teams.some(({ id }) => id === body.teamId))
+            return refuse(403, 'This person is not in the team.')
+          person.activeTeamId = body.teamId
           return [{ data: person }]
         case 'PATCH /team/user/role':
         case 'PATCH /team/user/status':

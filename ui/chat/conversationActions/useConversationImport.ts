@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -59,11 +60,11 @@ export function useConversationImport(projectId: string, isWatched: () => boolea
     if (imported.isErr)
       return imported.error.name === 'AbortError' ? undefined : fail(imported.error)
 
-    const { counts: { missingAttachments, ...counts }, ...conversation } = imported.value
+    const { counts: { missingAttachments, ...counts }, hadVariables, ...conversation } = imported.value
     const { id, title } = conversation
     await useConversationTextProjectsStore().insertConversationTextInProjectTree(conversation)
     const summary = (['chats', 'messages', 'attachments'] as const).filter(kind => counts[kind] > 0).map(kind => text(`counts.${kind}`, {}, counts[kind])).join(' · ')
-    const warning = missingAttachments > 0 ? text('missingAttachments', {}, missingAttachments) : undefined
+    const warning = formatSentences([missingAttachments > 0 && text('missingAttachments', {}, missingAttachments), hadVariables && text('plainVariables')])
     if (isWatched())
       result.value = { id, title, summary, warning }
     else

@@ -1,5 +1,5 @@
 import { useRouter } from 'vue-router'
-import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
+import { portableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
 import { moveStreamingMark } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -51,7 +51,7 @@ export function useSplitChatActions(splitId: string) {
       : toExportedBranches(messages, bundle)
     return format === 'json'
       ? exportSplitAsJson(records, options)
-      : conversationToMarkdown(records.map(record => ({ ...record, content: [{ type: 'text', text: readableMarkdown(record) }] })), options)
+      : conversationToMarkdown(records.map(record => ({ ...record, content: [{ type: 'text', text: portableMarkdown(record) }] })), options)
   }
 
   const activeBranchIds = () => {

@@ -1,6 +1,7 @@
 import type { ModelMessage } from 'ai'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { isIsolated } from '#ui/chat/request/scopedMessages.ts'
 import { ASSISTANT_ROLE, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
@@ -29,7 +30,7 @@ export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: 
 }
 
 /** Asks a model for the summary that stands in for the conversation before a context shield. */
-export async function generateContextShieldSummary({ modelInfo, abortSignal, ...lineage }: SummaryRequest, ids: { chatSplitId: string, conversationId: string }): Promise<Result<{ message: string }>> {
+export async function generateContextShieldSummary({ modelInfo, abortSignal, ...lineage }: SummaryRequest, ids: { chatSplitId: string, conversationId: string }): Promise<Result<{ message: string, shortened?: ShortenedPrompt }>> {
   logInfo('Generating context shield summary using %o', modelInfo.id)
   const prompt: ModelMessage = { role: 'user', content: await buildContextSummaryShieldPrompt(textToSummarize(lineage)) }
   return useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo, abortSignal })

@@ -13,7 +13,7 @@ import { deleteConversationTextMessages, updateConversationTextMessagesByIds } f
 
 /** What hangs below a deleted message moves up to the nearest one that stays. */
 export async function deleteMessagesOfSplit(splitId: string, nodes: MessageNode[]): Promise<void> {
-  const { messageTree, activeLineagePath, loadMessageTree } = useMessageTree(splitId)
+  const { messageTree, activeLineagePath, loadMessageTree, updateTreeOnMessageDeletion } = useMessageTree(splitId)
   const root = messageTree.value
   if (!root || nodes.length === 0)
     return
@@ -28,10 +28,11 @@ export async function deleteMessagesOfSplit(splitId: string, nodes: MessageNode[
     ;(await deleteConversationTextMessages([...deletedIds])).unwrap()
     ;(await updateConversationTextChatSplit(splitId, { extras: { activeLineagePath: path } })).unwrap()
   })
-  if (deleted.isErr) {
-    logError('Failed to delete messages', deleted.error)
-    useAppToast().add({ severity: 'error', summary: t('error'), detail: t('message.deleteErrorMessage'), life: 5000 })
-  }
+  // What was written into the tree meanwhile, such as the end of a reply, stays there.
+  if (deleted.isOk)
+    return updateTreeOnMessageDeletion(deletedIds)
+  logError('Failed to delete messages', deleted.error)
+  useAppToast().add({ severity: 'error', summary: t('error'), detail: t('message.deleteErrorMessage'), life: 5000 })
   const found = await findConversationTextChatSplitWithMessagesById(splitId)
   const current = messageTree.value
   // The split may have been closed meanwhile.

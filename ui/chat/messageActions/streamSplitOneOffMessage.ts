@@ -7,6 +7,7 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { readingAll } from '#ui/models/call/modelParams.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 
 /** Asks a model something about a message of a split, outside the conversation. */
@@ -21,5 +22,5 @@ export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conve
     lineageMessageNodes: refText === undefined ? lineage : lineage.map(node => node.id === refId ? { ...node, content: editedContent(node.content, refText) } : node),
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
   })
-  return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo })
+  return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo: readingAll(modelInfo) })
 }

@@ -15,6 +15,16 @@ import { schemaConversationTextMessages, schemaConversationTextMessageToolCalls,
 import { textToSummarize } from './contextShieldSummary.ts'
 import { useMessageActions } from './useMessageActions.ts'
 
+const afterReadingRows = vi.hoisted(() => vi.fn())
+vi.mock(import('#ui/data/conversations/chatSplits.ts'), async (importOriginal) => {
+  const original = await importOriginal()
+  return { ...original, async findConversationTextChatSplitWithMessagesById(id) {
+    const found = await original.findConversationTextChatSplitWithMessagesById(id)
+    await afterReadingRows()
+    return found
+  } }
+})
+
 let world: Awaited<ReturnType<typeof startChatWorld>>
 let scope = effectScope()
 beforeEach(async () => {
@@ -136,6 +146,23 @@ it('stops a reply that is deleted while it is written', async () => {
   await actionsOf(splitId).applyMessageAction('DELETE_CURRENT_MESSAGE', split.leafNode!)
   await vi.waitFor(() => expect(split.isStreaming).toBe(false), { timeout: 5000 })
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(1)
+})
+
+it('keeps a reply that ends while other messages are deleted', async () => {
+  const { split, splitId } = await world.openNewChat('m-slow')
+  await split.submitAndSync({ prompt: 'Count' })
+  await world.untilFirstWords(split)
+  const reply = split.leafNode!
+  const end = () => {
+    split.stopStreaming()
+    return world.untilIdle(split)
+  }
+  // Were the rows read again, they would be older than what is shown.
+  afterReadingRows.mockImplementationOnce(end)
+  await actionsOf(splitId).applyMessageAction('DELETE_CURRENT_MESSAGE', split.tree.findNodeInTree(reply.branchParentId!)!)
+  await end()
+  expect(split.leafNode).toMatchObject({ id: reply.id, extras: { isStreaming: false } })
+  expect(textOf(split.leafNode!)).not.toBe('')
 })
 
 it('takes no prompt while it sums up what a shield hides, until it is done or stopped', async () => {

@@ -1,9 +1,16 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
+import { messagesWithOpenCode } from './content/openCode.ts'
 
 const LINE_HEIGHT = 24
 const LINE_LENGTH = 72
-const FRAME_HEIGHT = 64
+/** What stands around the text: a reply has its name above and its buttons below. */
+const PROMPT_FRAME = 16
+const REPLY_FRAME = 44
+
+const CODE = /^(```|~~~).*\n[\s\S]*?^\1/gm
 
 const known = new Map<string, number>()
 
@@ -14,12 +21,13 @@ export function rememberMessageHeight(id: string, height: number): void {
 }
 
 function estimatedMessageHeight(message: MessageNode): number {
-  const text = textOfMessage(message)
+  const isCodeFolded = useSettingsStore().renderingModules.includes('codeCollapse') && !messagesWithOpenCode.has(message.id)
+  const text = isCodeFolded ? textOfMessage(message).replace(CODE, '') : textOfMessage(message)
   let lines = 1
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1))
     lines++
   // Full lines and short ones: blank lines stand for the space between blocks.
-  return FRAME_HEIGHT + LINE_HEIGHT * Math.ceil(Math.max(lines * 0.8, lines / 2 + text.length / LINE_LENGTH))
+  return (message.role === ASSISTANT_ROLE ? REPLY_FRAME : PROMPT_FRAME) + LINE_HEIGHT * Math.ceil(Math.max(lines * 0.8, lines / 2 + text.length / LINE_LENGTH))
 }
 
 /** How high a message was, or about how high it will be. */

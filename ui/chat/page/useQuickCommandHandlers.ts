@@ -1,12 +1,12 @@
 import type { useMessageActions } from '#ui/chat/messageActions/useMessageActions.ts'
-import type { QuickCommandAction, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
+import type { MessageCommandAction, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { computed, onScopeDispose } from 'vue'
+import { computed } from 'vue'
 import { askInNewSplit } from '#ui/chat/messages/actions/askInNewSplit.ts'
 import { useDeletionQuestions } from '#ui/chat/messages/actions/deletionQuestions.ts'
-import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
+import { portableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { isHiddenMessage, showAgain } from '#ui/chat/messages/useShownMessages.ts'
-import { quickCommandBus } from '#ui/chat/quickCommands/quickCommandBus.ts'
+import { answerQuickCommands } from '#ui/chat/quickCommands/quickCommandBus.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -37,11 +37,13 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
       isGenerating: split.isBusy,
       isCrewSession: session.isCrewSession,
       mayAddSplit: session.mayAddSplit,
+      hasNeighbours: session.visibleSplits.length > 1,
+      isSaved: !session.activeConversation.isTransient,
       targetMessageIsHidden: target && isHiddenMessage(target),
     }
   })
 
-  const copy = (node: MessageNode) => navigator.clipboard.writeText(readableMarkdown(node))
+  const copy = (node: MessageNode) => navigator.clipboard.writeText(portableMarkdown(node))
   /** Nobody else hears of a command that fails. */
   const onTarget = (act: (node: MessageNode) => unknown, role?: string, isTyped?: boolean) => async () => {
     const node = findTarget(role, isTyped)
@@ -53,7 +55,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
       toast.add({ severity: 'error', summary: t('error'), detail: (error as Error).message, life: 4000 })
     }
   }
-  const handlers: Record<QuickCommandAction, () => unknown> = {
+  answerQuickCommands(splitId, {
     COPY: onTarget(copy),
     BOOKMARK: onTarget(node => applyMessageAction(node.extras?.isBookmarked ? 'REMOVE_BOOKMARK' : 'BOOKMARK', node)),
     REGENERATE: onTarget(node => resendMessage(node), USER_ROLE),
@@ -74,8 +76,6 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     CLONE_TO_SPLIT: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_SPLIT', node)),
     CLONE_TO_CONVERSATION: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', node)),
     USE_AS_PROMPT_IN_SPLIT: onTarget(node => askInNewSplit(node, splitId), USER_ROLE, true),
-  }
-  const subscriptions = Object.entries(handlers).map(([action, handler]) => quickCommandBus.subscribe(action as QuickCommandAction, handler, splitId))
-  onScopeDispose(() => subscriptions.forEach(quickCommandBus.unsubscribe))
+  } satisfies Record<MessageCommandAction, () => unknown>)
   return { context }
 }

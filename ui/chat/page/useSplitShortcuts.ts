@@ -8,6 +8,8 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
+const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=combobox], [role=listbox]'
+
 export const attendedSplitId = ref<string>()
 
 /** The split that had the user's attention last: keys that are aimed at no field mean it. */
@@ -28,10 +30,10 @@ export function useSplitShortcuts() {
       attendedSplitId.value = split.id.slice('split-'.length)
   })
 
-  // Who types into nothing means the composer. The brackets walk between branches, a space scrolls.
+  // Who types where no text is taken means the composer. The brackets walk between branches, a space scrolls.
   useEventListener(document, 'keydown', ({ key, ctrlKey, metaKey, altKey, defaultPrevented }) => {
     const isText = key.length === 1 && !/[\s[\]]/.test(key) && !ctrlKey && !metaKey && !altKey && !defaultPrevented
-    if (isText && document.activeElement?.matches('body, .overflow-y-thin') && !document.querySelector('[role=dialog], [role=menu]'))
+    if (isText && !document.activeElement?.closest(TAKES_LETTERS) && !document.querySelector('[role=dialog], [role=menu]'))
       document.getElementById(attendedSplit()?.id ?? '')?.focus()
   })
 
@@ -44,7 +46,8 @@ export function useSplitShortcuts() {
     }
     if (renderingProps.isTransient)
       return onConfirm()
-    await confirmDelete({ header: t('chatSplitActions.deleteSplit'), message: t('chatSplitActions.deleteSplitMessage'), onConfirm })
+    // Some keyboards have their digits behind Shift.
+    await confirmDelete({ header: t('chatSplitActions.deleteSplit'), message: t('chatSplitActions.deleteSplitMessage'), isAlwaysAsked: true, onConfirm })
   }
 
   /** Of several splits the user picks the one that goes. */

@@ -1,4 +1,5 @@
 import type { QuickCommand, QuickCommandAction, QuickCommandContext } from './quickCommand.ts'
+import { onScopeDispose } from 'vue'
 
 export interface QuickCommandEvent { command: QuickCommand, context: QuickCommandContext, timestamp: number }
 
@@ -29,3 +30,9 @@ class QuickCommandBus {
 }
 
 export const quickCommandBus = new QuickCommandBus()
+
+/** Lets a split carry out commands as long as its screen is there. */
+export function answerQuickCommands(splitId: string, handlers: Partial<Record<QuickCommandAction, () => unknown>>): void {
+  const subscriptions = Object.entries(handlers).map(([action, handler]) => quickCommandBus.subscribe(action as QuickCommandAction, handler, splitId))
+  onScopeDispose(() => subscriptions.forEach(quickCommandBus.unsubscribe))
+}

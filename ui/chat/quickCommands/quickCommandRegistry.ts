@@ -1,4 +1,6 @@
 import type { QuickCommand, QuickCommandContext } from './quickCommand.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { chatCommands } from './chatCommands.ts'
 import { messageCommands } from './messageCommands.ts'
 import { isVisibleIn } from './quickCommand.ts'
 
@@ -21,11 +23,14 @@ function score({ id, label: shownLabel, description, aliases: names }: QuickComm
   return aliases.some(alias => alias.includes(query)) ? 40 : 0
 }
 
+/** The command as the list shows it. */
+export const inOwnLanguage = (command: QuickCommand): QuickCommand => ({ ...command, label: t(`slashCommands.commands.${command.id}.label`), description: t(`slashCommands.commands.${command.id}.description`) })
+
 class QuickCommandRegistry {
   #commands = new Map<string, QuickCommand>()
   #byAlias = new Map<string, QuickCommand>()
 
-  constructor(commands: QuickCommand[] = messageCommands) {
+  constructor(commands: QuickCommand[] = [...messageCommands, ...chatCommands]) {
     commands.forEach(command => this.register(command))
   }
 
@@ -57,7 +62,7 @@ class QuickCommandRegistry {
   search(text: string, context?: QuickCommandContext): QuickCommand[] {
     const query = text.trim().toLowerCase()
     return this.getAll(context)
-      .map(command => ({ command, score: score(command, query) }))
+      .map(command => ({ command, score: Math.max(score(command, query), score(inOwnLanguage(command), query)) }))
       .filter(found => found.score > 0)
       .sort((a, b) => b.score - a.score)
       .map(({ command }) => command)

@@ -1,10 +1,16 @@
 import type { QuickCommandContext } from './quickCommand.ts'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { nextTick } from 'vue'
+import german from '#locales/full/de_DE.json'
+import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { i18n } from '#ui/core/i18n/i18n.ts'
 import { quickCommandBus } from './quickCommandBus.ts'
 import { quickCommandExecutor } from './quickCommandExecutor.ts'
 import { quickCommandRegistry } from './quickCommandRegistry.ts'
+import { useQuickCommandState } from './useQuickCommandState.ts'
 
-const context: QuickCommandContext = { chatSplitId: 'a', hasMessages: true, targetMessageType: 'assistant', isGenerating: false, isCrewSession: false, mayAddSplit: true }
+const context: QuickCommandContext = { chatSplitId: 'a', hasMessages: true, targetMessageType: 'assistant', isGenerating: false, isCrewSession: false, mayAddSplit: true, hasNeighbours: false, isSaved: true }
 
 it.each([['regen', 'regenerate'], ['r', 'regenerate'], ['rs', 'resend'], ['co', 'copy'], ['branch', 'delete-with-children'], ['xyz', undefined]])('"%s" means %s', (text, id) => {
   expect(quickCommandRegistry.findCommand(text)?.id).toBe(id)
@@ -15,6 +21,30 @@ it('lists the best fit first, and everything for an empty query', () => {
   expect(quickCommandRegistry.search('clone').map(({ id }) => id)).toEqual(['clone-to-split', 'clone-to-conversation'])
   expect(quickCommandRegistry.search('').length).toBe(quickCommandRegistry.size)
   expect(quickCommandRegistry.search('', context).map(({ id }) => id)).not.toContain('resend')
+})
+
+it('lists what acts on the reply, on the prompt and on the chat one after the other, and chooses the best fit among all', async () => {
+  const world = await startChatWorld()
+  onTestFinished(() => world.stop())
+  const { commands, selectedIndex } = useQuickCommandState('a', () => context)
+  const type = async (text: string) => {
+    useSplitPrompt('a').value = text
+    await nextTick()
+  }
+  await type('\\')
+  expect([...new Set(commands.value.map(({ section }) => section))]).toEqual(['assistant', 'user', 'chat'])
+  expect(selectedIndex.value).toBe(0)
+  // "expand" folds messages and stands above.
+  await type('\\e')
+  expect(commands.value[selectedIndex.value]?.id).toBe('edit-user')
+
+  i18n.global.setLocaleMessage('de-DE', german as never)
+  i18n.global.locale.value = 'de-DE' as never
+  onTestFinished(() => void (i18n.global.locale.value = 'en-US'))
+  for (const name of ['erneut', 'resend', 'rs']) {
+    await type(`\\${name}`)
+    expect(commands.value[selectedIndex.value]).toMatchObject({ id: 'resend', label: 'Erneut senden' })
+  }
 })
 
 it('runs a command in its own split, when the split is ready for it', async () => {

@@ -6,7 +6,12 @@ import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { quickCommandExecutor } from './quickCommandExecutor.ts'
-import { quickCommandRegistry } from './quickCommandRegistry.ts'
+import { inOwnLanguage, quickCommandRegistry } from './quickCommandRegistry.ts'
+
+const SECTIONS = ['assistant', 'user', 'chat'] as const
+
+/** A command as the list shows it, under the heading of what it acts on. */
+export interface ListedCommand extends QuickCommand { section?: typeof SECTIONS[number] }
 
 /** Commands that are typed in the composer: the trigger symbol, then a few letters. */
 export function useQuickCommandState(splitId: string, context: () => QuickCommandContext | undefined) {
@@ -23,12 +28,19 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
     const contexts = current?.targetMessageType === 'assistant' ? [current, { ...current, targetMessageType: 'user' as const }] : current ? [current] : []
     return contexts.find(context => quickCommandExecutor.isAvailable(command, context))
   }
-  const commands = computed(() => query.value === undefined ? [] : quickCommandRegistry.search(query.value).filter(contextOf))
+  const found = computed(() => query.value === undefined
+    ? []
+    : quickCommandRegistry.search(query.value).flatMap((command): ListedCommand[] => {
+        const context = contextOf(command)
+        return context ? [{ ...inOwnLanguage(command), section: command.group === 'MESSAGE' ? context.targetMessageType : 'chat' }] : []
+      }))
+  const commands = computed(() => SECTIONS.flatMap(section => found.value.filter(command => command.section === section)))
   /** A text that begins with the symbol and means no command is a text. */
   const isQuickCommandSelectorOpen = computed(() => !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === ''))
 
   watch(query, (now) => {
-    selectedIndex.value = 0
+    // The best fit may stand further down.
+    selectedIndex.value = Math.max(0, commands.value.indexOf(found.value[0]!))
     if (now === undefined)
       isDismissed.value = false
   })

@@ -1,14 +1,29 @@
 import type { Root as HtmlRoot } from 'hast'
-import type { Root } from 'mdast'
+import type { LinkReference, Root } from 'mdast'
 import type { VFile } from 'vfile'
 import type { CitationSource } from './markdownOptions.ts'
+import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
+import { CITATION } from './citedSources.ts'
 import { addClass, hasClass } from './elementClasses.ts'
 import { renderingText } from './renderingTexts.ts'
 
-const ITEM = String.raw`\s*(?:[Ss]ource\s*)?\d+`
-const MARKER = new RegExp(String.raw`\[(${ITEM}(?:\s*,${ITEM})*)\s*\]`, 'g')
 const SNIPPET_LENGTH = 200
+
+/** A model may end with "[1]: https://…", which makes links of its citations. What was found counts, not what it says of it. */
+function citedByReference({ identifier, referenceType, children }: LinkReference, sources: readonly CitationSource[]): Root['children'] | undefined {
+  const citation = (text: string) => {
+    const number = /^(?:source )?(\d+)$/i.exec(text)?.[1]
+    const source = sources[Number(number) - 1]
+    return number && source ? citationLink(source, number) : undefined
+  }
+  const cited = citation(identifier)
+  if (!cited || referenceType !== 'full')
+    return cited && [cited]
+  // "[1][2]" are two citations, "[the report][2]" is a text with one.
+  const first = citation(toString(children))
+  return [...first ? [first] : children, { type: 'text', value: ' ' }, cited]
+}
 
 /** "[1, Source 2]" becomes a link to each source that the message has. */
 export function citationMarkersStep() {
@@ -16,12 +31,19 @@ export function citationMarkersStep() {
     const { sources } = file.data.render!
     if (sources.length === 0)
       return
+    visit(tree, 'linkReference', (node, index, parent) => {
+      const cited = parent && citedByReference(node, sources)
+      if (!cited || index === undefined)
+        return
+      parent.children.splice(index, 1, ...cited as typeof parent.children)
+      return [SKIP, index + cited.length]
+    })
     visit(tree, 'text', (node, index, parent) => {
       if (!parent || index === undefined || parent.type === 'link')
         return
       const pieces: Root['children'] = []
       let end = 0
-      for (const { 0: marker, 1: items = '', index: start } of node.value.matchAll(MARKER)) {
+      for (const { 0: marker, 1: items = '', index: start } of node.value.matchAll(CITATION)) {
         pieces.push({ type: 'text', value: node.value.slice(end, start) })
         end = start + marker.length
         items.match(/\d+/g)!.forEach((number, place) => {
@@ -44,7 +66,7 @@ function citationLink({ url, siteName, title }: CitationSource, number: string):
   return {
     type: 'link',
     url: url || '#',
-    data: { hProperties: { className: ['source-citation'], href: url || '#' } },
+    data: { hProperties: { className: ['source-citation'], href: url || '#', dataCited: number } },
     children: [{ type: 'text', value: siteName || title || renderingText('source', { number }) }],
   }
 }
@@ -71,7 +93,11 @@ export function citationAnchorsStep() {
         return
       addClass(link, 'no-underline')
       const address = properties.href ?? properties.dataUrl
-      const index = sources.findIndex(({ url }) => url && url === address)
+      const isLinked = (source?: CitationSource) => Boolean(source?.url) && source?.url === address
+      // Two searches may have found the same page, and each has quoted something else of it.
+      const cited = Number(properties.dataCited) - 1
+      delete properties.dataCited
+      const index = isLinked(sources[cited]) ? cited : sources.findIndex(isLinked)
       const source = sources[index]
       if (!source)
         return

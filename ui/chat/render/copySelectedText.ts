@@ -1,10 +1,12 @@
 /** What reads differently from how it stands on the page. */
-const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name], .remote-picture'
-const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge'
+const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name], .remote-picture, .vorn-crew-mention, .shown-diff'
+const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul'
 
 /** Turns a copy of rendered text into what one pastes: formulas as their source, where the page has them twice, whole paths, and the code that is folded away. */
 export function makeReadable(content: Element): void {
   content.querySelectorAll(ADDED).forEach(element => element.remove())
+  content.querySelectorAll('.code-piece').forEach(piece => piece.replaceWith(...piece.childNodes))
+  content.querySelectorAll('.vorn-crew-mention').forEach(chip => chip.replaceWith(chip.textContent))
   content.querySelectorAll('.katex').forEach((formula) => {
     const display = formula.closest('.katex-display')
     const sign = display ? '$$' : '$'

@@ -40,6 +40,11 @@ export function fileLinksStep() {
     const isDirectory = isStreaming ? undefined : fileLinks?.isDirectory
     const candidates: Candidate[] = []
 
+    // A reply may bring such marks itself, to show one name and lead to another.
+    visitParents(tree, 'element', ({ tagName, properties }) => {
+      for (const name of Object.keys(properties).filter(name => name.startsWith('dataFile') || (tagName === 'code' && name === 'dataUrl')))
+        delete properties[name]
+    })
     visitParents(tree, (node, ancestors) => {
       const parent = ancestors.at(-1) as Parents | undefined
       const parentTag = parent?.type === 'element' ? parent.tagName : ''

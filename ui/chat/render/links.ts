@@ -40,7 +40,10 @@ export function tableScrollStep() {
       return
     const frame: Element = { type: 'element', tagName: 'div', properties: { className: ['md-table-scroll'] }, children: [table] }
     parent.children[index] = frame
-    visit(table, 'element', cell => /^t[dh]$/.test(cell.tagName) && toString(cell).length > MAX_SHORT_CELL && addClass(cell, 'long-cell'))
+    visit(table, 'element', (cell) => {
+      if (/^t[dh]$/.test(cell.tagName) && toString(cell).length > MAX_SHORT_CELL)
+        addClass(cell, 'long-cell')
+    })
     return SKIP
   })
 }

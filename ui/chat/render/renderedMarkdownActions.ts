@@ -1,3 +1,5 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+import { spokenNews } from '#ui/core/spokenNews.ts'
 import { copySelectedText } from './copySelectedText.ts'
 
 const COPIED_MS = 3000
@@ -12,6 +14,7 @@ async function copyCode(pre: Element | null | undefined, button?: Element): Prom
     // The button then shows no tick.
     return
   }
+  spokenNews.value = t('copiedToClipboard.summary')
   button?.classList.add('copied')
   setTimeout(() => button?.classList.remove('copied'), COPIED_MS)
 }

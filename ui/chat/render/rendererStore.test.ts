@@ -107,6 +107,13 @@ describe('paths', () => {
     expect((await render(markdown)).querySelector('.file-link')).toBeNull()
   })
 
+  it('lead nowhere else than they say', async () => {
+    const marks = 'class="file-link" data-file-path="Report.app" data-file-path-raw="docs/guide.md" data-file-kind="directory" data-url="Report.app"'
+    const block = await show(renderer.renderMarkdownAsHtml(`Read <code ${marks}>the guide</code> and <code><code ${marks}>a.md</code></code>`, false, { fileLinks: {} }))
+    expect(block.innerHTML).toContain('the guide')
+    expect(block.innerHTML).not.toContain('Report.app')
+  })
+
   it('lead to folders where the desktop knows them, asking once for each', async () => {
     const asked: string[] = []
     const isDirectory = async ({ filePath }: { filePath: string }) => {
@@ -147,6 +154,19 @@ describe('citations', () => {
     useSettingsStore().renderingModules = ['markdown', 'citations']
     const link = (await show(renderer.renderMarkdownAsHtmlWithSources('[1]', sources))).querySelector('a')!
     expect([link.hasAttribute('href'), link.dataset.sourceId]).toEqual([false, 's1'])
+  })
+
+  it('lead to what was found and not where the model says, and quote what was cited of a page that was found twice', async () => {
+    const found = [{ id: 'a', url: 'https://a.example' }, { id: 'b', url: 'https://b.example' }, { id: 'a2', url: 'https://a.example' }]
+    const text = 'One [1], two [1][2], [the report][3] and [4].\n\n[1]: https://made-up.example\n[2]: https://made-up.example\n[3]: https://made-up.example\n[4]: https://own.example'
+    const links = (await show(renderer.renderMarkdownAsHtmlWithSources(text, found))).querySelectorAll('a')
+    expect([...links].map(link => [link.dataset.sourceId, link.getAttribute('href')])).toEqual([
+      ['a', 'https://a.example'],
+      ['a', 'https://a.example'],
+      ['b', 'https://b.example'],
+      ['a2', 'https://a.example'],
+      [undefined, 'https://own.example'],
+    ])
   })
 })
 
@@ -210,9 +230,9 @@ describe('what is written stays', () => {
   })
 
   it('bold text without blanks around it', async () => {
-    const block = await render('これは**重要です。**次に**「大事」**なこと。**주의(중요)**는 `a。**b` です')
-    expect([...block.querySelectorAll('strong')].map(({ textContent }) => textContent)).toEqual(['重要です。', '「大事」', '주의(중요)'])
-    expect(block.textContent.trim()).toBe('これは重要です。次に「大事」なこと。주의(중요)는 a。**b です')
+    const block = await render('これは**重要です。**次に**「大事」**なこと。**주의(중요)**는 `a。**b` です นี่คือ**"สำคัญ"**มาก')
+    expect([...block.querySelectorAll('strong')].map(({ textContent }) => textContent)).toEqual(['重要です。', '「大事」', '주의(중요)', '"สำคัญ"'])
+    expect(block.textContent.trim()).toBe('これは重要です。次に「大事」なこと。주의(중요)는 a。**b です นี่คือ"สำคัญ"มาก')
   })
 
   it('the sentence behind an address', async () => {

@@ -123,8 +123,8 @@ export const useRendererStore = defineStore('rendererStore', () => {
     setRenderingTexts(texts.value)
     if (has('code')) {
       try {
-        const highlighted = await highlightCode({ code, language: lang, theme: codeTheme.value })
-        return { html: toHtml(buildPre({ code, language: lang.trim().toLowerCase() || 'text', highlighted })), isFallback: false }
+        const highlighted = await highlightCode({ code, language: lang, theme: codeTheme.value, isWritten: true })
+        return { html: toHtml(buildPre({ code, language: lang.trim().toLowerCase() || 'text', highlighted }), { allowDangerousHtml: true }), isFallback: false }
       }
       catch (error) {
         logWarn('useMarkdownRenderer: code could not be highlighted', { language: lang, error })

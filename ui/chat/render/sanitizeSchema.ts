@@ -28,7 +28,7 @@ export const MARKDOWN_SANITIZE_SCHEMA: Schema = {
     legend: [ownClass],
     img: ['src', 'alt'],
     li: [...defaultSchema.attributes?.li ?? [], 'value'],
-    a: ['href', 'target', 'rel', 'title', 'dataUrl', ['className', 'source-citation']],
+    a: ['href', 'target', 'rel', 'title', 'dataUrl', 'dataCited', ['className', 'source-citation']],
     button: [ownClass, 'type', 'ariaExpanded', 'ariaControls', 'id', 'tabIndex'],
     svg: ['xmlns', 'ariaHidden', 'role', ownClass, 'width', 'height', 'viewBox', ...lines],
     g: lines,

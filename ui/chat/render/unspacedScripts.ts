@@ -4,12 +4,12 @@ import { visit } from 'unist-util-visit'
 import { findCodeRanges } from './codeRanges.ts'
 import { JOINT } from './promptStep.ts'
 
-const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\u3000-\u303F\uFF00-\uFFEF]/u
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\u3000-\u303F\uFF00-\uFFEF]/u
 /** Asterisks or tildes between a sign and a letter: without a blank on either side the parser takes them for text. */
 const BEHIND_SIGN = /(?<=([\p{P}\p{S}])(?<![*~]))(?:\*+|~~)(?=([\p{L}\p{N}]))/gu
 const BEFORE_SIGN = /(?<=([\p{L}\p{N}]))(?:\*+|~~)(?=(?![*~])([\p{P}\p{S}]))/gu
 
-/** Lets bold and struck text begin and end between words that no blank divides, as in Japanese, Chinese and Korean. */
+/** Lets bold and struck text begin and end between words that no blank divides, as in Japanese, Chinese, Korean and Thai. */
 export function joinEmphasis(markdown: string, isPrompt: boolean): string {
   if (!UNSPACED.test(markdown) || !/\*|~~/.test(markdown))
     return markdown

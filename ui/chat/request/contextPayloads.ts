@@ -1,10 +1,17 @@
+import type { RTDSource } from '#ui/data/schema/selections.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
 
+interface SearchReply {
+  isAnswered?: boolean
+  /** Number n in the reply means the n-th of these. */
+  citedSources?: unknown[] | null
+}
+
 /** What a web search brought for a turn, as text for the model. Why one failed is told once, in the reply to its prompt. */
-export async function makeRTDSourcesPayload(rtdId: string | null | undefined, isAnswered = false): Promise<string | undefined> {
+export async function makeRTDSourcesPayload(rtdId: string | null | undefined, { isAnswered = false, citedSources }: SearchReply = {}): Promise<string | undefined> {
   if (!rtdId)
     return undefined
   const found = await storedSearches.getRTDById(rtdId)
@@ -28,7 +35,10 @@ export async function makeRTDSourcesPayload(rtdId: string | null | undefined, is
   const sources = run.sources.filter(({ isSelected }) => isSelected !== false)
   if (sources.length === 0)
     return undefined
-  return buildRTDContextPrompt(sources.map(({ snippet }, index) => `## SOURCE ${index + 1}:\n${snippet ?? ''}`).join('\n\n'))
+  const cited = (citedSources ?? []) as Partial<RTDSource>[]
+  let last = cited.length
+  const numberOf = (id: string) => cited.findIndex(source => source.id === id) + 1 || ++last
+  return buildRTDContextPrompt(sources.map(({ id, title, snippet }) => `## SOURCE ${numberOf(id)}:\n${snippet?.trim() ? snippet : title ?? ''}`).join('\n\n'))
 }
 
 interface StoredChunk { knowledgeStackId?: string, knowledgeStackName?: string, stackName?: string, chunkText?: string, text?: string, similarity?: number, metadata?: unknown }

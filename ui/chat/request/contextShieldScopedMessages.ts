@@ -27,7 +27,8 @@ async function userMessage(node: MessageNode, reply: MessageNode | undefined, on
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const [attached, ...texts] = await Promise.all([
     attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal, { onlyPictures }) : undefined,
-    makeRTDSourcesPayload(once(node.rtdId ?? reply?.rtdId), reply !== undefined && reply.id !== streamingNode?.id),
+    // Another reply to the same prompt may have searched anew since.
+    makeRTDSourcesPayload(once(reply?.rtdId ?? node.rtdId), { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, citedSources: reply?.extras?.sources }),
     makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId)),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])

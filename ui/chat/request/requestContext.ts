@@ -78,22 +78,10 @@ export interface ExtraContext {
   parentUserNode?: MessageNode
   streamingNode?: MessageNode
   responseBag?: ResponseBag
-  /** Tokens; 0 stands for the model's largest. */
-  contextSize?: number
-  modelMaxContextSize?: number
   modelContextMessageWindowCount?: number
-  truncationStrategy?: 'truncate-middle' | 'truncate-old' | 'none'
-  parallelSequences?: number
   splitLanguageModelInfoMetadata?: { languageModel: RegistryModel | null, modelInfo: ModelInfo | null, descriptiveProviderId?: string }
 
-  truncationThreshold?: number
-  preserveRecentMessages?: number
   _contextMessageWindowApplied?: boolean
-  _truncationApplied?: boolean
-  _originalMessageCount?: number
-  _truncatedMessageCount?: number
-  _originalTokenCount?: number
-  _truncatedTokenCount?: number
 }
 
 /** What the request middlewares hand on, one after the other. */

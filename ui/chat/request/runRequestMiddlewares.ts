@@ -2,12 +2,12 @@ import type { MiddlewareContext } from './requestContext.ts'
 import { additions } from '#ui/core/room.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { inTurns } from './inTurns.ts'
-import { middlewareStreamingContextWindowSplicer, middlewareStreamingPromptTruncator, middlewareSystemMessagesEliminator } from './messageAdjustments.ts'
+import { middlewareStreamingContextWindowSplicer, middlewareSystemMessagesEliminator } from './messageAdjustments.ts'
 import { middlewareStreamingMessagesCollector } from './messagesCollector.ts'
 import { middlewareStreamingMetaCollector, middlewareStreamingProjectAttachmentsCollector } from './projectContext.ts'
 
 /**
- * Turns the messages that are answered into a request: first everything gathers context, then the messages are built, then they are made to fit.
+ * Turns the messages that are answered into a request: first everything gathers context, then the messages are built.
  * Fails as soon as the signal is aborted, whatever a step still waits for.
  */
 export async function runRequestMiddlewares(context: MiddlewareContext): Promise<MiddlewareContext> {
@@ -18,7 +18,6 @@ export async function runRequestMiddlewares(context: MiddlewareContext): Promise
     middlewareStreamingMessagesCollector,
     middlewareSystemMessagesEliminator,
     middlewareStreamingContextWindowSplicer,
-    middlewareStreamingPromptTruncator,
   ]
   let current = context
   for (const middleware of chain)

@@ -1,12 +1,12 @@
 import type { ModelMessage } from 'ai'
+import { CUT_MARK } from '#ui/models/call/shortenPrompt.ts'
 
-export type TruncationStrategy = 'truncate-middle' | 'truncate-old' | 'none'
+type TruncationStrategy = 'truncate-middle' | 'truncate-old' | 'none'
 
 const CHARACTERS_PER_TOKEN = 3
 /** What a message costs beside its text. */
 const MESSAGE_OVERHEAD = 4
 const LEAST_CUT_TOKENS = 100
-const MARKER = '\n\n[... content truncated ...]\n\n'
 
 const tokensOfText = (text: string) => Math.ceil(text.length / CHARACTERS_PER_TOKEN)
 
@@ -32,14 +32,14 @@ type CutText = (text: string, tokens: number) => string
 const cutMiddle: CutText = (text, tokens) => {
   if (tokensOfText(text) <= tokens)
     return text
-  const half = Math.max(Math.floor((tokens * CHARACTERS_PER_TOKEN - MARKER.length) / 2), 0)
-  return text.slice(0, half) + MARKER + text.slice(text.length - half)
+  const half = Math.max(Math.floor((tokens * CHARACTERS_PER_TOKEN - CUT_MARK.length) / 2), 0)
+  return text.slice(0, half) + CUT_MARK + text.slice(text.length - half)
 }
 
 const cutOld: CutText = (text, tokens) => {
   if (tokensOfText(text) <= tokens)
     return text
-  return MARKER + text.slice(text.length - Math.max(tokens * CHARACTERS_PER_TOKEN - MARKER.length, 0))
+  return CUT_MARK + text.slice(text.length - Math.max(tokens * CHARACTERS_PER_TOKEN - CUT_MARK.length, 0))
 }
 
 const withText = (message: ModelMessage, content: string) => ({ ...message, content }) as ModelMessage

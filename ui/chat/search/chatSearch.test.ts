@@ -13,6 +13,7 @@ it.each([
   ['match case', 'Ab', { matchCase: true }, 'ab Ab AB', 1],
   ['whole words, also of other scripts', 'über', { wholeWords: true }, 'über darüber überall', 1],
   ['an expression that matches nothing, too', 'x*', { regex: true }, 'axxb', 1],
+  ['an expression with a needless stroke', String.raw`a\-b\:`, { regex: true, wholeWords: true }, 'a-b: aa-b:', 1],
   ['words across formatting', 'bold word', {}, 'a **bold** word, `bold` [word](http://a.b)', 2],
   ['signs inside code', '**kwargs', {}, 'See\n```py\nf(**kwargs, **other)\n```', 1],
 ])('finds %s', (_, query, options, text, count) => {

@@ -1,16 +1,23 @@
 export interface SearchOptions { matchCase: boolean, wholeWords: boolean, regex: boolean }
 
+function compile(source: string, flags: string): RegExp | undefined {
+  try {
+    return new RegExp(source, flags)
+  }
+  catch {
+    return undefined
+  }
+}
+
 /** What a query looks for; nothing for an empty query and for an expression that does not compile. */
 export function createSearchPattern(query: string, { matchCase, wholeWords, regex }: SearchOptions): RegExp | undefined {
   if (!query)
     return undefined
   const source = regex ? query : query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-  try {
-    return new RegExp(wholeWords ? `(?<![\\p{L}\\p{N}_])(?:${source})(?![\\p{L}\\p{N}_])` : source, matchCase ? 'gu' : 'giu')
-  }
-  catch {
-    return undefined
-  }
+  const flags = matchCase ? 'g' : 'gi'
+  const between = (letter: string) => wholeWords ? `(?<!${letter})(?:${source})(?!${letter})` : source
+  // With "u" the letters of all scripts are known, but "a\-b" is an error.
+  return compile(between('[\\p{L}\\p{N}_]'), `${flags}u`) ?? compile(between('\\w'), flags)
 }
 
 const FENCED_CODE = /(^ {0,3}```.*\n[\s\S]*?^ {0,3}```)/m

@@ -16,7 +16,7 @@ import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { useDraft } from '#ui/core/drafts.ts'
-import { runningJobs, stopAllJobs } from '#ui/core/jobs.ts'
+import { stopAllJobs } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
@@ -24,11 +24,12 @@ import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/
 import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { generateConversationTitle } from './conversationTitle.ts'
 import { useEditedBranches } from './editedBranches.ts'
 import { moveStreamingMark } from './streamingSplits.ts'
 
@@ -37,6 +38,27 @@ beforeEach(async () => world = await startChatWorld())
 afterEach(() => world.stop())
 
 const textOf = ({ content }: Pick<MessageNode, 'content'>) => getMessageContentText(content)
+
+it('keeps what is asked of a locked workspace until the unlock', async () => {
+  const { split } = await world.openNewChat()
+  const lock = useWorkspaceLockStore();
+  (await lock.configure('secret')).unwrap();
+  (await lock.lock()).unwrap()
+  void split.submitAndSync({ prompt: 'Hello' })
+  await new Promise(resolve => setTimeout(resolve, 200))
+  expect(world.chatRequests()).toEqual([])
+  expect((await lock.unlock('secret')).unwrap()).toBe(true)
+  await world.untilIdle(split)
+  expect(textOf(split.leafNode!)).toBe('You said: Hello')
+})
+
+it('says at a reply that its model got only a part of the conversation', async () => {
+  const { splitId, split } = await world.openNewChat('m-small')
+  await split.submitAndSync({ prompt: `Begin ${'x'.repeat(20_000)} Who pays?` })
+  await world.untilIdle(split)
+  expect(textOf(split.leafNode!)).toMatch(/^You said: Begin.*content truncated.*Who pays\?$/s)
+  expect((await fetchChatSplitMessages(splitId)).at(-1)!.extras).toMatchObject({ shortened: { contextSize: 2000 } })
+})
 
 it('saves a new conversation with its first prompt, streams the reply and names the conversation', async () => {
   const { session, splitId, split } = await world.openNewChat()
@@ -204,6 +226,17 @@ it('goes on with a reply under the system prompt, one click at a time', async ()
   expect(split.leafNode!.id).toBe(id)
 })
 
+it('goes on with the model of the split where the one that has written is gone or was never known', async () => {
+  const { split } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  for (const modelInfo of [{ id: 'gone', providerId: 'gone' }, null]) {
+    await split.tree.updateMessageNode(split.leafNode!.id, { modelInfo })
+    expect(await useEditedBranches(split).continueGeneration()).toBe(true)
+    expect(split.leafNode!.extras?.status).toBeNull()
+  }
+})
+
 it('goes on with all that a reply began with, and corrects its text alone', async () => {
   const { split, splitId } = await world.openNewChat()
   const seen: unknown[] = []
@@ -241,21 +274,35 @@ it('shows how a reply grows in a tree that was built anew meanwhile', async () =
   await world.untilIdle(split)
 })
 
-it('asks for no title after Stop but with the next prompt, and leaves one alone that the user has given', async () => {
+it('asks for no title after Stop but with the next prompt, also when the page was loaded anew', async () => {
   const { session, split, splitId } = await world.openNewChat('m-slow')
-  // The model that writes it is quick: what it wrote would stand there by the end.
-  const { id: providerId } = useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!
-  await useModelSquadStore().saveModelSquadAssignment({ task: 'autoTitleGeneration', modelInfo: { id: 'm-ok', providerId } })
   await split.submitAndSync({ prompt: 'Count' })
   await world.untilFirstWords(split)
-  await updateConversationText(session.activeConversation.id, { title: 'Mine' })
+  split.stopStreaming()
+  await world.untilIdle(split)
+  const { id } = session.activeConversation
+  session.startTransientConversation({})
+  await session.loadConversation({ conversationTextId: id })
+  const reopened = await world.openSplit(splitId, 'm-ok')
+  expect(world.titleRequests()).toEqual([])
+  await reopened.submitAndSync({ prompt: 'Hello' })
+  await vi.waitFor(() => expect(session.activeConversation.title).toMatch(/^You said/))
+  expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\nHello')
+})
+
+it('leaves a title alone that the user has given, before or while a model is asked', async () => {
+  const { session, split, splitId } = await world.openNewChat('m-slow')
+  await split.submitAndSync({ prompt: 'Count' })
+  await world.untilFirstWords(split)
+  const { id } = session.activeConversation
+  await updateConversationText(id, { title: 'Mine' })
   split.stopStreaming()
   await world.untilIdle(split)
   await world.openSplit(splitId, 'm-ok')
   await split.submitAndSync({ prompt: 'Hello' })
-  await vi.waitFor(() => expect(world.titleRequests()).toHaveLength(1))
-  expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\nHello')
-  await vi.waitFor(() => expect(runningJobs.value).toEqual([]))
+  await world.untilIdle(split)
+  expect(world.titleRequests()).toEqual([])
+  expect(await generateConversationTitle({ conversationId: id, chatSplitId: splitId, messages: [{ role: 'user', text: 'Hello' }], modelInfo: split.leafNode!.modelInfo!, provisionalTitle: 'Count' })).toBe(true)
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Mine' }])
 })
 

@@ -21,6 +21,7 @@ import { answerOf } from '#ui/core/room.ts'
 import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { createUserPersonaMemoryTool } from './personas/userPersonaMemory.ts'
 
@@ -35,6 +36,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   /** Answers instead of the split's own model, unless it was deleted. */
   modelInfo?: ModelInfo | null
 }): Promise<Result<SendRequest>> {
+  await untilUnlocked()
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const slug = workspaces.activeWorkspace?.slug

@@ -13,7 +13,9 @@ import { isAborted } from './reportSendError.ts'
 export function useContextShield(split: SplitSending) {
   const { chatSplitId, conversationId, tree } = split
 
-  async function changeShield(node: MessageNode, changes: Partial<ContextShieldInfo>): Promise<void> {
+  async function changeShield(node: MessageNode, given: Partial<ContextShieldInfo>): Promise<void> {
+    // What was said about one summary does not hold for the next.
+    const changes = given.contextSummary === undefined ? given : { shortened: null, ...given }
     node.contextShieldInfo = { isEnabled: false, ...node.contextShieldInfo, ...changes }
     await tree.updateContextShieldPayload(node.id, changes as ContextShieldInfo)
   }
@@ -48,7 +50,7 @@ export function useContextShield(split: SplitSending) {
       if (summary.isOk && currentSummary() !== summaryBefore)
         return Boolean(currentSummary())
       if (summary.isOk) {
-        await changeShield(currentNode(), { contextSummary: summary.value.message })
+        await changeShield(currentNode(), { contextSummary: summary.value.message, shortened: summary.value.shortened ?? null })
         return true
       }
       return isAborted(summary.error) ? false : fail(summary.error)

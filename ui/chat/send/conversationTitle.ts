@@ -26,6 +26,7 @@ interface TitleRequest {
   provisionalTitle?: string
 }
 
+const FIRST_TITLE_LENGTH = 60
 const LONGEST_TITLE = 120
 /** What a message is about stands in its beginning; the rest would only cost time and money. */
 const LONGEST_EXCERPT = 4000
@@ -57,36 +58,73 @@ function endOf({ conversationId, chatSplitId }: Pick<TitleRequest, 'conversation
   return { signal: end.signal, forget: () => stops.forEach(stop => stop()) }
 }
 
-async function nameConversation({ conversationId, chatSplitId, messages, modelInfo, provisionalTitle }: TitleRequest, abortSignal: AbortSignal): Promise<void> {
+/** Answers whether the conversation has a name now, also one that the user has given meanwhile. */
+async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, provisionalTitle }: TitleRequest, abortSignal: AbortSignal): Promise<boolean> {
   logInfo(`Generating title for conversation using ${modelInfo.id}`)
   const excerpts = messages.filter(({ role, text }) => role !== 'system' && role !== 'tool' && text.trim()).map(({ text }) => text.slice(0, LONGEST_EXCERPT))
   const { streamOneOffMessage } = useOneOffMessageStreaming({ conversationId, chatSplitId })
   const answer = await streamOneOffMessage({ messages: [{ role: 'user', content: await buildTitleGenerationPrompt(excerpts.join('\n\n')) }], modelInfo, abortSignal })
   if (abortSignal.aborted)
-    return
-  if (answer.isErr)
-    return logError('Failed to generate title', answer.error)
+    return false
+  if (answer.isErr) {
+    logError('Failed to generate title', answer.error)
+    return false
+  }
   const title = cleanTitle(answer.value.message)
   const stored = await fetchConversationTextById(conversationId)
-  if (!title || abortSignal.aborted || (provisionalTitle !== undefined && stored.isOk && stored.value?.title !== provisionalTitle))
-    return
-  await updateConversationText(conversationId, { title })
+  if (!title || abortSignal.aborted)
+    return false
+  if (provisionalTitle !== undefined && stored.isOk && stored.value?.title !== provisionalTitle)
+    return true
+  const named = await updateConversationText(conversationId, { title })
+  if (named.isErr)
+    return false
   useConversationTextProjectsStore().updateConversationTextNodeTitle(conversationId, title)
   const { activeConversation } = useActiveTextConversationSession()
   if (activeConversation.id === conversationId)
     activeConversation.title = title
+  return true
 }
 
-/** Asks a model for a title and gives it to the conversation. A failure leaves the title as it is. */
-export async function generateConversationTitle(request: TitleRequest): Promise<void> {
+/** Asks a model for a title and gives it to the conversation. A failure leaves the title as it is. Answers whether there is a name now. */
+export async function generateConversationTitle(request: TitleRequest): Promise<boolean> {
   const end = endOf(request)
   try {
-    await runJob({ name: t('conversation.naming'), isQuiet: true, leaving: 'stop', writesInto: [request.conversationId, request.chatSplitId] }, ({ signal }) => nameConversation(request, AbortSignal.any([signal, end.signal])))
+    return await runJob({ name: t('conversation.naming'), isQuiet: true, leaving: 'stop', writesInto: [request.conversationId, request.chatSplitId] }, ({ signal }) => writeTitle(request, AbortSignal.any([signal, end.signal])))
   }
   catch (error) {
     logError('Failed to generate title', error)
+    return false
   }
   finally {
     end.forget()
   }
+}
+
+/** A new conversation is called by how it begins until a model has named it. */
+export const provisionalTitleOf = (prompt: string): string => beginningOf(prompt.trim().split('\n')[0]!, FIRST_TITLE_LENGTH)
+
+/** Whether a conversation is called by one of its prompts. */
+function isProvisional(title: string, prompts: readonly string[]): boolean {
+  // Earlier versions have cut at other lengths, and said so.
+  const cut = /^(.+)(?:…|\.{3})$/.exec(title)?.[1]
+  return title === t('conversation.newConversation') || prompts
+    .map(prompt => prompt.replace(/^<StickyPrompt>[\s\S]*<\/StickyPrompt>/, '').trim())
+    .some(prompt => title === provisionalTitleOf(prompt) || (cut !== undefined && prompt.startsWith(cut)))
+}
+
+/** Conversations that a model has named, or is just naming. */
+const named = new Set<string>()
+
+/** Names a conversation after a whole reply, unless it has a name. `prompts` are all that it may be called by until then. */
+export async function nameUntitledConversation({ prompts, modelInfo, ...request }: Omit<TitleRequest, 'provisionalTitle' | 'modelInfo'> & { prompts: string[], modelInfo?: ModelInfo }): Promise<void> {
+  const { conversationId, chatSplitId } = request
+  if (named.has(conversationId))
+    return
+  named.add(conversationId)
+  const stored = await fetchConversationTextById(conversationId)
+  const title = stored.isOk ? stored.value?.title : undefined
+  const titleModel = title !== undefined && isProvisional(title, prompts) ? modelInfo ?? await chooseTitleModel(chatSplitId) : undefined
+  if (!titleModel || !await generateConversationTitle({ ...request, modelInfo: titleModel, provisionalTitle: title }))
+    named.delete(conversationId)
 }

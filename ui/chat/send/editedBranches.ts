@@ -64,7 +64,9 @@ export function useEditedBranches(split: SplitSending) {
       return false
     }
     const writer = await split.personas.findWriter(messageNode)
-    const collected = await split.collect(undefined, writer?.extras, messageNode.modelInfo)
+    // A member of a crew goes on with the model that it has now, everybody else with the one that has written.
+    const ownModel = writer?.extras.crewContext && writer.modelInfo
+    const collected = await split.collect(undefined, writer?.extras, ownModel ?? messageNode.modelInfo)
     if (collected.isErr) {
       logError('Failed to collect streaming data', collected.error)
       reportContinueError(collected.error)

@@ -1,15 +1,10 @@
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
-import type { TruncationStrategy } from '#ui/chat/request/truncateConversation.ts'
 import type { LanguageModelInfo } from '#ui/chat/split/languageModelInfoStore.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { isSameModel } from '#ui/chat/split/callSettings.ts'
-import { answerOf } from '#ui/core/room.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-
-/** How many requests a llama.cpp server divides its context among, unless it was told otherwise. */
-const DEFAULT_PARALLEL_SEQUENCES = 2
 
 interface ModelContextSources {
   extras?: ExtraContext
@@ -34,19 +29,14 @@ function describeModel(modelInfo: ModelInfo): LanguageModelInfo {
 
 /** A send's context with what the middlewares have to know of the model and of the messages. */
 export function buildModelContext({ extras = {}, modelInfo, split, ...nodes }: ModelContextSources): ExtraContext & { streamingNode: MessageNode } {
-  const { numCtx, contextMessagesCount, truncationStrategy } = { ...modelInfo.modelParams, ...modelInfo.advancedModelParams }
-  const answering = isSameModel(split.modelInfo, modelInfo) ? { ...split } : describeModel(modelInfo)
+  const { contextMessagesCount } = { ...modelInfo.modelParams, ...modelInfo.advancedModelParams }
   return {
     ...extras,
     ...nodes,
     responseBag: extras.responseBag ?? {},
     combinedEnvVars: extras.combinedEnvVars ?? [],
-    contextSize: toNumber(numCtx),
-    modelMaxContextSize: answering.languageModel?.metadata.maxContextSize ?? undefined,
     modelContextMessageWindowCount: toNumber(contextMessagesCount),
-    truncationStrategy: truncationStrategy as TruncationStrategy | undefined,
-    parallelSequences: answering.descriptiveProviderId === 'llamacpp' ? answerOf('parallelSequences')?.() ?? DEFAULT_PARALLEL_SEQUENCES : undefined,
-    splitLanguageModelInfoMetadata: answering,
+    splitLanguageModelInfoMetadata: isSameModel(split.modelInfo, modelInfo) ? { ...split } : describeModel(modelInfo),
   }
 }
 

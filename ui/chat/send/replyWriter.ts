@@ -105,7 +105,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     const ids = foundIds()
     const target = shownNode()
     Object.assign(target, ids, found.sources && { extras: { ...target.extras, sources: found.sources } })
-    void write(ids)
+    void write({ ...ids, ...found.sources && { extras: { sources: found.sources } } })
   }
 
   /** Pictures that the model made or looked at hang under its reply. */
@@ -161,7 +161,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     await (lastWrite = lastWrite.then(() => storeReply(node.id, changes)))
   }
 
-  async function finish({ error, finishReason, usage, timing, providerMetadata, sources, files }: ReplyUpdate): Promise<void> {
+  async function finish({ error, finishReason, usage, timing, providerMetadata, sources, files, shortened, withoutPictures }: ReplyUpdate): Promise<void> {
     const current: ResponseMetrics = {
       promptTokens: usage?.promptTokens,
       completionTokens: usage?.completionTokens,
@@ -178,6 +178,8 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       ...foundIds(),
       extras: {
         ...endingOf({ error, finishReason, files }, content),
+        shortened: shortened ?? null,
+        withoutPictures: withoutPictures ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
         // A reply that goes on keeps what it was written from.
         sources: sources?.length ? sources : found.sources ?? shownNode().extras?.sources ?? null,

@@ -38,8 +38,6 @@ declare module '#ui/core/room.ts' {
     attachmentsOfReply: (media: ReplyMedia) => Promise<AttachmentReference[]>
     /** Who the user is in a split, with the texts of what is remembered of them. */
     findUserPersona: (splitId: string, given?: UserPersonaContext) => Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined>
-    /** How many requests the local llama.cpp server divides its context among. */
-    parallelSequences: () => number | undefined
     findSearchApiKey: () => Promise<string | undefined>
   }
 }

@@ -15,7 +15,6 @@ import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
-import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -28,7 +27,7 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { collectStreamingData } from './collectStreamingData.ts'
-import { chooseTitleModel } from './conversationTitle.ts'
+import { chooseTitleModel, provisionalTitleOf } from './conversationTitle.ts'
 import { followNeighbours, noteFollowers } from './followNeighbours.ts'
 import { useSplitLoading } from './loadSplit.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
@@ -46,9 +45,6 @@ export interface SubmissionRequest {
   /** That model answers in place of a speaker's own, which has failed. */
   replacesOwnModel?: boolean
 }
-
-/** A new conversation is called by how it begins until a model has named it. */
-const FIRST_TITLE_LENGTH = 60
 
 /** From a prompt in a split's composer to its reply. */
 export function createSplitSending(chatSplitId: string, findPersonas: () => PersonaAnswers) {
@@ -73,7 +69,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
   async function prepareConversation(text: string): Promise<boolean> {
     if (!session.activeConversation.isTransient || session.activeConversation.id !== place.conversationId)
       return true
-    return session.saveActiveConversation({ titleHint: beginningOf(text.trim().split('\n')[0]!, FIRST_TITLE_LENGTH) })
+    return session.saveActiveConversation({ titleHint: provisionalTitleOf(text) })
   }
 
   /** Everything that a request needs. Without a text it is for a new reply to what is written already. A server may keep it waiting, but not after Stop. */

@@ -6,10 +6,9 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { ReplyContext } from './replyRun.ts'
 import type { useSplitTurn } from './splitTurn.ts'
-import { nextTick } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { isSameModel } from '#ui/chat/split/callSettings.ts'
+import { nextTick, toRaw } from 'vue'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -18,7 +17,7 @@ import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { buildCrewContinuationPrompt } from '../request/effectiveUserQuery.ts'
-import { generateConversationTitle } from './conversationTitle.ts'
+import { nameUntitledConversation } from './conversationTitle.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 import { useReplyRun } from './replyRun.ts'
@@ -48,9 +47,6 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   const tree = useMessageTree(ids.chatSplitId)
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
   const runs = useReplyRun(ids, turn)
-
-  /** The conversation gets its name after its first whole reply, from the model that was assigned to that or else from the one that has answered. */
-  let untitled: { assignedModel?: ModelInfo, provisionalTitle?: string } | undefined
 
   const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
   const findUserMessage = (id: string | null | undefined) => {
@@ -106,14 +102,26 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
 
   const replied = (userMessageNode: MessageNode, assistantMessageNode: MessageNode) => ({ responseBag }: ReplyContext): Reply => ({ userMessageNode, assistantMessageNode, responseBag })
 
+  /** What was stopped says too little; a later reply gives the name then. Nobody waits for it: the next prompt may go out. */
+  function nameConversation(prompt: MessageNode, reply: MessageNode, { extras }: Pick<SendContext, 'extras'>): void {
+    // A persona that comments by itself is asked with its own text.
+    if (runs.wasStopped() || extras.personaContext?.runAsAutoResponder)
+      return
+    // There is no tree any more when the user has gone on to another conversation.
+    const root = toRaw(tree.messageTree.value) ?? prompt
+    const prompts = [...walkTree(root)].filter(({ role }) => role === USER_ROLE).map(({ content }) => getMessageContentText(content))
+    const messages = [prompt, tree.findNodeInTree(reply.id) ?? reply].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
+    void nameUntitledConversation({ ...ids, prompts, messages, modelInfo: extras.titleGenerationContext?.modelInfo })
+  }
+
   async function streamAssistantReply(request: SendRequest): Promise<Result<Reply>> {
     const { prompt, extras, modelInfo } = request
     const leaf = tree.recursivelyFindLeafNode()
     if (!leaf || !modelInfo)
       return failure('Invalid model options or conversation is in an invalid state')
     const previousMetrics = leaf.responseMetricsInfo?.current
-    const { activeConversation } = useActiveTextConversationSession()
-    const provisionalTitle = activeConversation.id === ids.conversationId ? activeConversation.title : undefined
+    // Neighbours in sync leave the name to the split in which the conversation began.
+    const mayName = extras.titleGenerationContext !== undefined || !isRoot(leaf)
 
     let user = await appendUserMessage(leaf, prompt, request)
     // What is shown may be gone, for instance deleted in another window.
@@ -133,20 +141,11 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (reply.isErr)
       return Result.ok({ userMessageNode, error: reply.error })
 
-    const titleModel = extras.titleGenerationContext?.modelInfo
-    if (titleModel)
-      untitled = { assignedModel: isSameModel(titleModel, modelInfo) ? undefined : titleModel, provisionalTitle }
     const done = await runs.run({ answeredNodeId: userMessageNode.id, context: modelContext(request, reply.value, userMessageNode), modelInfo, previousMetrics })
     if (done.isErr)
       return Result.ok({ userMessageNode, assistantMessageNode: reply.value, error: done.error })
-    // What was stopped or has failed says too little; the next prompt asks for the title.
-    if (untitled && !runs.wasStopped()) {
-      const answer = tree.findNodeInTree(reply.value.id) ?? reply.value
-      const messages = [userMessageNode, answer].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
-      // Nobody waits for it: the next prompt may go out.
-      void generateConversationTitle({ ...ids, messages, modelInfo: untitled.assignedModel ?? modelInfo, provisionalTitle: untitled.provisionalTitle })
-      untitled = undefined
-    }
+    if (mayName)
+      nameConversation(userMessageNode, reply.value, request)
     return done.map(replied(userMessageNode, reply.value))
   }
 
@@ -162,6 +161,8 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (reply.isErr)
       return Result.err(reply.error)
     const done = await runs.run({ answeredNodeId: parent.id, context: modelContext(request, reply.value, parent), modelInfo: request.modelInfo, previousMetrics })
+    if (done.isOk)
+      nameConversation(parent, reply.value, request)
     return done.map(replied(parent, reply.value))
   }
 
@@ -220,23 +221,22 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
     onStreamingNodeCreated?.(id)
     const done = await runs.run({ answeredNodeId: id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
+    if (done.isOk)
+      nameConversation(parent, node, { extras })
     return done.map(replied(parent, node))
   }
 
-  /** The model that wrote a message goes on with it: without the composer's new files, and with the toolsets that it began with. */
-  async function continueAssistantMessage({ messageNode, extras: { attachmentsContext, ...given }, onStreamingNodeCreated }: Pick<SendContext, 'extras' | 'onStreamingNodeCreated'> & { messageNode: MessageNode }): Promise<Result<Reply>> {
+  /** Goes on with a message without the composer's new files, and with the toolsets that it began with. */
+  async function continueAssistantMessage({ messageNode, extras: { attachmentsContext, ...given }, ...request }: SendContext & { messageNode: MessageNode }): Promise<Result<Reply>> {
     const parent = findUserMessage(messageNode.branchParentId)
     if (!parent)
       return failure('Parent user message not found for continue')
-    const { modelInfo } = messageNode
-    if (!modelInfo)
-      return failure('No model info found on message node for continue')
     const extras: ExtraContext = {
       ...given,
       attachmentsContext: { ...attachmentsContext, attachments: undefined },
       toolsContext: { ...given.toolsContext, toolsetsInfo: copyRecord(messageNode.toolsetsInfo) },
     }
-    return writeOn(messageNode.id, parent, { extras, modelInfo, onStreamingNodeCreated })
+    return writeOn(messageNode.id, parent, { ...request, extras })
   }
 
   /** A member of a crew goes on with its reply: with the model and the settings that it has now. */

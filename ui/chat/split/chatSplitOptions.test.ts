@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
@@ -21,6 +22,24 @@ it('takes no files along from a project out of which its own was moved, also in 
   expect(options.currentProjectAttachments).toEqual([{ id: 'a' }])
   await projects.promoteProjectToRoot(projectId)
   await vi.waitFor(() => expect(options.currentProjectAttachments).toEqual([]))
+})
+
+it('follows its conversation into another project, unless its user has written a prompt', async () => {
+  const projects = useConversationTextProjectsStore()
+  const idOf = async (text: string) => (await projects.saveConversationTextProject({ name: text, systemPrompt: { text } })).unwrap().id
+  const [from, to] = [await idOf('Old'), await idOf('New')]
+  const session = useActiveTextConversationSession()
+  session.startTransientConversation({ projectId: from })
+  const ids = [session.availableSplits[0]!.id, (await session.addNewSplit()).id]
+  const [follower, other] = ids.map(useChatSplitOptions)
+  for (const options of [follower!, other!])
+    await options.loadChatSplit({ projectId: from })
+  other!.updateCurrentSystemPrompt('Mine')
+  await session.saveActiveConversation()
+  ;(await projects.moveConversationToProject(session.activeConversation.id, to)).unwrap()
+  await vi.waitFor(() => expect([follower, other].map(options => options!.currentSystemPrompt?.text)).toEqual(['New', 'Mine']))
+  const stored = await Promise.all(ids.map(async id => (await fetchConversationTextChatSplitById(id)).unwrap()!.systemPrompt?.text))
+  expect(stored).toEqual(['New', 'Mine'])
 })
 
 it('looks for a model only when there are others: looking asks silent servers again, without end', async () => {

@@ -13,6 +13,7 @@ import { logDebug, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { isInherited } from '#ui/data/projects/inheritedOptions.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { completeModelInfo, fetchSavedCallSettings, isCompleteModelInfo, isSameModel } from './callSettings.ts'
 import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
@@ -40,6 +41,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   const currentProject = ref<ConversationTextProjectRow>()
   const currentProjectAttachments = ref<AttachmentReference[]>([])
   const currentProjectDynamicSelection = ref<DynamicAttachmentSelection>({ includeAllAttachments: false, folderIds: [] })
+  let inheritedSystemPrompt: SystemPrompt | null = null
   let writtenSystemPrompt = 'null'
   let isLoaded = false
 
@@ -106,13 +108,19 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     currentProject.value = inherited.currentProject
     currentProjectAttachments.value = inherited.inheritedProjectAttachments
     currentProjectDynamicSelection.value = inherited.inheritedProjectDynamicSelection
+    inheritedSystemPrompt = inherited.inheritedSystemPrompt
     return inherited
   }
 
-  onScopeDispose(useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(({ conversationId, projectId }) => {
+  onScopeDispose(useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(async ({ conversationId, projectId }) => {
     const { activeConversation } = session
-    if ([undefined, activeConversation.id].includes(conversationId) && session.availableSplits.some(({ id }) => id === splitId))
-      void loadProject(conversationId ? projectId : activeConversation.projectId)
+    if (![undefined, activeConversation.id].includes(conversationId) || !session.availableSplits.some(({ id }) => id === splitId))
+      return
+    const before = inheritedSystemPrompt
+    await loadProject(conversationId ? projectId : activeConversation.projectId)
+    // The conversation itself has moved.
+    if (conversationId && isInherited(currentSystemPrompt.value, before))
+      currentSystemPrompt.value = copyRecord(inheritedSystemPrompt)
   }))
 
   async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {

@@ -1,5 +1,5 @@
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
+import type { ShortenedPrompt, StoredTextContent } from '#ui/data/schema/messageRecords.ts'
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, SystemPrompt, UserPersonaInfo } from '#ui/data/schema/selections.ts'
 
@@ -20,6 +20,10 @@ export interface MessageExtras {
   errorMessage?: string | null
   /** Why a reply is not whole, though nothing failed: it was too long, withheld, or nothing came. */
   endReason?: 'length' | 'content-filter' | 'empty' | 'steps' | 'refused' | null
+  /** The model got only a part of the conversation. */
+  shortened?: ShortenedPrompt | null
+  /** The model cannot see and answered without the pictures. */
+  withoutPictures?: boolean | null
   providerMetadata?: Record<string, unknown> | null
   sources?: unknown[] | null
   personaContext?: PersonaContext | null

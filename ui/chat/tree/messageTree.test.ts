@@ -63,17 +63,18 @@ it('opens with the message that was looked for, also when it was folded away', a
   expect(tree.foldingMarkerMessageId.value).toBeNull()
 })
 
-it('closes the gap that a deleted message leaves', async () => {
+it('closes the gaps that deleted messages leave', async () => {
   const a = await add('a')
   const gone = await add('gone', a)
   await add('x', gone)
-  await add('y', gone)
-  await add('last', a)
+  const alsoGone = await add('also gone', gone)
+  await add('y', alsoGone)
+  const last = await add('last', a)
   tree.setActiveLineagePathIndexForNode(a.id, 1)
-  tree.updateTreeOnMessageDeletion(gone)
+  tree.updateTreeOnMessageDeletion(new Set([gone.id, alsoGone.id]))
   expect(outline(tree.messageTree.value!.children[0]!)).toEqual({ a: ['x', 'y', 'last'] })
-  tree.setActiveLineagePathIndexForNode(a.id, 2)
-  tree.updateTreeOnMessageDeletion(tree.messageTree.value!.children[0]!.children[2]!, true)
+  expect(textOfLeaf()).toBe('last')
+  tree.updateTreeOnMessageDeletion(new Set([last.id]))
   expect(textOfLeaf()).toBe('y')
 })
 

@@ -188,16 +188,21 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     saveExtras({ foldingMarkerMessageId: id })
   }
 
-  /** Closes the gap that a deleted message leaves; its children move up unless they went with it. */
-  function updateTreeOnMessageDeletion(deleted: MessageNode, wentWithDescendants = false): void {
-    const parent = deleted.branchParentId && findNodeInTree(deleted.branchParentId)
-    if (!parent)
+  /** Closes the gaps that deleted messages leave: what hangs below one moves up to the nearest that stays. */
+  function updateTreeOnMessageDeletion(deletedIds: ReadonlySet<string>): void {
+    const tree = root()
+    if (!tree)
       return
-    const gone = wentWithDescendants ? [...walkTree(deleted)] : [deleted]
-    const { path } = planDeletion(root()!, pathState().value, new Set(gone.map(({ id }) => id)))
-    const moved = wentWithDescendants ? [] : deleted.children.map(child => ({ ...child, branchParentId: parent.id }))
-    parent.children = parent.children.flatMap(child => child.id === deleted.id ? moved : [child]).sort(compareByAge)
-    parent.isLeaf = parent.children.length === 0
+    const { orphans, path } = planDeletion(tree, pathState().value, deletedIds)
+    // A copy: the tree changes under the walk.
+    for (const node of [...walkTree(tree)]) {
+      const moved = orphans.get(node) ?? []
+      if (moved.length === 0 && !node.children.some(({ id }) => deletedIds.has(id)))
+        continue
+      moved.forEach(child => child.branchParentId = node.id)
+      node.children = [...node.children.filter(({ id }) => !deletedIds.has(id)), ...moved].sort(compareByAge)
+      node.isLeaf = node.children.length === 0
+    }
     savePath(path)
   }
 

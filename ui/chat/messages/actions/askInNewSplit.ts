@@ -1,10 +1,15 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { readableMarkdown } from '../content/messageTexts.ts'
 
 /** Another model gets the text of a message, with everything that was attached. */
 export async function askInNewSplit(node: MessageNode, splitId: string): Promise<void> {
+  // Variables are filled into prompts: only the user may name one.
+  const text = readableMarkdown(node)
+  const initialPrompt = node.role === USER_ROLE ? text : withoutEnvReferences(text)
   const attachments = new Map([...node.attachments ?? [], ...selectedAttachments(splitId)].map(attachment => [attachment.id, attachment]))
-  await useActiveTextConversationSession().addNewSplit({ initialPrompt: readableMarkdown(node), isSyncOn: false, initialAttrs: { attachments: [...attachments.values()] } })
+  await useActiveTextConversationSession().addNewSplit({ initialPrompt, isSyncOn: false, initialAttrs: { attachments: [...attachments.values()] } })
 }

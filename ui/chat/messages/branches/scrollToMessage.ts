@@ -14,7 +14,15 @@ function distanceTo(element: HTMLElement, list: Element): number {
   return Math.min(Math.max(top, -list.scrollTop), list.scrollHeight - list.clientHeight - list.scrollTop)
 }
 
-/** Scrolls a split's list to one of its messages and marks it for a moment. Answers whether the message is there. */
+/** A screen reader goes on from there. Answers whether the message is drawn. */
+export function focusMessage(messageId: string): boolean {
+  const article = document.getElementById(`message-${messageId}`)?.querySelector<HTMLElement>('article:not(.sr-only)')
+  article?.setAttribute('tabindex', '-1')
+  article?.focus({ preventScroll: true })
+  return Boolean(article)
+}
+
+/** Scrolls a split's list to one of its messages, marks it for a moment and gives it the focus. Answers whether the message is there. */
 export async function scrollToMessage(messageId: string | null, { skipFlash = false } = {}): Promise<boolean> {
   const element = messageId && document.getElementById(`message-${messageId}`)
   if (!element)
@@ -35,6 +43,7 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   if (!skipFlash) {
     element.classList.add(FLASH_CLASS)
     setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
+    focusMessage(messageId)
   }
   return true
 }

@@ -1,4 +1,6 @@
+import type { CitationSource } from '#ui/chat/render/markdownOptions.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { withCitedSources } from '#ui/chat/render/citedSources.ts'
 import { makeReadable } from '#ui/chat/render/copySelectedText.ts'
 import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
@@ -9,6 +11,11 @@ import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & { role: string }): string {
   const text = textOfMessage(message)
   return message.role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
+}
+
+/** The same as one takes it along. */
+export function portableMarkdown(message: Parameters<typeof readableMarkdown>[0]): string {
+  return withCitedSources(readableMarkdown(message), message.extras?.sources as CitationSource[] | undefined ?? [])
 }
 
 /** The rendered text as one takes it along. */

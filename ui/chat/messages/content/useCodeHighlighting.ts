@@ -3,16 +3,23 @@ import { onBeforeUnmount, watch } from 'vue'
 import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { watchNearness } from '../nearness.ts'
+import { codeOf, codePiecesOf, colouredLinesOf, LINES_OF_PIECE } from './codePieces.ts'
 import { readHighlightSettings } from './highlightSettings.ts'
 
 const LINE_HEIGHT = 20
 const BAR_HEIGHT = 42
-/** Each word of coloured code is an element; more of them at once would hold up the page. */
-const MAX_COLOURED = 20_000
+/** Compressed code has all in one line. */
+const MAX_LENGTH_OF_PIECE = 20_000
 
-const codeOf = (pre: HTMLElement) => pre.querySelector<HTMLElement>('[data-code-content]')
+interface Block {
+  pieces: { element: HTMLElement, isNear: boolean }[]
+  /** The whole code, since a comment may begin far above. Nothing while it is out of sight. */
+  coloured?: Promise<string[]>
+  stop: () => void
+}
+
 /** Only coloured code is made of lines. */
-const isColoured = (pre: HTMLElement) => codeOf(pre)?.querySelector('.line') !== null
+const isColoured = (piece: HTMLElement) => piece.querySelector('.line') !== null
 const languageOf = (pre: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(pre.querySelector('code')?.className ?? '')?.[1]
 
 /** Gives the code of a rendered text its colours when it comes near the visible part, and takes them back far from it. */
@@ -20,34 +27,46 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
   const renderer = useRendererStore()
   const appearance = useAppearanceStore()
   const settings = readHighlightSettings()
-  const blocks = new Map<HTMLElement, { stop: () => void, isNear: boolean }>()
+  const blocks = new Map<HTMLElement, Block>()
   /** Very long blocks wait until someone has opened them. */
   const opened = new WeakSet<HTMLElement>()
 
-  async function highlight(pre: HTMLElement): Promise<void> {
-    const content = codeOf(pre)
-    const code = content?.textContent
-    if (!content || !code || code.length > MAX_COLOURED || (code.length > settings.maxBlockChars && !opened.has(pre)))
-      return
+  async function colourLines(pre: HTMLElement, code: string): Promise<string[]> {
     const { html, isFallback } = await renderer.highlightCodeBlockHtml({ code, lang: languageOf(pre) })
-    // The text may have been rendered anew, or scrolled away, in the meantime.
-    if (isFallback || !blocks.get(pre)?.isNear || content.textContent !== code || !pre.contains(content))
-      return
-    const template = document.createElement('template')
-    template.innerHTML = html
-    const coloured = template.content.querySelector<HTMLElement>('pre')
-    const lines = coloured && codeOf(coloured)
-    if (!lines)
-      return
+    const coloured = isFallback ? undefined : colouredLinesOf(html)
+    if (!coloured)
+      return []
     pre.className = coloured.className
-    pre.style.color = coloured.style.color
-    content.replaceChildren(...lines.childNodes)
+    pre.style.color = coloured.color
+    return coloured.lines
   }
 
-  function release(pre: HTMLElement): void {
-    const content = codeOf(pre)
-    if (isColoured(pre))
-      content?.replaceChildren(content.textContent)
+  async function highlight(pre: HTMLElement, index: number): Promise<void> {
+    const block = blocks.get(pre)
+    const piece = block?.pieces[index]
+    if (!block || !piece?.isNear || isColoured(piece.element))
+      return
+    const text = piece.element.textContent
+    const code = codeOf(pre)?.textContent
+    if (!code || text.length > MAX_LENGTH_OF_PIECE || (code.length > settings.maxBlockChars && !opened.has(pre)))
+      return
+    const coloured = block.coloured ??= colourLines(pre, code)
+    const lines = (await coloured).slice(index * LINES_OF_PIECE, (index + 1) * LINES_OF_PIECE)
+    // The text may have been rendered anew, or scrolled away, and the theme may be another one by now.
+    if (lines.length === 0 || !piece.isNear || blocks.get(pre) !== block || block.coloured !== coloured || piece.element.textContent !== text)
+      return
+    piece.element.innerHTML = lines.join('\n') + (index < block.pieces.length - 1 ? '\n' : '')
+  }
+
+  const highlightAll = (pre: HTMLElement) => blocks.get(pre)?.pieces.forEach((_, index) => void highlight(pre, index))
+
+  function release(pre: HTMLElement, index: number): void {
+    const block = blocks.get(pre)!
+    const { element } = block.pieces[index]!
+    if (isColoured(element))
+      element.replaceChildren(element.textContent)
+    if (!block.pieces.some(({ isNear }) => isNear))
+      block.coloured = undefined
   }
 
   function watchBlock(pre: HTMLElement): void {
@@ -55,19 +74,17 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
     // Out of sight the browser leaves the block out and keeps its place.
     pre.style.contentVisibility = 'auto'
     pre.style.containIntrinsicSize = `auto ${lines * LINE_HEIGHT + BAR_HEIGHT}px`
-    const block = { isNear: false, stop: () => {} }
-    blocks.set(pre, block)
-    const stopNear = watchNearness(pre, settings.rootMargin, (isNear) => {
-      block.isNear = isNear
-      if (isNear && !isColoured(pre))
-        void highlight(pre)
+    const pieces = codePiecesOf(pre).map(element => ({ element, isNear: false }))
+    const stops = pieces.flatMap((piece, index) => {
+      const watched = pieces.length > 1 ? piece.element : pre
+      const stopNear = watchNearness(watched, settings.rootMargin, (isNear) => {
+        piece.isNear = isNear
+        void highlight(pre, index)
+      })
+      const stopFar = settings.releaseMargin && watchNearness(watched, settings.releaseMargin, isInReach => isInReach || release(pre, index))
+      return stopFar ? [stopNear, stopFar] : [stopNear]
     })
-    const stopFar = settings.releaseMargin && watchNearness(pre, settings.releaseMargin, isInReach => isInReach || release(pre))
-    block.stop = () => {
-      stopNear()
-      if (stopFar)
-        stopFar()
-    }
+    blocks.set(pre, { pieces, stop: () => stops.forEach(stop => stop()) })
   }
 
   function stopAll(): void {
@@ -80,15 +97,15 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
     if (!pre || !blocks.has(pre))
       return
     opened.add(pre)
-    if (blocks.get(pre)?.isNear && !isColoured(pre))
-      void highlight(pre)
+    highlightAll(pre)
   }
 
   watch(() => appearance.appearance.activeCodeTheme, () => {
-    for (const pre of blocks.keys())
-      release(pre)
-    for (const [pre, { isNear }] of blocks)
-      isNear && void highlight(pre)
+    for (const [pre, block] of blocks) {
+      block.coloured = undefined
+      block.pieces.forEach((_, index) => release(pre, index))
+      highlightAll(pre)
+    }
   })
   onBeforeUnmount(stopAll)
 

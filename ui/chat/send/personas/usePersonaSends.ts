@@ -200,8 +200,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       return split.replies.continueAssistantMessageInPlace({ ...request, extras: { ...request.extras, crewContext, personaContext: personaContext ?? undefined }, assistantMessageNode: reply })
     }
     const extras = { ...request.extras, ...await crewTurnExtras(persona, crew, crewContext) }
-    const modelInfo = persona.partialModelInfo ?? reply.modelInfo ?? request.modelInfo
-    return split.replies.continueAssistantMessageInPlace({ ...request, extras, modelInfo, assistantMessageNode: reply })
+    return split.replies.continueAssistantMessageInPlace({ ...request, extras, assistantMessageNode: reply })
   }
 
   /** Who gives a reply once more, and with what: the one that has written it. */

@@ -1,0 +1,20 @@
+import type { MessageActionTarget } from '#ui/chat/messageActions/messageRenderingActions.ts'
+import { useKeyModifier } from '@vueuse/core'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { isMacPlatform } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+
+/** With Alt held, what menus do to one message is done in all splits that follow each other. */
+export function useSyncedSplitActions(splitId: string) {
+  const session = useActiveTextConversationSession()
+  const isForAllSyncedSplits = useKeyModifier('Alt', { initial: false })
+  return {
+    targetOf: (id: string): MessageActionTarget => ({ id, isForAllSyncedSplits: isForAllSyncedSplits.value }),
+    /** The name of an entry, which says so where there are such splits. */
+    labelOf(text: string): string {
+      const hasFollowers = session.availableSplits.some(({ id }) => takesOverFrom(id, splitId))
+      return hasFollowers ? t('contextShield.inSyncedSplits', { text, key: isMacPlatform ? '⌥' : 'Alt' }) : text
+    },
+  }
+}

@@ -1,0 +1,10 @@
+import { expect, it } from 'vitest'
+import { withCitedSources } from './citedSources.ts'
+
+const sources = [{ url: 'https://a.example/', title: 'A' }, { url: 'https://b.example/x_(y)', title: 'B [draft]' }, { title: 'A file' }]
+
+it.each([
+  ['May [2, Source 3] and [9].', 'May [2, Source 3] and [9].\n\n- [2] [B \\[draft\\]](https://b.example/x_%28y%29)'],
+  ['May [1].\n\n[1]: https://made-up.example\n[7]: https://own.example', 'May [1].\n\n[7]: https://own.example\n\n- [1] [A](https://a.example/)'],
+  ['```js\nlist[1]\n```\nand `a[2]`', '```js\nlist[1]\n```\nand `a[2]`'],
+])('says below %j what its citations stand for', (text, taken) => expect(withCitedSources(text, sources)).toBe(taken))
