@@ -21,7 +21,7 @@ interface EnginesAreaOptions {
 export function createEnginesArea({ userDataPath, store, createLog, notifyToWindow }: EnginesAreaOptions): DesktopArea {
   const guard = createProcessGuard()
   const end = new AbortController()
-  const downloader = createHFCacheDownloader({ log: createLog('hf-cache') })
+  const downloader = createHFCacheDownloader({ userDataPath, log: createLog('hf-cache') })
   const llamaCpp = createLlamaCpp({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('llamacpp') })
   const localAI = createLocalAI({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('localAI') })
   const mlx = createMLX({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('mlx') })

@@ -46,6 +46,8 @@ export interface LocalEngine {
   checkModels: () => Promise<unknown>
   /** The key of a message on how such a template is written, where it is not the usual form. */
   chatTemplateHelp?: string
+  /** For an engine that reads and writes templates only while it runs. */
+  start?: () => Promise<Result<unknown>>
   readChatTemplate: (modelId: string) => Promise<string>
   writeChatTemplate: (modelId: string, text: string) => Promise<void>
   /** For models that the user has already: a GGUF file, or a folder with safetensors. */
@@ -54,7 +56,7 @@ export interface LocalEngine {
 }
 
 /** As far as the editor of a model asks it: a server elsewhere has less to offer. */
-export type ModelKeeper = Partial<Pick<LocalEngine, 'checkModels' | 'readChatTemplate' | 'writeChatTemplate' | 'chatTemplateHelp'>>
+export type ModelKeeper = Partial<Pick<LocalEngine, 'checkModels' | 'isRunning' | 'start' | 'readChatTemplate' | 'writeChatTemplate' | 'chatTemplateHelp'>>
 
 /** A file or folder that the user has chosen: by its path, or itself where there is no desktop process to read it. */
 export type ModelSource = { name: string, isFolder: boolean } & ({ path: string } | { files: File[] })

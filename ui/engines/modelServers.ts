@@ -20,7 +20,10 @@ const modelServers: (ModelServer & { serves: (provider: LanguageModelProvider) =
   serves: ({ metadata }) => metadata.providerId === LOCAL_AI_VENDOR_ID,
   untilSettled: () => useLocalAIServiceStore().untilSettled(),
   isRunning: async () => (await useLocalAIServiceStore().refresh()).unwrap(({ serviceStatus }) => serviceStatus === 'running', () => true),
-  modelParams: () => useLocalAIServiceStore().info?.modelConfigs?.advancedConfigs,
+  modelParams() {
+    const { keepAliveTimeout = 10, advancedConfigs } = useLocalAIServiceStore().info?.modelConfigs ?? {}
+    return { keep_alive: `${keepAliveTimeout}m`, ...advancedConfigs }
+  },
 }, {
   name: engineLooks.mlx.label,
   section: LOCAL_ENGINES,

@@ -3,13 +3,15 @@ import { CODING_SERVICES } from '#shared/engines/cliProxy.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone } from '#ui/core/toast.ts'
+import { localInstallProgress } from '#ui/models/discovery/installActivity.ts'
 import { engineAnswers } from './engineAnswers.ts'
+import { engineLooks } from './engineLooks.ts'
 import { useLlamaCppServiceStore } from './llamaCpp/llamaCppServiceStore.ts'
 import { localAICommands } from './localAI/localAICommands.ts'
-import { localInstallProgress } from './localModels/jobs/localInstallProgress.ts'
 import { isMLXOffered } from './mlx/isMLXOffered.ts'
 import { mlxCommands } from './mlx/mlxCommands.ts'
 import { remoteModelsMenu } from './remoteModels/openRemoteModels.ts'
+import { openEngine } from './settings/openEngine.ts'
 
 /** Programs of this machine that run models, and the models that they have. The desktop process runs them. */
 export const engines: Room = {
@@ -18,7 +20,7 @@ export const engines: Room = {
     key: 'local-engines',
     order: 15,
     label: 'studio3.settings.navigation.localEngines',
-    subtitle: 'studio3.settings.search.entries.localEngines.description',
+    subtitle: () => openEngine.value ? engineLooks[openEngine.value].about : 'studio3.settings.search.entries.localEngines.description',
     icon: 'tabler:engine',
     group: 'providersAndEngines',
     isDesktopOnly: true,
@@ -100,7 +102,6 @@ export const engines: Room = {
     },
     answers: {
       localEngines: () => engineAnswers,
-      parallelSequences: () => useLlamaCppServiceStore().info?.parallelSequences,
     },
   },
 }

@@ -6,12 +6,14 @@ import type { RepositoryFile } from './modelRepository.ts'
 import { once } from 'node:events'
 import { createWriteStream } from 'node:fs'
 import { mkdir, rename, rm, stat, statfs } from 'node:fs/promises'
-import { basename, dirname, posix } from 'node:path'
+import { basename, dirname, join, posix } from 'node:path'
 import { finished } from 'node:stream/promises'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { goOnAfterCuts } from '../../shell/system/downloads.ts'
 import { pathExists, whenFull } from '../../shell/system/files.ts'
 import { whenOffline } from '../whenOffline.ts'
 import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
+import { createDownloadNotes } from './downloadNotes.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
 import { partsOfModel } from './modelParts.ts'
 import { isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
@@ -71,6 +73,8 @@ interface Download {
   repository: CachedRepository
   /** Who asks for the same files waits for the same download. */
   files: string
+  /** Under this name the next run of the program finds what was made. */
+  note: string
   /** None for a whole repository. */
   specificFile?: string
   done: Promise<string>
@@ -84,7 +88,7 @@ interface Download {
   wake?: () => void
   count?: ProgressCount
   pausedAt: number
-  /** What it makes, or goes on with after an earlier run of the program; to be taken back when it is cancelled. */
+  /** What it makes, and what earlier tries have made; to be taken back when it is cancelled. */
   created: Set<string>
   /** In bytes, on the disk with this number. */
   stillToWrite: number
@@ -127,6 +131,14 @@ function selectFiles(listed: RepositoryFile[], { reference, format, projector }:
   return chosen ? [...model, { ...chosen, place: posix.join(posix.dirname(specificFile), basename(chosen.path)) }] : model
 }
 
+/** Those who no longer want a model know nothing of its projector. */
+function noteOf({ reference, cacheFolder, format }: HFDownloadRequest): string {
+  const { repoId, revision = 'main', specificFile } = parseModelRef(reference)
+  return JSON.stringify([repoId.toLowerCase(), revision, specificFile, cacheFolder, format])
+}
+
+const sizeOf = (path: string) => stat(path).then(({ size }) => size, () => 0)
+
 /** Where the contents of these files are, whole or not. */
 const contentPaths = (repository: CachedRepository, files: RepositoryFile[]) => files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)])
 
@@ -134,7 +146,8 @@ const contentPaths = (repository: CachedRepository, files: RepositoryFile[]) => 
  * Brings models from the public hub into a cache on this disk. There is one for the whole program, so
  * that no two downloads ever write into the same file.
  */
-export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'info'> }) {
+export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: string, log: Pick<DesktopLogger, 'info'> }) {
+  const notes = createDownloadNotes(join(userDataPath, 'unfinished-downloads'))
   const downloads = new Map<string, Download>()
   /** Failed ones, by their files: the next try goes on with what has arrived. */
   const failed = new Map<string, Download>()
@@ -169,6 +182,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       repoId,
       repository: cachedRepository({ cacheFolder, repoId, log }),
       files,
+      note: noteOf(request),
       specificFile,
       done: Promise.resolve(''),
       callers: new Set(),
@@ -179,7 +193,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       transfer: new AbortController(),
       state: 'running',
       pausedAt: 0,
-      created: failed.get(files)?.created ?? new Set(),
+      created: new Set(),
       stillToWrite: 0,
     }
     failed.delete(files)
@@ -228,15 +242,18 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     await changeRepository(download.repoId, () => takeBack(download))
   }
 
-  /** For a download that an earlier run of the program has left half: nobody knows any more what it has made. */
+  /** For a download that an earlier run of the program has left half. */
   async function discardInterrupted(request: HFDownloadRequest): Promise<void> {
     checkRequest(request)
     const { repoId, revision } = parseModelRef(request.reference)
     const repository = cachedRepository({ cacheFolder: request.cacheFolder, repoId, log })
-    if (!await pathExists(repository.folder))
-      return
-    const files = selectFiles(await listRepository(repoId, await resolveCommit(repoId, revision)), request)
-    await changeRepository(repoId, () => takeBack({ created: new Set(contentPaths(repository, files)), repository }))
+    const note = noteOf(request)
+    let created = await notes.read(note)
+    // Earlier versions of the program have noted nothing.
+    if (!created && await pathExists(repository.folder))
+      created = contentPaths(repository, selectFiles(await listRepository(repoId, await resolveCommit(repoId, revision)), request))
+    if (created)
+      await changeRepository(repoId, () => takeBack({ created: new Set(created), repository, note }))
   }
 
   async function run(download: Download, request: HFDownloadRequest): Promise<string> {
@@ -244,6 +261,8 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
     const { revision } = parseModelRef(request.reference)
     try {
       await changes.get(nameOf(repoId))
+      const earlier = await notes.read(download.note) ?? []
+      earlier.forEach(path => download.created.add(path))
       const { signal } = download.transfer
       const commit = await resolveCommit(repoId, revision, signal)
       download.report(preparing())
@@ -255,6 +274,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       const count = download.count = createProgressCount(selected, selected.filter((_, index) => isPresent[index]).map(({ path }) => path))
       const missing = selected.filter((_, index) => !isPresent[index])
       contentPaths(repository, missing).forEach(path => download.created.add(path))
+      await notes.write(download.note, download.created)
       await reserveRoom(download, request.cacheFolder, missing)
       for (const file of missing) {
         count.beginFile(file.path)
@@ -272,6 +292,10 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
       download.report(count.finalizing())
       if ((revision ?? 'main') !== commit)
         await repository.writeRef(revision ?? 'main', commit)
+      // Since an earlier try the repository may have got other files.
+      if (earlier.length > 0)
+        await takeBack({ ...download, created: new Set(earlier) })
+      await notes.remove(download.note)
       return repository.snapshotFolder(commit)
     }
     catch (error) {
@@ -279,8 +303,8 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
         throw new DownloadInterrupted()
       if (download.state === 'cancelled') {
         await takeBack(download)
-        // Before its files were known it could not tell what an earlier run of the program has left of them.
-        if (!download.count)
+        // Before its files were known it could not tell what an earlier version of the program has left of them.
+        if (!download.count && download.created.size === 0)
           void download.done.catch(() => discardInterrupted(request)).catch(error => log.info(`[hf-cache] what has arrived of ${repoId} stays: ${error.message}`))
         download.report(cancelled())
         throw new DownloadCancelled()
@@ -300,7 +324,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
   async function reserveRoom(download: Download, cacheFolder: string, files: RepositoryFile[]): Promise<void> {
     const { repository } = download
     await mkdir(cacheFolder, { recursive: true })
-    const present = await Promise.all(contentPaths(repository, files).map(path => stat(path).then(({ size }) => size, () => 0)))
+    const present = await Promise.all(contentPaths(repository, files).map(sizeOf))
     const needed = files.reduce((sum, { size }) => sum + size, 0) - present.reduce((sum, size) => sum + size, 0)
     const { dev } = await stat(cacheFolder)
     const { bavail, blocks, bsize } = await statfs(cacheFolder)
@@ -316,12 +340,12 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
 
   /** Goes on after each pause. */
   async function bringFile(step: FileStep): Promise<void> {
-    const { download } = step
+    const { download, file } = step
     while (true) {
       await untilResumed(download)
       const { transfer } = download
       try {
-        return await fetchFile(step, transfer.signal)
+        return await goOnAfterCuts(() => fetchFile(step, transfer.signal), { sizeOfPart: () => sizeOf(download.repository.partialPath(file.blob)), signal: transfer.signal })
       }
       catch (error) {
         // Paused, called off, or resumed already when the old transfer ends slowly.
@@ -343,7 +367,7 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
   }
 
   async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {
-    let offset = await stat(partial).then(({ size }) => size, () => 0)
+    let offset = await sizeOf(partial)
     // More than there can be belongs to something else.
     if (file.size > 0 && offset > file.size)
       offset = 0
@@ -414,10 +438,11 @@ export function createHFCacheDownloader({ log }: { log: Pick<DesktopLogger, 'inf
   }
 
   /** Contents stay to which other models of the repository lead. */
-  async function takeBack({ created, repository: { folder } }: Pick<Download, 'created' | 'repository'>): Promise<void> {
+  async function takeBack({ created, repository: { folder }, note }: Pick<Download, 'created' | 'repository' | 'note'>): Promise<void> {
     const needed = await findNeededContents(folder, [...created])
     await Promise.all([...created].filter(path => !needed.has(path)).map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))))
     await pruneEmptyDirectories(folder)
+    await notes.remove(note)
   }
 
   /** By the repository alone, or by the file that was asked for. */

@@ -41,7 +41,8 @@ export function engineReleases(project: string) {
     await response.body?.cancel()
     if (response.status === 404)
       return undefined
-    const isLimit = response.status === 403 || response.status === 429
+    // A web page would be from a network that blocks GitHub.
+    const isLimit = [403, 429].includes(response.status) && /json/.test(response.headers.get('content-type') ?? '')
     throw new Error(`Failed to fetch GitHub releases: ${isLimit ? 'GitHub takes no more requests from this network for now. Try again in an hour.' : response.statusText || response.status}`)
   }, { headers: { 'accept': 'application/vnd.github+json', 'user-agent': applicationName } })
 

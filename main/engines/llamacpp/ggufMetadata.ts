@@ -12,6 +12,15 @@ const OTHER_CONTEXT_KEYS = ['llama.context_length', 'context_length', 'max_posit
 export const isEmbeddingArchitecture = (architecture = ''): boolean => EMBEDDING_ARCHITECTURES.has(architecture)
 const isPositive = (value: unknown): value is number => typeof value === 'number' && value > 0
 
+/** What a model keeps in memory of each token that it has read: two lists of numbers for every head of every layer, each number in two bytes. */
+function bytesPerToken(header: GGUFHeader, architecture?: string): number | undefined {
+  const read = (key: string) => Number(header[`${architecture}.${key}`])
+  const heads = read('attention.head_count')
+  const headLength = read('embedding_length') / heads
+  const bytes = 2 * read('block_count') * (read('attention.head_count_kv') || heads) * ((read('attention.key_length') || headLength) + (read('attention.value_length') || headLength))
+  return bytes > 0 ? bytes : undefined
+}
+
 function describeGGUFModel(header: GGUFHeader): GGUFModelMetadata {
   const named = header['general.architecture']
   const architecture = typeof named === 'string' ? named : undefined
@@ -23,6 +32,7 @@ function describeGGUFModel(header: GGUFHeader): GGUFModelMetadata {
     // Newer ones have the architecture of a chat model, and only say how they sum up a text.
     isEmbedding: isEmbeddingArchitecture(architecture) || ['mean', 'cls', 'last'].includes(poolingType ?? ''),
     poolingType,
+    bytesPerToken: bytesPerToken(header, architecture),
   }
 }
 

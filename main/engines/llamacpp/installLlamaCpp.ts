@@ -23,8 +23,10 @@ interface LlamaCppInstall extends Omit<EngineInstall, 'archives' | 'assemble'> {
   localArchivePaths?: LocalArchivePaths
 }
 
+export const isSupported = ({ platform, arch }: Machine): boolean => platform !== 'linux' || arch === 'x64'
+
 export async function installLlamaCpp({ variant, machine, localArchivePaths, ...install }: LlamaCppInstall): Promise<void> {
-  if (machine.platform === 'linux' && machine.arch !== 'x64')
+  if (!isSupported(machine))
     throw new Error('This function currently only supports Linux x64.')
   const chosen = localArchivePaths && [localArchivePaths.primary, localArchivePaths.cudart].filter(path => path !== undefined)
   await installEngine({ ...install, archives: chosen ?? await findBuild(variant, machine, install.log), assemble })

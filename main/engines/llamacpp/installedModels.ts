@@ -1,7 +1,8 @@
 import type { InstalledLocalModel } from '#shared/engines/llamaCpp.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { readdir, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { readdir, readlink, stat } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { pathExists } from '../../shell/system/files.ts'
 import { parameterSizeOf } from '../hfcache/parameterSize.ts'
 import { cachedRepositoryOf, isModelFile, isProjector, templatePath } from './modelsPaths.ts'
 
@@ -21,9 +22,17 @@ export interface ModelFile {
 /** Of a model in several parts only the first stands for it. */
 const isLaterPart = (name: string) => /-(?!00001)\d{5}-of-/.test(name)
 
-/** All models below a folder, the newest first. Folders behind links are somebody else's. */
-export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogger, 'warn'>): Promise<ModelFile[]> {
-  const found: ModelFile[] = []
+interface FoundModels {
+  /** The newest first. */
+  models: ModelFile[]
+  /** The ids of imported ones that cannot be reached at the moment. */
+  awayIds: string[]
+}
+
+/** All models below a folder. Folders behind links are somebody else's. */
+export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogger, 'warn'>): Promise<FoundModels> {
+  const models: ModelFile[] = []
+  const awayIds: string[] = []
 
   async function walk(folder: string, idStart: string): Promise<void> {
     const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
@@ -42,9 +51,11 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
       if (!isModelFile(name) || isLaterPart(name))
         continue
       const [file, template] = await Promise.all([path, templatePath(path)].map(path => stat(path).catch(() => undefined)))
+      if (!file && await isAway(path))
+        awayIds.push(idStart + name)
       if (!file?.isFile())
         continue
-      found.push({
+      models.push({
         id: idStart + name,
         path,
         size: file.size,
@@ -57,7 +68,13 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
   }
 
   await walk(modelsFolder, '')
-  return found.sort((one, other) => other.modifiedAt.getTime() - one.modifiedAt.getTime())
+  return { models: models.sort((one, other) => other.modifiedAt.getTime() - one.modifiedAt.getTime()), awayIds }
+}
+
+/** Whether a link leads to a folder that is not there, such as on a disk that was taken out. Where only the file is missing, it was deleted. */
+async function isAway(path: string): Promise<boolean> {
+  const target = await readlink(path).catch(() => undefined)
+  return target !== undefined && !await pathExists(dirname(resolve(dirname(path), target)))
 }
 
 export function describeInstalledModel({ id, path, size, modifiedAt, mmprojPath }: ModelFile, isEmbedding: boolean): InstalledLocalModel {

@@ -4,12 +4,16 @@ import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../../shell/system/processGuard.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import type { Machine } from './llamaCppBuilds.ts'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
 import { handleAll } from '../../shell/channelRegistry.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
 import { pathExists } from '../../shell/system/files.ts'
+import { partsOfModel } from '../hfcache/modelParts.ts'
 import { readGGUFHeader } from './ggufHeader.ts'
+import { findModelFiles } from './installedModels.ts'
+import { isSupported } from './installLlamaCpp.ts'
 import { createLlamaCppService } from './llamaCppService.ts'
 import { createLlamaCppSettings } from './llamaCppSettings.ts'
 import { createModelsHandlers } from './modelsHandlers.ts'
@@ -26,7 +30,7 @@ interface LlamaCppOptions {
 }
 
 /** The engine llama.cpp with all its channels. */
-export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyToWindow, log, machine }: LlamaCppOptions) {
+export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyToWindow, log, machine = process }: LlamaCppOptions) {
   const settings = createLlamaCppSettings({ store, userDataPath })
   const service = createLlamaCppService({ userDataPath, settings, guard, log, machine })
   const models = createModelsHandlers({
@@ -52,7 +56,7 @@ export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyT
   const handlers: RequestHandlers = {
     [LLAMACPP_IPC_CHANNELS.CHECK_COMPATIBILITY]: async () => {
       const location = join(userDataPath, 'models')
-      return { status: 200, data: { compatible: true, possiblePaths: { default: { location, exists: await pathExists(location) } } } }
+      return { status: 200, data: { compatible: isSupported(machine), possiblePaths: { default: { location, exists: await pathExists(location) } } } }
     },
     [LLAMACPP_IPC_CHANNELS.GET_LLAMACPP_INFO]: service.getInfo,
     [LLAMACPP_IPC_CHANNELS.UPDATE_MODELS_PATH]: service.updateModelsPath,
@@ -61,12 +65,17 @@ export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyT
     [LLAMACPP_IPC_CHANNELS.UPDATE_MODEL_CONFIGS]: service.updateModelConfigs,
     [LLAMACPP_IPC_CHANNELS.REMOVE_SERVICE]: service.remove,
     [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: async () => {
+      const { modelsPath } = settings.read()
       const models = await service.listModels()
-      return { status: 200, data: { models, modelIds: models.map(({ id }) => id), isFolderThere: await pathExists(settings.read().modelsPath) } }
+      return { status: 200, data: { models, modelIds: models.map(({ id }) => id), awayIds: (await findModelFiles(modelsPath, log)).awayIds, isFolderThere: await pathExists(modelsPath) } }
     },
     [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: async ({ modelIds }) => {
       const models = (await service.listModels()).filter(({ id }) => modelIds.includes(id))
-      const read = models.map(async ({ id, path, isEmbedding = false }) => [id, { maxContextSize: (await service.readMetadata(path)).maxContextSize, isEmbedding }] as const)
+      const read = models.map(async ({ id, path, isEmbedding = false }) => {
+        const { maxContextSize, bytesPerToken } = await service.readMetadata(path)
+        const sizes = await Promise.all(partsOfModel(path).map(part => stat(part).then(({ size }) => size, () => 0)))
+        return [id, { maxContextSize, bytesPerToken, isEmbedding, fileSize: sizes.reduce((sum, size) => sum + size, 0) }] as const
+      })
       return { status: 200, data: Object.fromEntries(await Promise.all(read)) }
     },
     ...models.handlers,

@@ -69,7 +69,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     const { modelsPath, embeddingModelIds, modelCtxSizes } = settings.read()
     const models: ServedModel[] = []
     // One after the other: each that is read takes a megabyte of memory meanwhile.
-    for (const model of await findModelFiles(modelsPath, log)) {
+    for (const model of (await findModelFiles(modelsPath, log)).models) {
       const { isEmbedding, architecture, poolingType } = await readMetadata(model.path)
       models.push({
         ...model,
@@ -110,10 +110,19 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
 
   async function installIfNeeded({ variant: wish, forceInstall, localArchivePaths, onProgress }: LlamaCppStart, signal: AbortSignal): Promise<void> {
     const stored = settings.read().variant
-    const installed = await isInstalled() ? await readFile(variantNote, 'utf8').catch(() => stored) : undefined
+    const isThere = await isInstalled()
+    const installed = isThere ? await readFile(variantNote, 'utf8').catch(() => stored) : undefined
     const variant = chooseVariant([wish, installed, stored], machine, log)
-    if (forceInstall || localArchivePaths || !await isInstalled() || (wish !== undefined && variant !== installed)) {
-      await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
+    const isAskedFor = !isThere || forceInstall || localArchivePaths !== undefined || wish !== undefined
+    if (forceInstall || localArchivePaths || variant !== installed) {
+      try {
+        await installLlamaCpp({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
+      }
+      catch (error) {
+        if (isAskedFor || signal.aborted)
+          throw error
+        return log.warn(`LLaMA.cpp stays as it is, though its build "${installed}" is no longer offered:`, error)
+      }
       version.forget()
       await writeFile(variantNote, variant)
     }
@@ -226,7 +235,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
       settings.update(changes)
       if (!await isInstalled())
         return withInfo('LLaMA.cpp Service configs saved')
-      if (engine.isRunning || (await findModelFiles(settings.read().modelsPath, log)).length > 0)
+      if (engine.isRunning || (await findModelFiles(settings.read().modelsPath, log)).models.length > 0)
         await launch(signal)
       return withInfo('LLaMA.cpp Service configs updated successfully')
     }),

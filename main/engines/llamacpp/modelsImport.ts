@@ -21,7 +21,8 @@ export async function importModelFile(filePath: string, { folder, log }: { folde
   }
   await mkdir(folder, { recursive: true })
   const outcomes: ImportOutcome[] = []
-  for (const part of parts)
+  // The first one last: by it the engine finds the model, and half of one would count as whole.
+  for (const part of parts.toReversed())
     outcomes.push(await bringFile(part, join(folder, basename(part)), log))
   const fileName = basename(filePath)
   return { fileName, path: join(folder, fileName), outcome: outcomeOf(outcomes) }

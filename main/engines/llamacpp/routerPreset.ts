@@ -5,6 +5,8 @@ import { isEmbeddingArchitecture } from './ggufMetadata.ts'
 const DEFAULT_CONTEXT = 8192
 /** Most models that embed read a text at once or not at all; the server's own limit is 512 words, which some languages reach on half a page. */
 const EMBEDDED_AT_ONCE = 2048
+/** Earlier conversations that the server need not read again. By itself it would keep 8 GB of them. */
+const KEPT_CONVERSATIONS_MIB = 2048
 
 export interface ServedModel extends ModelFile {
   /** Those that embed texts are loaded in another way. */
@@ -41,7 +43,7 @@ function poolingOf({ architecture, poolingType }: NonNullable<ServedModel['embed
 }
 
 export function presetText(sections: string[], parallelSequences: number): string {
-  return [`version = 1\n\n[*]\nc = ${DEFAULT_CONTEXT}\nnp = ${parallelSequences}\njinja = true`, ...sections].join('\n\n')
+  return [`version = 1\n\n[*]\nc = ${DEFAULT_CONTEXT}\nnp = ${parallelSequences}\njinja = true\ncache-ram = ${KEPT_CONVERSATIONS_MIB}`, ...sections].join('\n\n')
 }
 
 /** The server ends at once over some names, and would offer others under a changed one. */

@@ -47,7 +47,7 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
   function requireServer() {
     const address = service.address()
     if (!address)
-      throw new Error('Local AI is not running. Please start it and try again.')
+      throw new Error('Ollama is not running. Please start it and try again.')
     return ollamaServer({ baseURL: address })
   }
 

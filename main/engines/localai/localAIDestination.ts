@@ -41,7 +41,7 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
     if (address)
       return ollamaServer({ baseURL: address })
     if (!setUpEngine)
-      throw new Error('Local AI is not running. Please start it and try again.')
+      throw new Error('Ollama is not running. Please start it and try again.')
     tell({ phase: 'startingService', cancellable: true })
     return ollamaServer({ baseURL: await orAborted(signal, ensureRunning(percent => signal.aborted || tell({ phase: 'settingUpService', overallPercent: Math.round(percent), cancellable: true }))) })
   }

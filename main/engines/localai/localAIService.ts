@@ -49,7 +49,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
   const folder = join(userDataPath, 'localai')
   const program = localAIProgram(folder)
   const queue = createEngineQueue()
-  const engine = createEngineProcess({ name: 'Local AI', startsWithProgram: settings.read().autoRun === true, guard, log })
+  const engine = createEngineProcess({ name: 'Ollama', startsWithProgram: settings.read().autoRun === true, guard, log })
   let running: LocalAIStarted | undefined
 
   const isInstalled = () => pathExists(program)
@@ -98,7 +98,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     }
     catch (error) {
       log.error('Failed to install Local AI:', error)
-      return { status: 500, message: `Failed to install Local AI Service: ${messageOf(error)}` }
+      return { status: 500, message: `Failed to install Ollama: ${messageOf(error)}` }
     }
     return start(signal)
   }
@@ -109,7 +109,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     }
     catch (error) {
       log.error('Failed to start Local AI:', error)
-      return { status: 500, message: `Failed to start Local AI Service: ${messageOf(error)}` }
+      return { status: 500, message: `Failed to start Ollama: ${messageOf(error)}` }
     }
   }
 

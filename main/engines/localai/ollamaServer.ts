@@ -18,7 +18,7 @@ interface FollowOptions { signal?: AbortSignal, onProgress?: (progress: OllamaPu
 /** What the program asks an Ollama server for, on this machine or elsewhere. */
 export function ollamaServer({ baseURL, token }: OllamaAddress) {
   /** The client's own words for a lost line say nothing to a reader. */
-  const readably = <T>(work: Promise<T>, advice?: string): Promise<T> => work.catch((error) => {
+  const readably = <T>(work: Promise<T>, advice = 'What has arrived stays, and the next try goes on from there'): Promise<T> => work.catch((error) => {
     throw whenOffline(error, 'The Ollama server', advice) ?? error
   })
   const SENT_ANEW = 'Try again once it answers'

@@ -17,7 +17,7 @@ export function createLocalAISetup({ service, notifyToWindow }: SetupOptions) {
   const installAndStart = (request: LocalAIStart): Promise<IpcStatusResult<LocalAIStarted>> => service.installAndStart({
     ...request,
     onProgress: percent => notifyToWindow(LOCAL_AI_IPC_CHANNELS.ON_INSTALLATION_PROGRESS, percent),
-  }).catch((error: Error) => ({ status: 500, message: error.message || 'Failed to install Local AI Service' }))
+  }).catch((error: Error) => ({ status: 500, message: error.message || 'Failed to install Ollama' }))
 
   return {
     setUp: (request: LocalAIInstallRequest = {}) => joined(async () => {
@@ -28,8 +28,8 @@ export function createLocalAISetup({ service, notifyToWindow }: SetupOptions) {
     forceUpdate: (request: LocalAIInstallRequest = {}) => joined(async () => {
       const { message, data } = await installAndStart({ ...request, forceInstall: true })
       notifyToWindow(LOCAL_AI_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE, data
-        ? { status: 200, message: 'Local AI Service force update complete', data: { host: data.host } }
-        : { status: 500, message: message ?? 'Failed to start Local AI Service during force update' })
+        ? { status: 200, message: 'Ollama force update complete', data: { host: data.host } }
+        : { status: 500, message: message ?? 'Failed to start Ollama during force update' })
     }, 'update', request),
 
     /** For a model that is on its way to it. Answers its address. */

@@ -51,7 +51,7 @@ interface Job {
   done: Promise<Answer>
 }
 
-const ENGINE_NAMES: Record<ModelEngine, string> = { mlx: 'MLX', llamacpp: 'LLaMA.cpp', localai: 'Local AI' }
+const ENGINE_NAMES: Record<ModelEngine, string> = { mlx: 'MLX', llamacpp: 'LLaMA.cpp', localai: 'Ollama' }
 const DEFAULT_ENGINE: ModelEngine = process.platform === 'darwin' && process.arch === 'arm64' ? 'mlx' : 'localai'
 
 function describe(progress: HFDownloadProgress): JobRecord {

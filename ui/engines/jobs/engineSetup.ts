@@ -42,12 +42,15 @@ interface EngineSetupOptions<Build> {
 export function createEngineSetup<Build extends object>({ engine, service, labelOfModel, controlsOfModel, begun, checkModels, sendSetup, sendUpdate, successMessage }: EngineSetupOptions<Build>) {
   const jobs = useInstallJobsStore()
   const { label, service: serviceKey } = engineLooks[engine]
-  /** The engine's archive is on its way; without `percent` it has not begun to come. */
-  const coming = ref<{ isUpdate: boolean, percent?: number }>()
+  /** The engine's archive is on its way; without `percent` it has not begun to come. A page that was loaded meanwhile does not know what was asked for. */
+  const coming = ref<{ isUpdate?: boolean, percent?: number }>()
   /** After a reload nobody tells of it until its next progress, but a model that waits for it does. */
   const installation = computed(() => {
     const job = jobs.activeJobs.find(job => job.engine === engine && job.installTarget === 'local' && job.phase === 'settingUpService')
-    return coming.value ?? (job && { isUpdate: false, percent: job.overallPercent })
+    if (!coming.value)
+      return job && { isUpdate: false, percent: job.overallPercent }
+    const { isUpdate = !service.info || service.isInstalled, percent } = coming.value
+    return { isUpdate, percent }
   })
   /** The setup that this page has begun; it began others before it was loaded anew. */
   let run: { jobId: string, isQuiet?: boolean } | undefined
@@ -56,7 +59,14 @@ export function createEngineSetup<Build extends object>({ engine, service, label
   async function startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }: SetupWithModel, build: Build): Promise<Result<undefined>> {
     // An engine may also come without a model.
     const jobId = modelToPull ?? `setup:${engine}`
-    const controls = { ...modelToPull && controlsOfModel(modelToPull), retry: () => void startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }, build) }
+    const ofModel = modelToPull ? controlsOfModel(modelToPull) : undefined
+    /** The engine still comes, and nobody has to wait for it. */
+    async function cancel(): Promise<void> {
+      await ofModel?.cancel?.()
+      if (coming.value)
+        jobs.remove(jobId)
+    }
+    const controls = { ...ofModel && { ...ofModel, cancel }, retry: () => void startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }, build) }
     const displayName = modelToPull ? modelLabel ?? labelOfModel(modelToPull) : label
     if (run || installation.value || !jobs.begin({ jobId, displayName, engine, phase: 'settingUpService' }, controls))
       return Result.err(new Error(t('sharedService.setup.alreadyRunning', { engine: label })))
@@ -79,7 +89,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
 
   function onProgress(progress: number): void {
     const percent = Math.round(Math.min(100, Math.max(0, progress)))
-    coming.value = { isUpdate: coming.value?.isUpdate ?? service.isInstalled, percent }
+    coming.value = { isUpdate: coming.value?.isUpdate, percent }
     if (run)
       jobs.update(run.jobId, { overallPercent: percent })
   }
@@ -115,6 +125,9 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     else {
       logError(`${label} setup failed`, message)
       jobs.fail(ended.jobId, message)
+      // Its user may have left the page where the job stands.
+      if (model && status !== 503)
+        tellError(t('modelHub.localModels.installFailed', { model: model.label, reason: message }), 8000)
       // Some of it may have arrived once the engine was there.
       if (model && status !== 503 && service.isInstalled)
         begun.remember(ended.jobId, model, message)

@@ -33,7 +33,7 @@ it('leaves a job that is being cancelled as it is, and takes it up again when th
   const cancelled = jobs.cancel('a')
   jobs.update('a', { phase: 'downloading', overallPercent: 50 })
   expect(jobs.find('a')?.phase).toBe('cancelling')
-  expect(jobs.activeInstallSummary.total).toBe(0)
+  expect(jobs.activeInstallSummary.local).toBe(0)
   answer.reject(new Error('lost'))
   await cancelled
   expect(jobs.find('a')?.phase).toBe('downloading')
@@ -46,5 +46,5 @@ it('sums up what goes on, here and elsewhere', () => {
   jobs.begin({ ...job, jobId: 'c', phase: 'paused', overallPercent: 71, installTarget: 'remote' })
   jobs.begin({ ...job, jobId: 'd', phase: 'downloading', overallPercent: 90 })
   jobs.fail('d', 'cut')
-  expect(jobs.activeInstallSummary).toEqual({ local: 2, remote: 1, total: 3, localPercent: 25, remotePercent: 71 })
+  expect(jobs.activeInstallSummary).toEqual({ local: 2, remote: 1, localPercent: 25, remotePercent: 71, localFailed: 1, remoteFailed: 0 })
 })

@@ -133,9 +133,11 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
   const jobs = computed(() => [...byId.values()].sort((a, b) => a.startedAt - b.startedAt))
   const activeJobs = computed(() => jobs.value.filter(isActive))
   const activeInstallSummary = computed<InstallSummary>(() => {
-    const remote = activeJobs.value.filter(({ installTarget }) => installTarget === 'remote')
-    const local = activeJobs.value.filter(({ installTarget }) => installTarget === 'local')
-    return { local: local.length, remote: remote.length, total: activeJobs.value.length, localPercent: meanOf(local), remotePercent: meanOf(remote) }
+    const activeAt = (target: InstallJob['installTarget']) => activeJobs.value.filter(({ installTarget }) => installTarget === target)
+    const failedAt = (target: InstallJob['installTarget']) => jobs.value.filter(({ installTarget, phase }) => installTarget === target && phase === 'error').length
+    const local = activeAt('local')
+    const remote = activeAt('remote')
+    return { local: local.length, remote: remote.length, localPercent: meanOf(local), remotePercent: meanOf(remote), localFailed: failedAt('local'), remoteFailed: failedAt('remote') }
   })
 
   return {

@@ -1,15 +1,20 @@
+import type { Toast } from '@nuxt/ui/composables'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import { LLAMACPP_IPC_CHANNELS as CHANNELS } from '#shared/channels/llamaCpp.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
+import { useSystemInfoStore } from '#ui/core/systemInfoStore.ts'
+import { provideToasts, useAppToast } from '#ui/core/toast.ts'
 import { createLockRecord } from '#ui/data/lock/lockRecord.ts'
 import { forgetWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { saveLanguageModelConfig } from '#ui/models/records/languageModelConfigs.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
+import { useSetupToast } from '../jobs/useSetupToast.ts'
 import { useBegunInstallsStore } from './begunInstallsStore.ts'
 import { useLlamaCppModelsStore } from './llamaCppModelsStore.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
@@ -18,6 +23,7 @@ import { installedLabelOf, isFileOf } from './modelOrigin.ts'
 import { regenerateModelConfigs } from './regenerateModelConfigs.ts'
 import { syncLlamaCppModelsWithDatabase } from './syncLlamaCppModels.ts'
 
+vi.mock('vue-router', () => ({ useRoute: () => ({ path: '/' }) }))
 vi.mock('#ui/data/workspaces/workspacesStore.ts', () => ({
   useWorkspacesStore: () => ({ activeWorkspace: { id: 'here' }, ensureLoaded: async () => {}, captureWorkspaceDbContext: () => ({ workspaceId: 'here' }), isWorkspaceDbContextCurrent: () => true }),
 }))
@@ -28,6 +34,7 @@ const file = (id: string) => ({ id, name: id, path: `/models/${id}`, metadata: {
 /** Stands for the desktop process. */
 const desktop = {
   files: [] as string[],
+  away: [] as string[],
   isFolderThere: true,
   embedding: [] as string[],
   answers: {} as Record<string, (request: never) => unknown>,
@@ -39,7 +46,7 @@ const desktop = {
     if (desktop.answers[channel])
       return await desktop.answers[channel](request as never) as IpcStatusResult
     if (channel === CHANNELS.LIST_INSTALLED_MODELS)
-      return { status: 200, data: { models: desktop.files.map(file), modelIds: desktop.files, isFolderThere: desktop.isFolderThere } }
+      return { status: 200, data: { models: desktop.files.map(file), modelIds: desktop.files, awayIds: desktop.away, isFolderThere: desktop.isFolderThere } }
     if (channel === CHANNELS.READ_GGUF_METADATA)
       return { status: 200, data: Object.fromEntries((request as { modelIds: string[] }).modelIds.map(id => [id, { maxContextSize: 4096, isEmbedding: desktop.embedding.includes(id) }])) }
     return { status: 200, data: info }
@@ -47,7 +54,7 @@ const desktop = {
 }
 
 beforeEach(async () => {
-  Object.assign(desktop, { files: [], isFolderThere: true, embedding: [], answers: {}, requests: [] })
+  Object.assign(desktop, { files: [], away: [], isFolderThere: true, embedding: [], answers: {}, requests: [] })
   vi.stubGlobal('localStorage', { getItem: () => null })
   vi.stubGlobal('desktopApi', {
     get: desktop.answer,
@@ -84,9 +91,9 @@ describe('the provider of this machine\'s server', () => {
 
     Object.assign(desktop, { files: [], isFolderThere: false })
     expect(await syncLlamaCppModelsWithDatabase()).toBe(false)
-    desktop.isFolderThere = true
+    Object.assign(desktop, { isFolderThere: true, away: ['kept', 'unknown'] })
     await syncLlamaCppModelsWithDatabase()
-    expect((await providers())[2]!.models).toEqual([])
+    expect((await providers())[2]!.models).toEqual([{ id: 'kept', label: 'My kept', purpose: { text: true }, maxContextSize: 2048 }])
   })
 
   it('comes once the user does something with the engine, and only one of it', async () => {
@@ -130,17 +137,19 @@ it('shows what was asked for last, whatever is answered first', async () => {
   expect(server.isRunning).toBe(true)
 })
 
-it('tells the server the context sizes that are saved, and which models are for embeddings', async () => {
+it('tells the server the context sizes that are saved or fit, and which models are for embeddings', async () => {
   await regenerateModelConfigs()
   expect(requested(CHANNELS.UPDATE_MODEL_CONFIGS)).toEqual([])
 
   const vectors = { id: 'vectors', label: 'V', purpose: { embedding: true } }
   const own = provider('http://127.0.0.1:11454', 'a', 'b')
   const [ours, theirs] = (await addLanguageModelProviders([{ ...own, models: [...own.models, vectors] }, provider('http://elsewhere:11454', 'b')])).unwrap()
-  await saveLanguageModelConfig({ providerId: ours!.id, modelId: 'a', value: { modelParams: { numCtx: 32768 } } })
+  await saveLanguageModelConfig({ providerId: ours!.id, modelId: 'a', value: { modelParams: { numCtx: 12288 } } })
   await saveLanguageModelConfig({ providerId: theirs!.id, modelId: 'b', value: { modelParams: { numCtx: 512 } } })
+  desktop.answers[CHANNELS.READ_GGUF_METADATA] = ({ modelIds }: { modelIds: string[] }) => ({ status: 200, data: Object.fromEntries(modelIds.map(id => [id, { maxContextSize: 40_960, bytesPerToken: 1000, fileSize: 1e9 }])) })
+  useSystemInfoStore().systemInfo = { platform: 'linux', architecture: 'x64', totalMemory: 16 * 1024 ** 3, availableMemory: 0, gpuInfo: { hasGpu: false, gpus: [] } }
   await regenerateModelConfigs()
-  expect(requested(CHANNELS.UPDATE_MODEL_CONFIGS)).toEqual([{ modelCtxSizes: { a: 32768, b: 8192, vectors: 8192 }, embeddingModelIds: ['vectors'] }])
+  expect(requested(CHANNELS.UPDATE_MODEL_CONFIGS)).toEqual([{ modelCtxSizes: { a: 12288, b: 32768, vectors: 8192 }, embeddingModelIds: ['vectors'] }])
 })
 
 it.each([
@@ -280,6 +289,46 @@ describe('the setup', () => {
     expect(useLlamaCppServiceStore().problem).toBe('Port 11454 is taken')
     jobs.retry(jobs.jobs[0]!.jobId)
     expect(setup.installation).toEqual({ isUpdate: false })
+  })
+
+  it('is told on every page until its model comes, and an update is not', async () => {
+    const toasts = shallowRef<Toast[]>([])
+    provideToasts({ toasts, clear: () => toasts.value = [], remove: id => toasts.value = toasts.value.filter(toast => toast.id !== id) })
+    const says = () => toasts.value.map(({ title, description }) => `${title}: ${description}`)
+    const page = effectScope()
+    onTestFinished(() => page.stop())
+    page.run(useSetupToast)
+    const { setup } = await begin('o/r/q4.gguf')
+    await vi.waitFor(() => expect(says()).toEqual(['Setting up LLaMA.cpp: Preparing engine setup…']))
+    desktop.tell(CHANNELS.ON_INSTALLATION_PROGRESS, { progress: 42.4 })
+    await vi.waitFor(() => expect(says()).toEqual(['Setting up LLaMA.cpp: Installing engine… 42%']))
+    desktop.tell(CHANNELS.ON_INSTALL_COMPLETE, { status: 200 })
+    await vi.waitFor(() => expect(says()).toEqual(['LLaMA.cpp: Engine installation complete, model will begin downloading shortly']))
+    desktop.tell(CHANNELS.ON_SETUP_COMPLETE, { status: 200 })
+    await vi.waitFor(() => expect(setup.isBegun).toBe(false))
+    toasts.value = []
+    setup.forceUpdateLlamaCppService()
+    await nextTick()
+    expect(says()).toEqual([])
+  })
+
+  it('tells of a first model that did not come, wherever its user is', async () => {
+    const addToast = vi.spyOn(useAppToast(), 'add')
+    const { jobs } = await begin('o/r/q4.gguf')
+    desktop.tell(CHANNELS.ON_INSTALL_COMPLETE, { status: 200 })
+    desktop.tell(CHANNELS.ON_SETUP_COMPLETE, { status: 500, message: 'The model was not found' })
+    await vi.waitFor(() => expect(jobs.jobs).toMatchObject([{ phase: 'error' }]))
+    expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ detail: 'Failed to install q4: The model was not found' }))
+  })
+
+  it('goes on when its first model is called off, which then waits for nothing', async () => {
+    const { setup, jobs } = await begin('o/r/q4.gguf')
+    await jobs.cancel('o/r/q4.gguf')
+    expect([jobs.jobs, setup.installation]).toEqual([[], { isUpdate: false }])
+    desktop.tell(CHANNELS.ON_INSTALL_COMPLETE, { status: 200 })
+    desktop.tell(CHANNELS.ON_SETUP_COMPLETE, { status: 499, message: 'Download cancelled' })
+    await vi.waitFor(() => expect(setup.installation).toBeUndefined())
+    expect(jobs.jobs).toEqual([])
   })
 
   it('of a newer server that fails says why and leaves the old one running', async () => {

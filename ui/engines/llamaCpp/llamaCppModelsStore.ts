@@ -50,8 +50,9 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
   /** After anything that brings or takes models: chats find them, and the server starts them as they are set. */
   async function checkModels(): Promise<void> {
     await Promise.all([refresh(), service.refresh()])
-    await syncLlamaCppModelsWithDatabase({ mayAdd: true });
-    (await Result.from(regenerateModelConfigs)).unwrap(undefined, error => logError('Failed to regenerate model configs', error))
+    await syncLlamaCppModelsWithDatabase({ mayAdd: true })
+    // The engine takes them once it has ended all else, such as the download of an update.
+    void Result.from(regenerateModelConfigs).then(({ unwrap }) => unwrap(undefined, error => logError('Failed to regenerate model configs', error)))
   }
 
   const findInstalled = (reference: string) => installed.value.filter(({ id }) => isFileOf(reference, id))

@@ -1,9 +1,11 @@
+import { useSystemInfoStore } from '#ui/core/systemInfoStore.ts'
 import { repoFetchAllLanguageModelConfigs } from '#ui/data/modelConfigs/modelConfigRepository.ts'
+import { chooseContextSize } from '../localModels/fit/modelFit.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
 import { findManagedProviders } from './managedProvider.ts'
+import { readModelFacts } from './readModelFacts.ts'
 
-/** What a model gets that no size was saved for. */
-const DEFAULT_CONTEXT_SIZE = 8192
+const EMBEDDING_CONTEXT_SIZE = 8192
 
 /**
  * Tells the server how large a context each model of the open workspace has, and which ones are for embeddings.
@@ -14,12 +16,16 @@ export async function regenerateModelConfigs(): Promise<void> {
   const models = providers.flatMap(provider => provider.models ?? [])
   if (models.length === 0)
     return
-  const sizes = Object.fromEntries(models.map(({ id }) => [id, DEFAULT_CONTEXT_SIZE]))
+  const system = useSystemInfoStore()
+  const server = useLlamaCppServiceStore()
+  const [facts] = await Promise.all([readModelFacts(models.map(({ id }) => id)), system.loadSystemInfo()])
+  const chats = server.info?.parallelSequences ?? 2
+  const sizes = Object.fromEntries(models.map(({ id, purpose }) => [id, purpose?.embedding ? EMBEDDING_CONTEXT_SIZE : chooseContextSize(facts[id], chats, system.systemInfo)]))
   for (const { providerId, modelId, value } of await repoFetchAllLanguageModelConfigs()) {
     const size = Number(value?.modelParams?.numCtx)
     if (modelId in sizes && size > 0 && providers.some(({ id }) => id === providerId))
       sizes[modelId] = size
   }
   const embeddingModelIds = models.filter(({ purpose }) => purpose?.embedding).map(({ id }) => id);
-  (await useLlamaCppServiceStore().updateModelConfigs({ modelCtxSizes: sizes, embeddingModelIds })).unwrap()
+  (await server.updateModelConfigs({ modelCtxSizes: sizes, embeddingModelIds })).unwrap()
 }

@@ -1,4 +1,4 @@
-import type { GGUFModelMetadata, InstalledLocalModel } from '#shared/engines/llamaCpp.ts'
+import type { GGUFModelFacts, InstalledLocalModel } from '#shared/engines/llamaCpp.ts'
 import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
@@ -11,8 +11,7 @@ import { guardWorkspace } from '#ui/models/registry/workspaceGuard.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
 import { findManagedProviders, LLAMACPP_VENDOR_ID } from './managedProvider.ts'
 import { installedLabelOf, installedPurposeOf } from './modelOrigin.ts'
-
-type Metadata = Record<string, Pick<GGUFModelMetadata, 'maxContextSize' | 'isEmbedding'> | undefined>
+import { readModelFacts } from './readModelFacts.ts'
 
 interface SyncOptions {
   /** Also makes the provider where there is none. A workspace has it only once its user does something with this engine. */
@@ -22,19 +21,12 @@ interface SyncOptions {
 const isEmpty = (purpose?: ModelPurposes): boolean => !purpose || Object.keys(purpose).length === 0
 
 /** What the user has changed of an entry stays. */
-function entryOf({ id, isEmbedding }: InstalledLocalModel, known: ProviderModelEntry | undefined, header: Metadata[string]): ProviderModelEntry {
+function entryOf({ id, isEmbedding }: InstalledLocalModel, known: ProviderModelEntry | undefined, header?: GGUFModelFacts): ProviderModelEntry {
   return {
     ...known ?? { id, label: installedLabelOf(id) },
     purpose: isEmpty(known?.purpose) ? installedPurposeOf(id, header?.isEmbedding ?? isEmbedding) : known!.purpose,
     maxContextSize: known?.maxContextSize ?? header?.maxContextSize ?? null,
   }
-}
-
-async function readHeaders(models: InstalledLocalModel[]): Promise<Metadata> {
-  if (models.length === 0)
-    return {}
-  const { data } = await requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA, { modelIds: models.map(({ id }) => id) })
-  return data ?? {}
 }
 
 async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
@@ -55,11 +47,12 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
     return false
 
   const known = new Map(provider?.models?.map(entry => [entry.id, entry]))
-  const headers = await readHeaders(data.models.filter(({ id }) => isEmpty(known.get(id)?.purpose) || !known.get(id)?.maxContextSize))
+  const headers = await readModelFacts(data.models.map(({ id }) => id).filter(id => isEmpty(known.get(id)?.purpose) || !known.get(id)?.maxContextSize))
   const present = new Map(data.models.map(model => [model.id, model]))
-  const models = [...new Set([...known.keys(), ...present.keys()])]
-    .flatMap(id => present.get(id) ?? [])
-    .map(model => entryOf(model, known.get(model.id), headers[model.id]))
+  const models = [...new Set([...known.keys(), ...present.keys()])].flatMap((id) => {
+    const model = present.get(id)
+    return model ? entryOf(model, known.get(id), headers[id]) : data.awayIds.includes(id) ? known.get(id)! : []
+  })
   if (provider && JSON.stringify(models) === JSON.stringify(provider.models))
     return false
 

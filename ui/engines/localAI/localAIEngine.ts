@@ -16,6 +16,12 @@ import { findLocalAIProvider, requireLocalAIProvider } from './localAIProvider.t
 import { useLocalAIServiceStore } from './localAIServiceStore.ts'
 import { useLocalAISetupStore } from './localAISetupStore.ts'
 
+async function requireRunning(): Promise<void> {
+  (await useLocalAIServiceStore().refresh()).unwrap()
+  if (!useLocalAIServiceStore().isRunning)
+    throw new Error(t('modelHub.localModels.startFirst', { engine: engineLooks.localai.label }))
+}
+
 /** Keeps models in a store of its own, like the Ollama that users know. */
 export const localAIEngine: LocalEngine = {
   id: 'localai',
@@ -36,14 +42,14 @@ export const localAIEngine: LocalEngine = {
   findInstalled: reference => findOllamaModel(findLocalAIProvider(), reference),
   install: model => useHubDownloadsStore().download(model),
   uninstall: modelId => Result.from(async () => {
-    (await useLocalAIServiceStore().refresh()).unwrap()
-    if (!useLocalAIServiceStore().isRunning)
-      throw new Error(t('modelHub.localModels.startFirst', { engine: engineLooks.localai.label }));
+    await requireRunning();
     (await deleteOllamaModel(modelId, requireLocalAIProvider())).unwrap()
   }),
   checkModels: checkLocalAIModels,
   chatTemplateHelp: 'modelHub.localModels.modelDetail.ollamaTemplateDescription',
+  start: () => useLocalAIServiceStore().performServiceAction('start'),
   async readChatTemplate(modelId) {
+    await requireRunning()
     const { status, message, data } = await requireDesktopApi().sendAndReceive(LOCAL_AI_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE, { modelId })
     if (status !== 200)
       throw new Error(message)

@@ -1,3 +1,4 @@
+import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
@@ -6,6 +7,7 @@ import { createLockRecord } from '#ui/data/lock/lockRecord.ts'
 import { forgetWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { fetchLanguageModelProviders, updateLanguageModelProviderById } from '#ui/models/records/languageModelProviders.ts'
+import { findModelServer } from '../modelServers.ts'
 import { ensureLocalProviderIfMissing } from './localAIProvider.ts'
 import { useLocalAIServiceStore } from './localAIServiceStore.ts'
 
@@ -43,6 +45,16 @@ it('the provider of Local AI comes with the engine, once, and follows it to anot
   info.port = 12000
   await check()
   expect(await providers()).toMatchObject([{ name: 'Mine', extras: { inferenceEndpoint: 'http://127.0.0.1:12000', hide: true } }])
+})
+
+it.each([
+  [undefined, { keep_alive: '10m' }],
+  [{ keepAliveTimeout: 0, advancedConfigs: { temperature: 1 } }, { keep_alive: '0m', temperature: 1 }],
+  [{ keepAliveTimeout: 5, advancedConfigs: { keep_alive: '1h' } }, { keep_alive: '1h' }],
+])('calls of its models say with the settings %j how long they stay in memory', async (modelConfigs, expected) => {
+  Object.assign(info, { modelConfigs })
+  await useLocalAIServiceStore().refresh()
+  expect(findModelServer({ metadata: { providerId: 'vornLocal' } } as LanguageModelProvider)?.modelParams?.()).toEqual(expected)
 })
 
 it('a locked workspace, which cannot say where its provider leads, keeps it', async () => {

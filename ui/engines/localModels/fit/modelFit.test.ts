@@ -1,6 +1,6 @@
 import type { SystemInfo } from '#shared/channels/systemInfo.ts'
 import { expect, it } from 'vitest'
-import { getModelFitBadge, readStorage } from './modelFit.ts'
+import { chooseContextSize, getModelFitBadge, readStorage } from './modelFit.ts'
 
 const GIB = 1024 ** 3
 /** A file that needs so much memory. */
@@ -23,6 +23,19 @@ it.each([
   ['more than there is to share', mac, 12, 'too-large', 'Likely too large for this Mac · ~12 GB memory needed, 11.2 GB available'],
 ])('judges %s', (_, systemInfo, gib, status, tooltip) => {
   expect(getModelFitBadge(needing(gib), systemInfo)).toMatchObject({ status, tooltip })
+})
+
+const qwen4B = { fileSize: 2.5e9, bytesPerToken: 147_456, maxContextSize: 40_960 }
+it.each([
+  ['half of the ordinary memory', qwen4B, machine({ memory: 32 }), 32_768],
+  ['less memory', qwen4B, machine({ memory: 14 }), 16_384],
+  ['too little memory', qwen4B, machine({ memory: 8 }), 8192],
+  ['a large card', qwen4B, machine({ memory: 8, vram: [24] }), 32_768],
+  ['a model that reads little', { ...qwen4B, maxContextSize: 2048 }, machine({ memory: 32 }), 4096],
+  ['a file that says nothing', { ...qwen4B, bytesPerToken: undefined }, machine({ memory: 32 }), 8192],
+  ['a machine that nobody knows', qwen4B, null, 8192],
+])('gives two chats with %s the context that fits', (_, model, systemInfo, expected) => {
+  expect(chooseContextSize(model, 2, systemInfo)).toBe(expected)
 })
 
 it('says nothing of what it does not know', () => {

@@ -1,4 +1,5 @@
 import type { SystemInfo } from '#shared/channels/systemInfo.ts'
+import type { GGUFModelFacts } from '#shared/engines/llamaCpp.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatByteSize, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 
@@ -49,6 +50,21 @@ function estimateModelMemoryFit(fileSizeBytes: number | undefined, systemInfo: S
   const memoryRequiredMiB = fileSizeBytes / MIB * SHARE_OF_WEIGHTS + OVERHEAD_MIB
   const ramAvailableMiB = Math.max(0, systemInfo.totalMemory / MIB - RESERVED_RAM_MIB)
   return { kind, memoryRequiredMiB, memoryAvailableMiB: memoryMiB, ramAvailableMiB, fitStatus: statusOf(memoryRequiredMiB, kind, memoryMiB, ramAvailableMiB) }
+}
+
+/** In tokens, for all chats that a server of llama.cpp answers at the same time. */
+const CONTEXT_SIZES = [32_768, 16_384]
+const LEAST_CONTEXT_SIZE = 8192
+const USABLE_SHARE = 0.85
+
+/** As much context as there is room for beside the model, and no more than it can read. */
+export function chooseContextSize(model: Pick<GGUFModelFacts, 'fileSize' | 'maxContextSize' | 'bytesPerToken'> | undefined, chats: number, systemInfo: SystemInfo | null): number {
+  if (!model?.bytesPerToken || !systemInfo)
+    return LEAST_CONTEXT_SIZE
+  const { fileSize, maxContextSize, bytesPerToken } = model
+  const roomMiB = deriveMachineMemory(systemInfo).memoryMiB * USABLE_SHARE - fileSize / MIB - OVERHEAD_MIB
+  const size = CONTEXT_SIZES.find(size => size * bytesPerToken / MIB <= roomMiB) ?? LEAST_CONTEXT_SIZE
+  return Math.min(size, maxContextSize * chats)
 }
 
 const VERDICTS: Record<MachineKind, Partial<Record<LocalModelFitStatus, string>>> = {

@@ -21,15 +21,29 @@ export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) 
   const saved = reactive({ ...form })
   /** A new picture; null takes the user's own away again. */
   const logo = ref<string | null>()
-  const templateState = ref<'loading' | 'ready' | 'failed'>('loading')
+  const templateState = ref<'loading' | 'ready' | 'failed' | 'stopped'>('loading')
   const isSaving = ref(false)
 
-  void Result.from(async () => await keeper.readChatTemplate?.(model.id) ?? '').then((read) => {
-    templateState.value = read.isOk ? 'ready' : 'failed'
-    if (read.isErr)
-      return logError('Could not read model chat template', read.error)
-    form.chatTemplate = saved.chatTemplate = read.value
-  })
+  async function readTemplate(): Promise<void> {
+    const read = await Result.from(async () => await keeper.readChatTemplate?.(model.id) ?? '')
+    if (read.isOk) {
+      form.chatTemplate = saved.chatTemplate = read.value
+      templateState.value = 'ready'
+      return
+    }
+    templateState.value = keeper.start && !keeper.isRunning?.() ? 'stopped' : 'failed'
+    if (templateState.value === 'failed')
+      logError('Could not read model chat template', read.error)
+  }
+  void readTemplate()
+
+  async function startEngine(): Promise<void> {
+    templateState.value = 'loading'
+    const started = await keeper.start!()
+    if (started.isErr)
+      tellError(started.error.message)
+    await readTemplate()
+  }
 
   const isLabelChanged = computed(() => form.label.trim() !== saved.label)
   const arePurposesChanged = computed(() => [...form.purposes].sort().join() !== [...saved.purposes].sort().join())
@@ -86,5 +100,5 @@ export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) 
     return done.isOk
   }
 
-  return { form, logo, templateState, isSaving, hasUnsavedChanges, pickLogo, resetLogo: () => logo.value = model.hasOwnLogo ? null : undefined, save }
+  return { form, logo, templateState, isSaving, hasUnsavedChanges, startEngine, pickLogo, resetLogo: () => logo.value = model.hasOwnLogo ? null : undefined, save }
 }

@@ -40,18 +40,18 @@ it.each([
 })
 
 it('lists each model of a repository once, with the size of all its parts', async () => {
-  expect(await listModelFiles('acme/Tiny-GGUF')).toEqual([
+  expect(await listModelFiles('acme/Tiny-GGUF')).toMatchObject([
     { path: 'custom.gguf', label: 'custom', size: 1 },
     { path: 'Tiny-UD-Q4_K_XL.gguf', label: 'UD-Q4_K_XL', size: 4 },
-    { path: 'Tiny-Q8_0.gguf', label: 'Q8_0', size: 8 },
-    { path: 'big/Tiny-BF16-00001-of-00002.gguf', label: 'BF16', size: 16 },
+    { path: 'Tiny-Q8_0.gguf', label: 'Q8_0', size: 8, parts: [{ path: 'Tiny-Q8_0.gguf', size: 8 }] },
+    { path: 'big/Tiny-BF16-00001-of-00002.gguf', label: 'BF16', size: 16, parts: [{ path: 'big/Tiny-BF16-00001-of-00002.gguf', size: 8 }, { path: 'big/Tiny-BF16-00002-of-00002.gguf', size: 8 }] },
   ])
   expect(await listModelFiles('acme/tiny')).toEqual([])
 })
 
 it('finds whole repositories for engines that read them, by those who convert them', async () => {
   expect(await searchPublicModels('tiny', ['mlx', 'gguf'])).toMatchObject([{ id: 'other/Tiny-GGUF', format: 'gguf' }, { id: 'acme/Tiny-GGUF' }, { id: 'mlx-community/Tiny-4bit', format: 'mlx' }])
-  expect(await listWholeModel('mlx-community/Tiny-4bit')).toEqual([{ path: '', label: '4bit', size: 5 }])
+  expect(await listWholeModel('mlx-community/Tiny-4bit')).toMatchObject([{ path: '', label: '4bit', size: 5 }])
 })
 
 it('reads the card of a model that has one', async () => {

@@ -31,6 +31,7 @@ export interface PublicModelFile {
   /** How far its weights are rounded, else the file's name. */
   label: string
   size: number
+  parts: { path: string, size: number }[]
 }
 
 async function ask(path: string): Promise<Response> {
@@ -87,7 +88,7 @@ export async function listModelFiles(id: string): Promise<PublicModelFile[]> {
       continue
     const whole = path.replace(PART, '')
     const first = models.get(whole)
-    models.set(whole, { path: first?.path ?? path, label: labelOf(path), size: (first?.size ?? 0) + size })
+    models.set(whole, { path: first?.path ?? path, label: labelOf(path), size: (first?.size ?? 0) + size, parts: [...first?.parts ?? [], { path, size }] })
   }
   return [...models.values()].sort((a, b) => a.size - b.size)
 }
@@ -95,8 +96,8 @@ export async function listModelFiles(id: string): Promise<PublicModelFile[]> {
 /** An engine that reads whole repositories has nothing to choose. */
 export async function listWholeModel(id: string): Promise<PublicModelFile[]> {
   const files = filesAnswer.parse(await (await ask(`api/models/${id}/tree/main?recursive=true`)).json())
-  const weights = files.filter(({ path }) => path.endsWith('.safetensors'))
-  return weights.length > 0 ? [{ path: '', label: /\d-?bit/i.exec(id)?.[0] ?? 'MLX', size: weights.reduce((sum, { size }) => sum + size, 0) }] : []
+  const parts = files.filter(({ path }) => path.endsWith('.safetensors')).map(({ path, size }) => ({ path, size }))
+  return parts.length > 0 ? [{ path: '', label: /\d-?bit/i.exec(id)?.[0] ?? 'MLX', size: parts.reduce((sum, { size }) => sum + size, 0), parts }] : []
 }
 
 /** Code, which stays as it is, then where a picture has its address, and where a link has. */

@@ -4,7 +4,7 @@ import type { EngineBuild } from '../serviceMenu.ts'
 
 const BUILDS: Record<LlamaCppVariant, Omit<EngineBuild, 'id'>> = {
   'cpu': { label: 'CPU', icon: 'tabler:cpu' },
-  'vulkan': { label: 'Vulkan', icon: 'tabler:cube-3d-sphere' },
+  'vulkan': { label: 'Vulkan', icon: 'simple-icons:vulkan' },
   'cuda-12.4': { label: 'NVIDIA CUDA 12', icon: 'IconNvidia' },
   'cuda-13.3': { label: 'NVIDIA CUDA 13', icon: 'IconNvidia' },
   'cuda-13.4': { label: 'NVIDIA CUDA 13', icon: 'IconNvidia' },

@@ -7,6 +7,7 @@ import { Result } from '#ui/core/result.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useLlamaCppServiceStore } from '../../llamaCpp/llamaCppServiceStore.ts'
 import { useLlamaCppSetupStore } from '../../llamaCpp/llamaCppSetupStore.ts'
+import { regenerateModelConfigs } from '../../llamaCpp/regenerateModelConfigs.ts'
 import { useEditedFields } from '../editedFields.ts'
 import { offerForm } from '../engineForm.ts'
 import { findWrongOrigin } from '../findWrongOrigin.ts'
@@ -60,6 +61,9 @@ export function useLlamaCppForm() {
         (await server.updateModelConfigs({ keepAliveTimeout })).unwrap()
       if (advanced !== storedText || JSON.stringify(configs) !== JSON.stringify(storedConfigs))
         (await server.updateServiceConfigs({ ...configs, advancedServiceConfigs: variables.value })).unwrap()
+      // More chats at the same time may need more context.
+      if (configs.parallelSequences !== storedConfigs.parallelSequences)
+        await regenerateModelConfigs()
     }))
     isSaving.value = false
     const service = t('llamacppService')

@@ -64,7 +64,7 @@ export function useLocalAIForm() {
     const { advanced, keepAliveTimeout, parameters: text, ...configs } = Object.fromEntries(changes.value.map(([name, value]) => [name, value ?? fieldsOf()[name as keyof Fields]])) as Partial<Fields>
     const modelConfigs = { ...service.info?.modelConfigs, ...keepAliveTimeout !== undefined && { keepAliveTimeout }, ...text !== undefined && { advancedConfigs: parameters.value } }
     // What only the calls of its models need does not keep the engine from its work.
-    const isForCallsAlone = changes.value.every(([name]) => name === 'parameters')
+    const isForCallsAlone = changes.value.every(([name]) => name === 'parameters' || name === 'keepAliveTimeout')
     const saved = await saveFields(() => isForCallsAlone
       ? service.updateModelConfigs(modelConfigs)
       : service.updateServiceConfigs({ ...configs, ...advanced !== undefined && { advancedServiceConfigs: variables.value }, modelConfigs }))

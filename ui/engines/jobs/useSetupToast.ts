@@ -1,0 +1,38 @@
+import type { ModelEngine } from '#shared/engines/modelDownload.ts'
+import type { ToastMessage } from '#ui/core/toast.ts'
+import { computed, watch } from 'vue'
+import { useRoute } from 'vue-router'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { engineLooks } from '../engineLooks.ts'
+import { useLlamaCppSetupStore } from '../llamaCpp/llamaCppSetupStore.ts'
+import { useLocalAISetupStore } from '../localAI/localAISetupStore.ts'
+import { useMLXSetupStore } from '../mlx/mlxSetupStore.ts'
+import { useInstallJobsStore } from './installJobsStore.ts'
+
+const GROUP = 'engineSetup'
+
+/** Tells on every page which engine is being set up, and how far it is. The first start tells it by itself. */
+export function useSetupToast(): void {
+  const route = useRoute()
+  const toast = useAppToast()
+  const jobs = useInstallJobsStore()
+  const stores = { localai: useLocalAISetupStore(), mlx: useMLXSetupStore(), llamacpp: useLlamaCppSetupStore() }
+  const engine = computed(() => route.path === '/welcome-app' ? undefined : (Object.keys(stores) as ModelEngine[]).find(id => stores[id].installation?.isUpdate === false))
+  const detail = computed(() => {
+    const progress = engine.value && stores[engine.value].installation?.percent
+    return progress === undefined ? t('sharedService.setup.preparing') : t('sharedService.setup.installing', { progress })
+  })
+  const isModelWaiting = (id: ModelEngine) => jobs.activeJobs.some(job => job.engine === id && job.installTarget === 'local' && ['startingService', 'preparing'].includes(job.phase))
+  let shown: ToastMessage | undefined
+
+  watch(engine, (id, earlier) => {
+    toast.removeGroup(GROUP)
+    shown = id && { severity: 'info', summary: t('sharedService.setup.settingUp', { engine: engineLooks[id].label }), detail: detail.value, group: GROUP }
+    if (shown)
+      toast.add(shown)
+    else if (earlier && isModelWaiting(earlier))
+      toast.add({ severity: 'info', summary: engineLooks[earlier].label, detail: t('sharedService.setup.modelFollows'), group: GROUP, life: 5000 })
+  }, { immediate: true })
+  watch(detail, text => shown && toast.update(shown, text))
+}
