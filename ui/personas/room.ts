@@ -15,7 +15,7 @@ export const personas: Room = {
     { path: '/persona-studio/crews/:section?', layout: 'panel', page: () => import('./studio/crews/CrewStudio.vue') },
     { path: '/persona-studio/users/:section?', layout: 'panel', page: () => import('./users/studio/UserPage.vue') },
   ],
-  footer: [{ id: 'persona', order: 45, label: 'personaStudio.title', icon: 'tabler:user-scan', route: '/persona-studio' }],
+  footer: [{ id: 'persona', order: 58, label: 'personaStudio.title', icon: 'tabler:user-scan', route: '/persona-studio' }],
   conversationKinds: [
     { id: 'persona', storedType: CONVERSATION_TEXT_TYPE_PERSONA, flag: 'isPersonaMode', mnemonic: 'pm', handoffKind: 'personaMode', order: 40, icon: 'tabler:user-scan', label: 'studio3.conversation.create.newPersonaConversation', emptyState: emptySplit },
     { id: 'crew', storedType: CONVERSATION_TEXT_TYPE_CREW, flag: 'isCrewSession', mnemonic: 'crew', handoffKind: 'crewMode', order: 50, icon: 'tabler:users-group', label: 'studio3.conversation.create.newCrewConversation', emptyState: emptySplit, mayAddSplit: () => false },
@@ -25,7 +25,7 @@ export const personas: Room = {
       id: 'persona',
       order: 80,
       group: 'model',
-      defaultVisible: true,
+      defaultVisible: false,
       button: () => import('./chat/PersonaButton.vue'),
       menuEntry: { label: 'persona.title', icon: 'tabler:user-scan' },
       picker: () => import('./chat/SpeakerPicker.vue'),

@@ -2,7 +2,7 @@ import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
 import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { NamedParts } from '#ui/data/splitPresets/missingParts.ts'
 import type { IdentifiedTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
-import { computed, getCurrentScope, ref, shallowRef, watch } from 'vue'
+import { computed, getCurrentScope, nextTick, ref, shallowRef, watch } from 'vue'
 import { z } from 'zod'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
@@ -149,6 +149,16 @@ export const usePresetEditor = defineScopedStore((formId) => {
 
   const untilArrived = () => Promise.all([...chosenFor].map(id => useSplitAttachmentsStore(choicesIdOf(id)).attachmentsStore.untilArrived()))
 
+  /** Its form has closed: ends it, unless something waits in it. */
+  async function leave(): Promise<void> {
+    isShown.value = false
+    await untilArrived()
+    // The draft has to follow what was typed or saved last.
+    await nextTick()
+    if (!(isShown.value || isSaving.value || isChoosingForPreset(formId)))
+      [...[...chosenFor].map(choicesIdOf), formId].forEach(chatSplitId => cleanupSplitState({ chatSplitId }))
+  }
+
   /** One may go on typing meanwhile: what is saved is the state of this moment. */
   async function save(): Promise<SplitPresetRow | undefined> {
     if (!canSave.value || isSaving.value)
@@ -165,6 +175,8 @@ export const usePresetEditor = defineScopedStore((formId) => {
     const record = { name: saving.name, type: preset.value?.type, templates: [...saving.templates] }
     const saved = presetId ? await store.updateSplitPreset(presetId, record) : await store.saveSplitPreset(record)
     isSaving.value = false
+    if (!isShown.value)
+      void leave()
     const outcome = `splitPreset.${presetId ? 'update' : 'save'}`
     if (saved.isErr) {
       useAppToast().add({ severity: 'error', summary: t('error'), detail: t(`${outcome}.errorMessage.detail`), life: 5000 })
@@ -212,19 +224,8 @@ export const usePresetEditor = defineScopedStore((formId) => {
     removeMissing: () => void (templates.value = templates.value.map(template => withoutParts(template, missing.value))),
     discard: () => show(stored.value),
     save,
-    untilArrived,
-    end(): void {
-      [...[...chosenFor].map(choicesIdOf), formId].forEach(chatSplitId => cleanupSplitState({ chatSplitId }))
-    },
+    leave,
   }
 })
 
 export type PresetEditor = ReturnType<typeof usePresetEditor>
-
-/** Ends an editor whose form has closed, unless something waits in it. */
-export async function leavePresetEditor(editor: PresetEditor, formId: string): Promise<void> {
-  editor.isShown = false
-  await editor.untilArrived()
-  if (!(editor.isShown || editor.isSaving || isChoosingForPreset(formId)))
-    editor.end()
-}

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { PresetOption } from './splitTemplates.ts'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
@@ -16,7 +17,7 @@ import { formIdOf, usePresetEditor } from './presetEditor.ts'
 import { presets } from './room.ts'
 import { alignSharedValues, changeTemplate } from './sharedValues.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
-import { toTemplate } from './splitTemplates.ts'
+import { keepOptions, PRESET_OPTIONS, toTemplate } from './splitTemplates.ts'
 
 describe('what templates share', () => {
   const sharing = (id: string, userPrompt: string | undefined, syncState = true): SplitPresetTemplate => ({ id, userPrompt, syncState, syncEntities: ['userPrompt'] })
@@ -35,6 +36,12 @@ describe('what templates share', () => {
   })
 })
 
+it('leaves out what its user does not want in it, also what a persona has written into the prompt', () => {
+  const template = { id: 'a', modelInfo: { id: 'm', providerId: 'p' }, systemPrompt: { text: 'Be brief.\n\nI am Ada.' }, selectableAttachments: [{ id: 'f' }], personaInfo: { id: 'ada' }, turnstileEntries: [], extras: { promptBeforePersona: { text: 'Be brief.', joined: 'I am Ada.' } } }
+  expect(keepOptions(template, ['systemPrompt', 'attachments'])).toEqual({ id: 'a', modelInfo: template.modelInfo, systemPrompt: { text: 'Be brief.' }, selectableAttachments: [{ id: 'f' }], extras: {} })
+  expect(keepOptions(template, Object.keys(PRESET_OPTIONS) as PresetOption[])).toEqual(template)
+})
+
 describe('a preset', () => {
   let world: Awaited<ReturnType<typeof startChatWorld>>
   let closeRoom: () => void
@@ -50,6 +57,13 @@ describe('a preset', () => {
     closeRoom()
     await world.stop()
   })
+
+  async function openEditor(presetId: string) {
+    const editor = usePresetEditor(formIdOf(presetId))
+    editor.isShown = true
+    await editor.load()
+    return editor
+  }
 
   it('opens as the splits that it was made from', async () => {
     const { session, splitId } = await world.openNewChat('m-ok')
@@ -104,8 +118,7 @@ describe('a preset', () => {
     const store = useSplitPresetsStore()
     const shared = { modelInfo: { id: 'm-ok', providerId: 'p' }, syncEntities: ['toolsetsInfo'] }
     const { id } = (await store.saveSplitPreset({ name: 'Pair', templates: [{ ...shared, id: 'a' }, { ...shared, id: 'b', splitSize: 40 }, { ...shared, id: 'c', syncState: false }] })).unwrap()
-    const editor = usePresetEditor(formIdOf(id))
-    await editor.load()
+    const editor = await openEditor(id)
     expect(editor.canSave).toBe(false)
     await useSplitChoices(editor.choicesIdOf('b')).choose('toolsetsInfo', { toolsetIds: ['t'] })
     expect(useSplitChoices(editor.choicesIdOf('a')).chosen.toolsetsInfo).toEqual({ toolsetIds: ['t'] })
@@ -117,17 +130,15 @@ describe('a preset', () => {
     // What is typed and not saved is there again when the form opens the next time.
     editor.name = 'Trio'
     await vi.waitFor(() => expect(editor.isDirty).toBe(true))
-    editor.end()
-    const again = usePresetEditor(formIdOf(id))
-    await again.load()
+    await editor.leave()
+    const again = await openEditor(id)
     expect([again.name, again.isDirty]).toEqual(['Trio', true])
-    again.end()
+    await again.leave()
 
     // What was changed elsewhere meanwhile stays.
     const { name, templates } = store.findSplitPreset(id)!
     await store.updateSplitPreset(id, { name, templates: [{ ...templates[0], splitSize: 70 }, templates[1]!, { id: 'd', modelInfo: templates[0]!.modelInfo }] })
-    const last = usePresetEditor(formIdOf(id))
-    await last.load()
+    const last = await openEditor(id)
     expect([last.name, ...last.templates.map(template => [template.id, template.splitSize])]).toEqual(['Trio', ['b', 70], ['a', undefined], ['d', undefined]])
     last.discard()
     expect([last.name, last.isDirty]).toEqual(['Pair', false])
@@ -137,8 +148,7 @@ describe('a preset', () => {
     const store = useSplitPresetsStore()
     const selection = { includeAllAttachments: true, folderIds: [] }
     const { id } = (await store.saveSplitPreset({ name: 'Reader', templates: [{ id: 'a', modelInfo: { id: 'm-ok', providerId: 'p' }, extras: { attachmentsStudioDynamicSelection: selection } }] })).unwrap()
-    const editor = usePresetEditor(formIdOf(id))
-    await editor.load()
+    const editor = await openEditor(id)
     const dynamic = useDynamicSelection(editor.choicesIdOf('a'))
     expect([dynamic.selection, editor.canSave]).toEqual([selection, false])
     const extrasAfter = async (includeAllAttachments: boolean) => {

@@ -40,6 +40,29 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
   }))
 }
 
+/** What of its splits a preset may do without, with the fields of templates and their extras that keep it. The models always stay. */
+export const PRESET_OPTIONS = {
+  systemPrompt: ['systemPrompt'],
+  attachments: ['selectableAttachments', 'attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject'],
+  webSearch: ['rtdInfo'],
+  tools: ['toolsetsInfo', 'liveContextsInfo'],
+  stacks: ['knowledgeStacksInfo'],
+  speaker: ['personaInfo', 'crewInfo', 'promptBeforePersona'],
+  turnstile: ['turnstileEntries', 'turnstileFallbackModelInfo', 'turnstileUserInputVariables'],
+}
+export type PresetOption = keyof typeof PRESET_OPTIONS
+
+const without = <T extends object>(record: T, names: readonly string[]): T => Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) as T
+
+export function keepOptions(template: IdentifiedTemplate, kept: readonly PresetOption[]): IdentifiedTemplate {
+  const dropped = (Object.keys(PRESET_OPTIONS) as PresetOption[]).filter(option => !kept.includes(option)).flatMap(option => PRESET_OPTIONS[option])
+  const { systemPrompt, extras } = template
+  const before = extras?.promptBeforePersona
+  // The persona has joined its text to the prompt.
+  const own = systemPrompt && before && !kept.includes('speaker') ? { ...systemPrompt, text: systemPrompt.text.replace(before.joined, () => '').trim() || before.text } : systemPrompt
+  return without({ ...template, systemPrompt: own, extras: extras && without(extras, dropped) }, dropped)
+}
+
 export function toPresetSplit(template: SplitPresetTemplate): PresetSplit {
   const { modelInfo = null, systemPrompt = null, extras = null, userPrompt, splitSize, syncState = true, turnstileEntries, turnstileFallbackModelInfo, turnstileUserInputVariables } = copyRecord(template)
   const hasTurnstile = Boolean(turnstileEntries?.length || turnstileFallbackModelInfo || Object.keys(turnstileUserInputVariables ?? {}).length)

@@ -30,6 +30,8 @@ const notifications = {
   versionSaveError: error('version.saveError'),
   testRunDeleted: info('testRun.deleted'),
   testRunDeleteError: error('testRun.deleteError'),
+  testRunsDeleted: (count: number) => showInfo(text('testRun.deletedMany', {}, count)),
+  testRunsDeleteError: error('testRun.deleteManyError'),
   testRunSaved: success('testRun.saved'),
   testRunSaveError: (message?: string) => showError(message || text('testRun.saveError')),
   noVersionSelected: warning('testRun.noVersion'),

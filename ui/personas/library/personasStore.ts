@@ -76,6 +76,6 @@ export const usePersonasStore = defineStore('personasStore', () => {
       invalidateTagFilters()
       return clone
     },
-    installPersonas: (entries: readonly RegistryPersona[]) => thenReload(installRegistryPersonas(entries)),
+    installPersonas: (entries: readonly RegistryPersona[], folderId?: string | null) => thenReload(installRegistryPersonas(entries, folderId)),
   }
 })

@@ -8,6 +8,7 @@ import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { Result } from '#ui/core/result.ts'
 import { createRegistry } from '#ui/data/readyMade/registry.ts'
 import { useCrewsStore } from './crewsStore.ts'
+import { usePersonaFoldersStore } from './personaFoldersStore.ts'
 import { usePersonasStore } from './personasStore.ts'
 
 const persona = z.looseObject({ name: z.string(), description: z.string(), systemPrompt: z.string() }) as unknown as z.ZodType<RegistryPersona>
@@ -17,13 +18,18 @@ const crew = z.looseObject({ name: z.string(), description: z.string(), icon: z.
 export const personasRegistry = createRegistry({ name: 'personas', schema: persona.array(), bundled: async () => (await import('#registries/personas.ts')).builtInPersonas })
 export const crewsRegistry = createRegistry({ name: 'crews', schema: crew.array(), bundled: async () => (await import('#registries/crews.ts')).builtInCrews })
 
-/** Those who are there already stay as they are: the user may have changed them. */
-export function installMissingPersonas(entries: readonly RegistryPersona[]): Promise<Outcome<unknown>> {
+/** Without a folder they go where new personas go. Those who are there already stay as they are: the user may have changed them. */
+export function installMissingPersonas(entries: readonly RegistryPersona[], folderId?: string): Promise<Outcome<unknown>> {
   return Result.from(async () => {
     const store = usePersonasStore()
     if (!await store.loadPersonas()) {
       throw new Error(t('persona.loadError'))
-    }(await store.installPersonas(entries.filter(({ name }) => !store.personas.some(known => known.name === name)))).unwrap()
+    }
+    const folders = usePersonaFoldersStore()
+    if (!folderId)
+      await folders.loadFolders()
+    const missing = entries.filter(({ name }) => !store.personas.some(known => known.name === name));
+    (await store.installPersonas(missing, folderId ?? folders.defaultFolderId)).unwrap()
   })
 }
 

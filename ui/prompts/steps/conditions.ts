@@ -1,6 +1,6 @@
 import type { TurnstileCondition } from '#ui/data/schema/turnstileEntries.ts'
 import type { TurnstileVariables } from './runVariables.ts'
-import { logWarn } from '#ui/core/log/log.ts'
+import { searchPattern } from './searchPattern.ts'
 
 /** Where a condition finds its text: the run's variables, or the text itself. */
 export type TextUnderTest = string | Pick<TurnstileVariables, 'getVariable' | 'getLastAssistantText' | 'getLastUserText'>
@@ -11,33 +11,14 @@ function findText({ target, variable = '' }: TurnstileCondition, source: TextUnd
   return target === 'variable' ? source.getVariable(variable) : target === 'user' ? source.getLastUserText() : source.getLastAssistantText()
 }
 
-export function isPattern(pattern: string): boolean {
-  try {
-    return Boolean(new RegExp(pattern))
-  }
-  catch {
-    return false
-  }
-}
-
-export function compilePattern(pattern: string, flags?: string): RegExp | undefined {
-  try {
-    return new RegExp(pattern, flags)
-  }
-  catch {
-    logWarn(`Invalid regex pattern: ${pattern}`)
-    return undefined
-  }
-}
-
 /** False while there is no text to test, also for "notContains". */
-export function matchTextCondition(condition: TurnstileCondition, source: TextUnderTest): boolean {
+export async function matchTextCondition(condition: TurnstileCondition, source: TextUnderTest): Promise<boolean> {
   const found = findText(condition, source)
   if (found === undefined)
     return false
   const { kind, pattern, caseSensitive } = condition
   if (kind === 'regex')
-    return compilePattern(pattern, caseSensitive ? '' : 'i')?.test(found) ?? false
+    return await searchPattern({ text: found, pattern, flags: caseSensitive ? '' : 'i' }) !== undefined
   const [text, wanted] = caseSensitive ? [found, pattern] : [found.toLowerCase(), pattern.toLowerCase()]
   switch (kind) {
     case 'contains': return text.includes(wanted)

@@ -25,13 +25,13 @@ export function useTurnstileLoopStack() {
       const found = findActiveLoop(loopId)
       activeLoops.value = activeLoops.value.map(loop => loop === found ? { ...loop, currentIteration: loop.currentIteration + 1 } : loop)
     },
-    checkLoopExit(loopId: string, source: TextUnderTest): 'maxIterations' | 'exitCondition' | false {
+    async checkLoopExit(loopId: string, source: TextUnderTest): Promise<'maxIterations' | 'exitCondition' | false> {
       const loop = findActiveLoop(loopId)
       if (!loop)
         return false
       if (loop.currentIteration >= loop.maxIterations)
         return 'maxIterations'
-      return loop.exitCondition !== undefined && matchTextCondition(loop.exitCondition, source) && 'exitCondition'
+      return loop.exitCondition !== undefined && await matchTextCondition(loop.exitCondition, source) && 'exitCondition'
     },
     clearAllLoops: (): void => void (activeLoops.value = []),
   }

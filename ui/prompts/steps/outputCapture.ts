@@ -1,7 +1,7 @@
 import type { TurnstileEntry, TurnstileOutputTransformer } from '#ui/data/schema/turnstileEntries.ts'
 import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
-import { compilePattern } from './conditions.ts'
+import { searchPattern } from './searchPattern.ts'
 
 /** Keys are separated by dots and brackets: data.items[0].name */
 function readJsonPath(output: string, path: string): string | undefined {
@@ -21,9 +21,9 @@ function readJsonPath(output: string, path: string): string | undefined {
   return typeof value === 'string' ? value : JSON.stringify(value)
 }
 
-function findPattern(output: string, pattern: string): string {
-  const match = compilePattern(pattern)?.exec(output)
-  return match ? match[1] ?? match[0] : output
+async function findPattern(output: string, pattern: string): Promise<string> {
+  const match = await searchPattern({ text: output, pattern })
+  return match?.[1] ?? match?.[0] ?? output
 }
 
 /** "0:5" takes the first five characters, "-500:" the last 500. */
@@ -36,7 +36,7 @@ function cut(output: string, pattern: string): string {
 }
 
 /** Nothing when a path leads nowhere. */
-export function applyOutputTransformer(output: string, { type, pattern }: TurnstileOutputTransformer): string | undefined {
+export async function applyOutputTransformer(output: string, { type, pattern }: TurnstileOutputTransformer): Promise<string | undefined> {
   switch (type) {
     case 'jsonPath': return readJsonPath(output, pattern)
     case 'regex': return findPattern(output, pattern)
@@ -48,11 +48,12 @@ export function applyOutputTransformer(output: string, { type, pattern }: Turnst
 /** Keeps the output of a step in the variable that the step names; `resolveName` may put a loop's count into that name. */
 export function useTurnstileOutputCapture(setVariable: (name: string, value: string) => void, resolveName: (name: string) => string = name => name) {
   return {
-    captureOutput(entry: TurnstileEntry, output: string): string | undefined {
+    /** A pattern takes its time; by then nobody may want the output any more. */
+    async captureOutput(entry: TurnstileEntry, output: string, isWanted = () => true): Promise<string | undefined> {
       const { saveOutputAs, outputTransformer } = 'saveOutputAs' in entry ? entry : {}
       const name = saveOutputAs && output ? resolveName(saveOutputAs).trim() : ''
-      const value = name && outputTransformer ? applyOutputTransformer(output, outputTransformer) : output
-      if (!name || value === undefined)
+      const value = name && outputTransformer ? await applyOutputTransformer(output, outputTransformer) : output
+      if (!name || value === undefined || !isWanted())
         return undefined
       setVariable(name, withoutEnvReferences(value))
       logInfo(`Captured output to variable: ${name}`, { isTransformed: outputTransformer !== undefined })

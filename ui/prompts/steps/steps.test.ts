@@ -36,11 +36,11 @@ describe('the variables of a run', () => {
     expect(run.getAllVariables()).toEqual({ a: '1', b: '2', c: '' })
   })
 
-  it('keeps outputs under the name by which placeholders find them', () => {
+  it('keeps outputs under the name by which placeholders find them', async () => {
     const run = useTurnstileVariables()
     const { captureOutput } = useTurnstileOutputCapture(run.setVariable)
-    expect(captureOutput({ prompt: '', saveOutputAs: ' first draft ' }, 'text')).toBe('text')
-    captureOutput({ prompt: '', saveOutputAs: 'first draft' }, '')
+    expect(await captureOutput({ prompt: '', saveOutputAs: ' first draft ' }, 'text')).toBe('text')
+    await captureOutput({ prompt: '', saveOutputAs: 'first draft' }, '')
     expect(run.substituteVariables('{{first draft}}')).toBe('text')
   })
 })
@@ -54,30 +54,30 @@ describe('a condition', () => {
     ['regex', '(', 'x(', false],
     ['notContains', 'a', 'b', true],
     ['endsWith', '.', 'Yes.', true],
-  ] as const)('%s "%s" on "%s"', (kind, pattern, text, expected) => {
-    expect(matchTextCondition(condition(kind, pattern), text)).toBe(expected)
+  ] as const)('%s "%s" on "%s"', async (kind, pattern, text, expected) => {
+    expect(await matchTextCondition(condition(kind, pattern), text)).toBe(expected)
   })
 
-  it('respects letters when told to, and is false before there is a text', () => {
+  it('respects letters when told to, and is false before there is a text', async () => {
     const run = useTurnstileVariables()
-    expect(matchTextCondition(condition('equals', 'Yes', { caseSensitive: true }), 'yes')).toBe(false)
-    expect(matchTextCondition(condition('notContains', 'x'), run)).toBe(false)
+    expect(await matchTextCondition(condition('equals', 'Yes', { caseSensitive: true }), 'yes')).toBe(false)
+    expect(await matchTextCondition(condition('notContains', 'x'), run)).toBe(false)
     run.trackLastMessages('question', 'answer')
     run.trackLastMessages('next')
-    expect(matchTextCondition(condition('contains', 'ANSWER'), run)).toBe(true)
-    expect(matchTextCondition(condition('equals', 'next', { target: 'user' }), run)).toBe(true)
+    expect(await matchTextCondition(condition('contains', 'ANSWER'), run)).toBe(true)
+    expect(await matchTextCondition(condition('equals', 'next', { target: 'user' }), run)).toBe(true)
   })
 })
 
 describe('loops', () => {
-  it('end at their limit before their condition is asked', () => {
+  it('end at their limit before their condition is asked', async () => {
     const loops = useTurnstileLoopStack()
     loops.pushActiveLoop({ loopId: 'a', currentIteration: 1, maxIterations: 2, exitCondition: { target: 'assistant', kind: 'contains', pattern: 'done' } })
-    expect(loops.checkLoopExit('a', 'more')).toBe(false)
-    expect(loops.checkLoopExit('a', 'done')).toBe('exitCondition')
+    expect(await loops.checkLoopExit('a', 'more')).toBe(false)
+    expect(await loops.checkLoopExit('a', 'done')).toBe('exitCondition')
     loops.incrementLoopIteration('a')
-    expect(loops.checkLoopExit('a', 'done')).toBe('maxIterations')
-    expect(loops.checkLoopExit('b', 'done')).toBe(false)
+    expect(await loops.checkLoopExit('a', 'done')).toBe('maxIterations')
+    expect(await loops.checkLoopExit('b', 'done')).toBe(false)
   })
 
   const start = (loopId: string): TurnstileEntry => ({ isMeta: true, type: 'loopStart', loopId })
@@ -104,8 +104,8 @@ it.each([
   ['slice', '-3:', 'abcdefgh', 'fgh'],
   ['slice', '2', 'abcdefgh', 'cdefgh'],
   ['slice', 'x:', 'abc', 'abc'],
-] as const)('%s "%s" of "%s"', (type, pattern, output, expected) => {
-  expect(applyOutputTransformer(output, { type, pattern })).toBe(expected)
+] as const)('%s "%s" of "%s"', async (type, pattern, output, expected) => {
+  expect(await applyOutputTransformer(output, { type, pattern })).toBe(expected)
 })
 
 it('waits, and may be skipped', async () => {

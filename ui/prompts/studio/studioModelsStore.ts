@@ -19,7 +19,7 @@ export const useStudioModelsStore = defineStore('promptStudioModelsStore', () =>
   const registry = useLanguageModelsRegistryStore()
   const squad = useModelSquadStore()
   // Each workspace has models of its own.
-  const keyOf = (use: string) => `prompt-studio-${use}:${useWorkspacesStore().activeWorkspace?.slug}`
+  const keyOf = (use: string) => `prompt-studio-${use}:${useWorkspacesStore().activeWorkspace?.id}`
   /** An empty place waits for a choice. */
   const tried = useSessionStorage<(ModelInfo | null)[]>(keyOf('workbench'), [null])
   /** Hides whose replies they are until one is chosen. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { watch } from 'vue'
+import { createApp, onUnmounted, watch } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
@@ -10,7 +10,7 @@ import { addPersona } from '#ui/data/personas/personas.ts'
 import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
-import { formIdOf, leavePersonaEditor, usePersonaEditor } from './usePersonaEditor.ts'
+import { formIdOf, usePersonaEditor } from './usePersonaEditor.ts'
 
 const personaId = 'p'
 const formId = formIdOf(personaId)
@@ -25,8 +25,17 @@ beforeEach(async () => {
 
 async function openEditor(personaId?: string) {
   const editor = usePersonaEditor(formIdOf(personaId))
+  editor.isShown = true
   await editor.load()
   return editor
+}
+/** As its page does. */
+async function leave(editor: Awaited<ReturnType<typeof openEditor>>) {
+  let left: Promise<void>
+  const page = createApp({ setup: () => onUnmounted(() => left = editor.leave()), render: () => null })
+  page.mount(document.createElement('div'))
+  page.unmount()
+  await left!
 }
 const textInForce = async ({ persona }: Awaited<ReturnType<typeof openEditor>>) => (await resolvePersonaVersion(persona!)).unwrap().systemPrompt.text
 
@@ -73,7 +82,7 @@ it('takes what the composer\'s pickers choose, and keeps it while its page is cl
   let editor = await openEditor(personaId)
   await useSplitChoices(formId).choose('toolsetsInfo', { toolsetIds: ['t'] })
   expect(editor.isDirty).toBe(true)
-  await leavePersonaEditor(editor, formId)
+  await leave(editor)
   editor = await openEditor(personaId)
   expect([editor.isDirty, editor.draft.partialToolsetsInfo]).toEqual([true, { toolsetIds: ['t'] }])
   await useSplitChoices(formId).choose('toolsetsInfo', { toolsetIds: [] })
@@ -90,7 +99,7 @@ it('hands what is typed while a new persona is saved to its own page', async () 
     return savePersona(persona)
   }
   const id = await created.save()
-  await leavePersonaEditor(created, formIdOf())
+  await leave(created)
   const editor = await openEditor(id)
   expect([editor.persona!.name, editor.persona!.description, editor.draft.description, editor.isDirty]).toEqual(['Bob', null, 'typed since', true])
   expect((await openEditor()).draft.name).toBe('')

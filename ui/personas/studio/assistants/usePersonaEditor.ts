@@ -1,7 +1,7 @@
 import type { PersonaContent } from '#ui/data/personas/personaVersions.ts'
 import type { PersonaRow, PersonaVersionRow } from '#ui/data/schema/schema.ts'
 import type { PersonaDraft } from './personaDraft.ts'
-import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { z } from 'zod'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
@@ -47,8 +47,8 @@ export const usePersonaEditor = defineScopedStore((formId) => {
   const hasFailed = ref(false)
   const isSaving = ref(false)
   const isShown = ref(false)
-  /** A new persona has been saved, and has a page of its own. */
-  const isCreated = ref(false)
+  /** A new persona has been saved under this id, and has a page of its own. */
+  const createdId = ref<string>()
   const isGone = computed(() => isLoaded.value && id !== undefined && !persona.value)
   const isDirty = computed(() => isLoaded.value && !isGone.value && !isSameContent(draft.value, stored.value))
 
@@ -57,7 +57,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
 
   const unsaved = useDraft(() => `persona:${id ?? 'new'}`)
   watch([isDirty, draft, version], () => {
-    if (isLoaded.value && !isCreated.value)
+    if (isLoaded.value && !createdId.value)
       unsaved.value = isDirty.value ? JSON.stringify({ versionId: version.value?.id, draft: draft.value }) : undefined
   }, { deep: true })
   onScopeDispose(onDeleted('persona', ids => id && ids.includes(id) && (unsaved.value = undefined)))
@@ -105,6 +105,16 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     isLoaded.value = true
   }
 
+  /** Its page has closed: ends it, unless something waits in it. */
+  async function leave(): Promise<void> {
+    isShown.value = false
+    await attachmentsStore.untilArrived()
+    // The draft has to follow what was typed or saved last.
+    await nextTick()
+    if (createdId.value || !(isShown.value || isSaving.value || isDirty.value || isChoosingFor(formId)))
+      cleanupSplitState({ chatSplitId: formId })
+  }
+
   async function whileSaving<T>(work: () => Promise<T>): Promise<T | undefined> {
     if (isSaving.value || isGone.value)
       return undefined
@@ -116,6 +126,8 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     }
     finally {
       isSaving.value = false
+      if (!isShown.value)
+        void leave()
     }
   }
 
@@ -156,7 +168,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     if (written)
       keepVersion(written)
     if (!id) {
-      isCreated.value = true
+      createdId.value = row.id
       // Its own page goes on with what was typed since.
       if (isDirty.value)
         useDraft(() => `persona:${row.id}`).value = JSON.stringify({ draft: draft.value })
@@ -214,15 +226,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
       write(typed)
   }
 
-  return { id, persona, versions, version, draft, isLoaded, hasFailed, isSaving, isShown, isCreated, isGone, isDirty, load, showVersion, discard: () => write(stored.value), save, saveAsVersion, activate, deleteVersion }
+  return { id, persona, versions, version, draft, isLoaded, hasFailed, isSaving, isShown, createdId, isGone, isDirty, load, leave, showVersion, discard: () => write(stored.value), save, saveAsVersion, activate, deleteVersion }
 })
 
 export type PersonaEditor = ReturnType<typeof usePersonaEditor>
-
-/** Ends an editor whose page has closed, unless something waits in it. */
-export async function leavePersonaEditor(editor: PersonaEditor, formId: string): Promise<void> {
-  editor.isShown = false
-  await useSplitAttachmentsStore(formId).attachmentsStore.untilArrived()
-  if (editor.isCreated || !(editor.isShown || editor.isSaving || editor.isDirty || isChoosingFor(formId)))
-    cleanupSplitState({ chatSplitId: formId })
-}

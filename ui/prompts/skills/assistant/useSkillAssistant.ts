@@ -34,7 +34,7 @@ export function useSkillAssistant() {
   const writers = { generator: useModelTool<WrittenSkill>(), improver: useModelTool<WrittenSkill>(), activation: useModelTool<WrittenSkill>() }
   const tools = { ...writers, tagger: useModelTool<TagSuggestion>() }
   // Each workspace has models of its own.
-  const model = useSessionStorage<ModelInfo | null>(`skills-studio-assistant:${useWorkspacesStore().activeWorkspace?.slug}`, null, { serializer: StorageSerializers.object })
+  const model = useSessionStorage<ModelInfo | null>(`skills-studio-assistant:${useWorkspacesStore().activeWorkspace?.id}`, null, { serializer: StorageSerializers.object })
 
   const canRun = (tool: ToolName, { description, instructions }: SkillDraft): boolean => model.value !== null && (tool === 'generator' ? options.generator.description : description + instructions).trim() !== ''
 

@@ -1,6 +1,7 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { onScopeDispose, reactive, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { readingAll } from '#ui/models/call/modelParams.ts'
 import { generateTextOnce } from '#ui/models/oneShot/generateTextOnce.ts'
 import { formatModelErrorMessage } from '#ui/models/oneShot/modelErrorMessages.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -57,7 +58,7 @@ export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('prompt
       const change = (values: Partial<typeof state>) => void (stopper === own && Object.assign(state, values))
       try {
         const reply = await generateTextOnce({
-          modelInfo,
+          modelInfo: readingAll(modelInfo),
           systemPrompt,
           userMessage,
           temperature: Number(modelInfo.modelParams?.temperature ?? temperature),

@@ -3,6 +3,7 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { PromptsLibraryNode } from '../../library/promptsLibraryStore.ts'
 import { useClipboard, useFileDialog } from '@vueuse/core'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchResolvedPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
@@ -82,6 +83,8 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     await copy(library.promptsAsJson(ids))
     showSuccess(text('copiedAsJson', ids.length))
   }
+
+  const exportPrompts = (ids: string[]): void => downloadTextAsFile('json', library.promptsAsJson(ids), 'application/json', 'prompts')
 
   async function copyText(id: string): Promise<void> {
     const resolved = await fetchResolvedPromptsLibraryPrompt(id)
@@ -164,6 +167,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     movePrompts,
     moveFolders,
     copyAsJson,
+    exportPrompts,
     menuOf: ({ type, data }: Pick<PromptsLibraryNode, 'type' | 'data'>): MenuItem[] => type === 'folder' ? folderMenu(data as PromptsLibraryFolderRow) : promptMenu(data as PromptsLibraryPromptRow),
     libraryMenu: (): MenuItem[] => [
       item('newFolder', 'tabler:folder-plus', () => editFolder({})),

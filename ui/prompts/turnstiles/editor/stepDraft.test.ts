@@ -46,9 +46,11 @@ it.each<[ReturnType<typeof findFault>, TurnstileEntry]>([
   ['invalidPattern', meta('if', { condition: { ...condition, kind: 'regex', pattern: '(fine' } })],
   [undefined, meta('if', { condition: { ...condition, pattern: '(fine' } })],
   ['invalidPattern', meta('loopStart', { exitCondition: { ...condition, kind: 'regex', pattern: '[' } })],
+  [undefined, meta('loopStart', { loopId: 'l ' })],
+  ['loopWithoutEnd', meta('loopStart', { loopId: 'renamed' })],
   ['invalidPattern', { prompt: 'a', outputTransformer: { type: 'regex', pattern: '*' } }],
 ])('finds %s in %j', (expected, entry) => {
-  expect(findFault(openStep(entry, 'new'), [{ label: ' #end' }])).toBe(expected)
+  expect(findFault(openStep(entry, 'new'), [{ label: ' #end', kind: 'loopEnd', loopId: 'l' }])).toBe(expected)
 })
 
 it('tells what a step does', () => {

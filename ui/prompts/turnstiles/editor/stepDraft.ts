@@ -2,8 +2,8 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileBranch, TurnstileCondition, TurnstileEntry, TurnstileMessageEntry, TurnstileOutputTransformer } from '#ui/data/schema/turnstileEntries.ts'
 import type { StepKind } from '../../steps/stepKinds.ts'
 import { copyRecord } from '#ui/core/json.ts'
-import { isPattern } from '../../steps/conditions.ts'
 import { plainLabel } from '../../steps/labels.ts'
+import { isPattern } from '../../steps/patterns.ts'
 import { kindOfStep } from '../../steps/stepKinds.ts'
 
 type ConditionDraft = Required<TurnstileCondition>
@@ -191,8 +191,8 @@ export function isStepComplete(step: StepDraft): boolean {
 
 const isBroken = ({ kind, pattern }: ConditionDraft): boolean => kind === 'regex' && !isPattern(pattern)
 
-/** What a run would pass over in silence. */
-export function findFault(step: StepDraft, later: readonly Pick<StepDraft, 'label'>[]): 'invalidPattern' | 'unknownLabel' | undefined {
+/** What a run would pass over in silence, or stop at. */
+export function findFault(step: StepDraft, later: readonly Pick<StepDraft, 'label' | 'kind' | 'loopId'>[]): 'invalidPattern' | 'unknownLabel' | 'loopWithoutEnd' | undefined {
   const isInvalid = {
     if: () => isBroken(step.condition),
     loopStart: () => step.hasExitCondition && isBroken(step.exitCondition),
@@ -200,6 +200,8 @@ export function findFault(step: StepDraft, later: readonly Pick<StepDraft, 'labe
   } as Partial<Record<StepKind, () => boolean>>
   if (isInvalid[step.kind]?.())
     return 'invalidPattern'
+  if (step.kind === 'loopStart' && !later.some(({ kind, loopId }) => kind === 'loopEnd' && loopId.trim() === step.loopId.trim()))
+    return 'loopWithoutEnd'
   const target = step.kind === 'if' && [step.onPass, step.onFail].includes('gotoLabel') ? plainLabel(step.gotoLabel) : undefined
   return target === undefined || later.some(({ label }) => target && plainLabel(label) === target) ? undefined : 'unknownLabel'
 }

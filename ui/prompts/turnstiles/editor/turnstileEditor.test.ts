@@ -4,6 +4,8 @@ import { flushPromises } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { currentChoice } from '#ui/context/selector/choosing.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchLanguageModelConfig } from '#ui/data/modelConfigs/modelConfigs.ts'
 import { loopDepths } from './turnstileDraft.ts'
@@ -56,6 +58,20 @@ it('keeps what was not saved for the next time', async () => {
   after.discardChanges()
   await flushPromises()
   expect(edit(stored).isDirty.value).toBe(false)
+})
+
+it('leaves what was chosen in the library for a step to its own turnstile, though another one has a step with the same id', async () => {
+  const entries = [{ id: 's', prompt: 'x' }]
+  const scope = effectScope()
+  const first = scope.run(() => useTurnstileEditor(() => ({ id: 'one', name: 'A', entries }), () => {}))!
+  first.open(first.draft.value.steps[0])
+  currentChoice.value = { ownerId: 's', types: ['document'], selectedIds: [] }
+  await useSplitChoices('s').choose('attachments', [{ id: 'file' }])
+  scope.stop()
+  currentChoice.value = undefined
+  const { draft, open } = edit({ id: 'other', name: 'B', entries })
+  open(draft.value.steps[0])
+  expect(draft.value.steps[0]!.partialSelectableAttachments).toBeNull()
 })
 
 it('saves no step in which something is missing, and opens it', async () => {

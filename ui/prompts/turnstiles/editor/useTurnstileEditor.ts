@@ -4,6 +4,7 @@ import type { StepDraft } from './stepDraft.ts'
 import type { EditableTurnstile, TurnstileDraft } from './turnstileDraft.ts'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { CALL_SETTINGS } from '#ui/chat/split/callSettings.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { isChoosingFor } from '#ui/context/selector/choosing.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -16,8 +17,8 @@ import { isStepComplete } from './stepDraft.ts'
 import { newSteps, openTurnstile, storeTurnstile } from './turnstileDraft.ts'
 import { keepUnsavedTurnstile } from './unsavedTurnstile.ts'
 
-/** The step for which the library was opened. */
-let waitingStepId: string | undefined
+/** The step for which the library was opened. Steps of other turnstiles may have the same id. */
+let waiting: { turnstileId?: string, stepId: string } | undefined
 
 /** One turnstile while it is edited. Whoever shows it stores it; until then, what has changed outlives the page. */
 export function useTurnstileEditor(turnstile: () => EditableTurnstile, onSave: (changed: EditableTurnstile) => void) {
@@ -94,9 +95,12 @@ export function useTurnstileEditor(turnstile: () => EditableTurnstile, onSave: (
   }
 
   keepUnsavedTurnstile(() => turnstile().id, () => isDirty.value ? textOf(draft.value) : undefined, unsaved => draft.value = openTurnstile(unsaved))
-  open(draft.value.steps.find(({ id }) => id === waitingStepId))
-  waitingStepId = undefined
-  onScopeDispose(() => waitingStepId = isChoosingContext.value ? openId.value : undefined)
+  if (waiting?.turnstileId === turnstile().id)
+    open(draft.value.steps.find(({ id }) => id === waiting?.stepId))
+  else if (waiting)
+    cleanupSplitState({ chatSplitId: waiting.stepId })
+  waiting = undefined
+  onScopeDispose(() => waiting = isChoosingContext.value ? { turnstileId: turnstile().id, stepId: openId.value! } : undefined)
 
   return {
     draft,

@@ -1,17 +1,19 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchTurnstilesUsingAttachment, removeAttachmentFromTurnstile, removeAttachmentsFromTurnstiles } from '#ui/data/turnstiles/turnstileAttachments.ts'
 import { useTurnstilesStore } from './turnstilesStore.ts'
 
-/** Saved turnstiles refer to attachments in their steps. */
+/** Saved turnstiles refer to attachments in their steps; each is told by itself. */
 export const turnstileHolder: AttachmentHolder = {
   id: 'turnstile',
   label: 'turnstile.title',
   icon: 'tabler:playlist',
   order: 60,
-  find: async id => (await fetchTurnstilesUsingAttachment(id)).map(({ id, name }) => ({ id, name })),
-  remove: ({ id }, attachmentId) => Result.from(async () => {
-    await removeAttachmentFromTurnstile(id, attachmentId)
+  find: async attachmentId => (await fetchTurnstilesUsingAttachment(attachmentId)).flatMap(({ id, name, entries }) => entries.flatMap((entry, index) =>
+    'partialSelectableAttachments' in entry && entry.partialSelectableAttachments?.some(reference => reference.id === attachmentId) ? [{ id, name: t('turnstile.entryOf', { index: index + 1, name }), extras: { index } }] : [])),
+  remove: ({ id, extras }, attachmentId) => Result.from(async () => {
+    await removeAttachmentFromTurnstile(id, attachmentId, Number(extras?.index))
     await useTurnstilesStore().forceLoadTurnstiles()
   }),
   async removeAll(ids) {

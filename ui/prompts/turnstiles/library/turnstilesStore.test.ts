@@ -3,6 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { runningJobs } from '#ui/core/jobs.ts'
 import { useTurnstileFoldersStore } from './turnstileFoldersStore.ts'
+import { turnstileHolder } from './turnstileHolder.ts'
 import { useTurnstilesStore } from './turnstilesStore.ts'
 
 beforeEach(async () => {
@@ -35,6 +36,16 @@ it('shows what is written, moved and deleted, with the folders that it lies in',
   expect((await store.bulkMoveTurnstiles([ids[1]!], work.id)).isErr).toBe(true)
   await store.saveTurnstile({ name: 'Newer', entries: steps })
   expect(shown()).toEqual(['Misc/Newer', 'Misc/Step 2'])
+})
+
+it('lets go of an attachment in one step alone', async () => {
+  const partialSelectableAttachments = [{ id: 'a', isSelected: true }]
+  await useTurnstilesStore().saveTurnstile({ name: 'Work', entries: [{ prompt: 'x', partialSelectableAttachments }, ...steps, { prompt: 'y', partialSelectableAttachments }] })
+  const names = async () => (await turnstileHolder.find('a')).map(({ name }) => name)
+  expect(await names()).toEqual(['Entry 1: Work', 'Entry 3: Work'])
+  const [, second] = await turnstileHolder.find('a');
+  (await turnstileHolder.remove({ ...second!, holder: 'turnstile' }, 'a')).unwrap()
+  expect(await names()).toEqual(['Entry 1: Work'])
 })
 
 it('installs one after the other, counts those that fail, and can be stopped', async () => {

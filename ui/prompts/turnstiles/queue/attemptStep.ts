@@ -5,6 +5,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { matchTextCondition } from '../../steps/conditions.ts'
 import { parsePromptVariable } from '../../steps/promptVariables.ts'
+import { SlowPatternError } from '../../steps/searchPattern.ts'
 import { enterLoop, repeatLoop } from './queueLoops.ts'
 import { errorHandlingOf, ObstacleError, sendQueuedStep } from './sendQueuedStep.ts'
 import { jumpToLabel, skipNext } from './skipSteps.ts'
@@ -23,19 +24,26 @@ function takeBranch(queue: QueueState, step: QueuedStep, branch: TurnstileBranch
 /** Answers whether the step is over. */
 async function perform(queue: QueueState, step: QueuedStep, send: SendStep, isCurrent: () => boolean): Promise<boolean> {
   const { entry } = step
-  const { answered, checkpoint, state, variables } = queue
+  const { answered, checkpoint, loops, state, variables } = queue
   if (!entry.isMeta)
     return sendQueuedStep(queue, step, send, isCurrent)
   switch (entry.type) {
-    case 'if':
-      takeBranch(queue, step, matchTextCondition(entry.condition, variables) ? entry.onPass : entry.onFail, entry)
+    case 'if': {
+      const holds = await matchTextCondition(entry.condition, variables)
+      if (!isCurrent())
+        return false
+      takeBranch(queue, step, holds ? entry.onPass : entry.onFail, entry)
       return true
+    }
     case 'loopStart':
       if (!enterLoop(queue, step, entry))
         throw new ObstacleError(t('turnstile.loopWithoutEnd', { loop: entry.loopId }))
       return true
     case 'loopEnd': {
-      const isRepeated = repeatLoop(queue, step, entry.loopId)
+      const exit = await loops.checkLoopExit(entry.loopId, variables)
+      if (!isCurrent())
+        return false
+      const isRepeated = repeatLoop(queue, step, entry.loopId, exit !== false)
       // A loop around nothing must leave the page time for Stop.
       if (isRepeated)
         await new Promise(resolve => setTimeout(resolve))
@@ -71,7 +79,7 @@ export async function attemptStep(queue: QueueState, step: QueuedStep, send: Sen
     }
     step.status = 'completedWithErrors'
     step.error = error instanceof Error ? String(error.cause ?? error.message) : String(error)
-    if (error instanceof ObstacleError)
+    if (error instanceof ObstacleError || error instanceof SlowPatternError)
       useAppToast().add({ severity: 'error', summary: t('turnstile.stopped'), detail: step.error, life: 5000 })
     if (isCurrent())
       queue.halt('idle')

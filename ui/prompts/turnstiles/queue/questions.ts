@@ -52,9 +52,9 @@ export function findQuestion(queue: QueueState, step: QueuedStep): PromptVariabl
   return askedPromptVariables(promptOf(step)).filter(({ name }) => missing.includes(name))
 }
 
-/** The run knows it from now on, and the form of the next one begins with it. */
+/** The run knows it from now on, and the form of the next one begins with it. A field in which nobody wrote was left empty. */
 export function answerQuestion({ question, waitingEntries, variables }: QueueState, values: Record<string, string>): void {
-  variables.acknowledgeMissingVariables(values)
+  variables.acknowledgeMissingVariables({ ...Object.fromEntries(question.value.map(({ name }) => [name, ''])), ...values })
   waitingEntries.value.forEach(step => (step.isAsked = true))
   question.value = []
 }

@@ -6,9 +6,12 @@ const DEFAULT_ITERATIONS = 3
 
 const isLoopMark = ({ entry }: QueuedStep, type: 'loopStart' | 'loopEnd', loopId: string): boolean => Boolean(entry.isMeta && entry.type === type && entry.loopId === loopId)
 
+/** A skipped one is passed over, so that the loop goes round once. */
+const isStillToCome = ({ status }: QueuedStep): boolean => status === 'waiting' || status === 'skipped'
+
 /** Answers whether the loop has an end; without one it does not begin. */
-export function enterLoop({ loops, waitingAfter }: QueueState, start: QueuedStep, { loopId, maxIterations, exitCondition }: Extract<TurnstileEntry, { type: 'loopStart' }>): boolean {
-  if (!waitingAfter(start).some(later => isLoopMark(later, 'loopEnd', loopId)))
+export function enterLoop({ loops, steps }: QueueState, start: QueuedStep, { loopId, maxIterations, exitCondition }: Extract<TurnstileEntry, { type: 'loopStart' }>): boolean {
+  if (!steps.value.slice(steps.value.indexOf(start) + 1).some(later => isStillToCome(later) && isLoopMark(later, 'loopEnd', loopId)))
     return false
   if (!loops.findActiveLoop(loopId))
     loops.pushActiveLoop({ loopId, currentIteration: 1, maxIterations: maxIterations ?? DEFAULT_ITERATIONS, exitCondition })
@@ -16,10 +19,10 @@ export function enterLoop({ loops, waitingAfter }: QueueState, start: QueuedStep
 }
 
 /** Answers whether the loop goes round once more. */
-export function repeatLoop({ loops, steps, variables }: QueueState, end: QueuedStep, loopId: string): boolean {
+export function repeatLoop({ loops, steps }: QueueState, end: QueuedStep, loopId: string, isOver: boolean): boolean {
   if (!loops.findActiveLoop(loopId))
     return false
-  if (loops.checkLoopExit(loopId, variables)) {
+  if (isOver) {
     loops.popActiveLoop(loopId)
     return false
   }
@@ -32,8 +35,9 @@ export function repeatLoop({ loops, steps, variables }: QueueState, end: QueuedS
 
 /** A jump, a removed step or a new pass may have led out of a loop. The same turnstile can stand in the queue twice. */
 export function forgetLeftLoops({ loops, steps }: QueueState): void {
+  const next = steps.value.findIndex(({ status }) => status === 'waiting')
   for (const { loopId } of loops.activeLoops.value) {
-    const isInside = steps.value.some((step, index) => step.status === 'waiting' && isLoopMark(step, 'loopEnd', loopId)
+    const isInside = steps.value.some((step, index) => index >= next && isStillToCome(step) && isLoopMark(step, 'loopEnd', loopId)
       && (steps.value.slice(0, index).findLast(before => isLoopMark(before, 'loopStart', loopId))?.status ?? 'waiting') !== 'waiting')
     if (!isInside)
       loops.popActiveLoop(loopId)

@@ -3,6 +3,7 @@ import type { QueuedStep, QueueState, SendStep } from './queueState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { tellError } from '#ui/core/toast.ts'
 import { attemptStep } from './attemptStep.ts'
 import { findQuestion } from './questions.ts'
 import { forgetLeftLoops } from './queueLoops.ts'
@@ -34,7 +35,7 @@ function lacksValues(queue: QueueState, step: QueuedStep): boolean {
 export const stopAsking = ({ question }: QueueState): void => void (question.value = [])
 
 /** A run pauses so that its user can correct a reply; what follows works with the text as it is now. */
-function readLastReply({ lastReply, variables, captureOutput }: QueueState, isCaptured: boolean): void {
+async function readLastReply({ lastReply, variables, captureOutput }: QueueState, isCaptured: boolean): Promise<void> {
   const last = lastReply.value
   const text = last?.read()
   if (!last || text === undefined || text === last.text)
@@ -42,7 +43,7 @@ function readLastReply({ lastReply, variables, captureOutput }: QueueState, isCa
   lastReply.value = { ...last, text }
   variables.trackLastMessages(undefined, text)
   if (isCaptured)
-    captureOutput(last.entry, text)
+    await captureOutput(last.entry, text)
 }
 
 /** What a step wants before the next one begins. */
@@ -58,7 +59,13 @@ async function runSteps(queue: QueueState, send: SendStep, left?: QueuedStep): P
   const isCurrent = queue.beginRun()
   queue.isUnderWay.value = true
   // A checkpoint has shown its variables and taken them over as they stood there.
-  readLastReply(queue, !left)
+  try {
+    await readLastReply(queue, !left)
+  }
+  catch (error) {
+    tellError((error as Error).message)
+    return isCurrent() ? queue.halt('paused') : undefined
+  }
   if (left)
     await rest(queue, left.entry, isCurrent)
   while (isCurrent()) {

@@ -50,15 +50,16 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     let isStopped = false
     const output = await send(request, { onStopped: () => (isStopped = true) })
     step.wasCutOff = undefined
+    // The queue may have been emptied meanwhile.
+    const isQueued = () => steps.value.includes(step)
+    if (isQueued()) {
+      variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
+      queue.lastReply.value = output ? { entry, text: output, read: queue.followReply() } : undefined
+      await queue.captureOutput(entry, output ?? '', isQueued)
+    }
     // Without an output, the user has stopped it before it began.
     if (output !== undefined || !isStopped)
       step.runs++
-    // The queue may have been emptied meanwhile.
-    if (steps.value.includes(step)) {
-      variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
-      queue.captureOutput(entry, output ?? '')
-      queue.lastReply.value = output ? { entry, text: output, read: queue.followReply() } : undefined
-    }
     if (isStopped && isCurrent())
       queue.isPausing.value = true
     // Whoever asked for a pause may have left the conversation.

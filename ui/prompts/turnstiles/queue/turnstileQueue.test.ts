@@ -1,7 +1,7 @@
 import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { QueuedStep, SendStep } from './queueState.ts'
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { createTurnstileQueue } from './turnstileQueue.ts'
 
@@ -89,6 +89,26 @@ describe('a queue of steps', () => {
     expect([sent, queue.allQueuedEntries.value[0]!.error, queue.canRun.value]).toEqual([[], 'It is gone', true])
   })
 
+  it('gives up a pattern that searches for too long', async () => {
+    const terminate = vi.fn()
+    vi.stubGlobal('Worker', class {
+      terminate = terminate
+      onmessage?: (event: object) => void
+      constructor() {
+        queueMicrotask(() => this.onmessage?.({ data: 'ready' }))
+      }
+
+      postMessage() {}
+    })
+    onTestFinished(() => void vi.unstubAllGlobals())
+    vi.useFakeTimers()
+    const { queue, send, sent, statuses } = openQueue([say('a'), { isMeta: true, type: 'if', condition: { ...contains('(a+)+$'), kind: 'regex' } }, say('b')])
+    void queue.startRunning(send)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect([sent, statuses(), queue.allQueuedEntries.value[1]!.error, queue.isRunning.value]).toEqual([['a'], '+x.', expect.stringContaining('(a+)+$'), false])
+    expect(terminate).toHaveBeenCalledOnce()
+  })
+
   it('asks the fallback model, else the one of the split', async () => {
     const { queue, send, requests } = openQueue([say('a', { partialModelInfo: model('gone'), onError: 'fallbackModel' }), say('b')], (text, count) => count === 1 ? fail() : text)
     queue.defaultModel.value = model('current')
@@ -152,7 +172,8 @@ describe('a queue of steps', () => {
     queue.applyTurnstileSyncState({ entries: [say('{{select:German|French}} {{number:1-5}} {{notes}}'), say('{{select:formal|casual}} {{number:5-10}}')] })
     await queue.startRunning(send)
     const typed = ['French', '2', '', 'casual', '7']
-    queue.answerQuestion(Object.fromEntries(asked(queue).map((name, index) => [name, typed[index]!])))
+    // The form does not name fields in which nobody wrote.
+    queue.answerQuestion(Object.fromEntries(asked(queue).flatMap((name, index) => typed[index] ? [[name, typed[index]]] : [])))
     await queue.continueRunning(send)
     expect(sent).toEqual(['French 2 ', 'casual 7'])
     // Another one that wants to know the same asks for it again.
@@ -273,6 +294,13 @@ describe('a queue of steps', () => {
     expect(asked(queue)).toEqual([])
     await queue.continueRunning(send)
     expect(sent).toEqual(['b'])
+  })
+
+  it('goes round once in a loop whose end is skipped, and does what follows', async () => {
+    const { queue, send, sent } = openQueue([loop('loopStart', 'A', { maxIterations: 2 }), loop('loopStart', 'B'), say('{{A.iteration}}{{B.iteration}}'), loop('loopEnd', 'B'), loop('loopEnd', 'A'), say('{{loop.iteration}}')])
+    queue.skip(queue.allQueuedEntries.value[3] as QueuedStep)
+    await queue.startRunning(send)
+    expect(sent).toEqual(['11', '21', '{{loop.iteration}}'])
   })
 
   it('does nothing again when the beginning of a loop is removed while it runs', async () => {

@@ -98,6 +98,7 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
       { separator: true },
       item('delete', 'tabler:trash', () => deleteTurnstiles([turnstile.id]), { color: 'error' }),
     ],
+    newTurnstile: (): MenuItem => item('newTurnstile', 'tabler:plus', () => create()),
     folderMenu(folder: TurnstileFolderRow): MenuItem[] {
       const { id } = folder
       const isDefault = folders.defaultFolderId === id
