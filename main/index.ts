@@ -12,6 +12,7 @@ import { createGitArea } from './git/gitArea.ts'
 import { createHost } from './host/createHost.ts'
 import { createKnowledgeArea } from './knowledge/knowledgeArea.ts'
 import { createReadingArea } from './reading/readingArea.ts'
+import { shareCertificates } from './shell/certificates.ts'
 import { createChannelRegistry, initAreas } from './shell/channelRegistry.ts'
 import { configsStore } from './shell/configStore.ts'
 import { createDeepLinks } from './shell/deepLinks.ts'
@@ -27,23 +28,29 @@ import { startPageServer, WINDOW_ORIGIN } from './shell/pageServer.ts'
 import { createShellArea } from './shell/shellArea.ts'
 import { createShutdown } from './shell/shutdown.ts'
 import { createSystemArea } from './shell/system/systemArea.ts'
-import { applySystemProxy } from './shell/systemProxy.ts'
+import { createSystemProxy } from './shell/systemProxy.ts'
 import { createAppUpdater } from './shell/updates/appUpdater.ts'
 import { releaseKey } from './shell/updates/releaseKey.ts'
 import { createUpdatesArea, isKeptByOwner } from './shell/updates/updatesArea.ts'
 import { createUploads } from './shell/uploads.ts'
 import { createSkillsArea } from './skills/skillsArea.ts'
 import { createWorkspaceStorageArea } from './storage/workspaceStorageArea.ts'
+import { exitProcess } from './threads/thread.ts'
 import { createToolsArea } from './tools/toolsArea.ts'
 import { createWebdataArea } from './webdata/webdataArea.ts'
 
 /** Any address outside; the system is only asked which proxy leads there. */
 const PROXY_PROBE_ADDRESS = 'https://api.openai.com'
+/** A laptop changes its network while the program runs. */
+const PROXY_CHECK_MS = 10_000
 
 // For our own code alone; what we start has its own.
 delete process.env.NODE_COMPILE_CACHE
 // For what we start, also when a link has started us.
 process.env.NODE_USE_SYSTEM_CA ??= '1'
+
+// The system's temporary folder may be small or in memory, and SQLite needs room for whole tables.
+process.env.SQLITE_TMPDIR ??= userDataPath
 
 overrideAddresses(desktopFlags.addresses)
 configureDesktopLogger('app.log')
@@ -104,6 +111,7 @@ async function start() {
     createCaptureArea({ screens: host.screens, isMac, log }),
     createReadingArea({ log }),
     createToolsArea({
+      userDataPath,
       store,
       secrets,
       encryption: host.encryption,
@@ -134,7 +142,7 @@ async function start() {
     async exit() {
       pages.stop()
       await host.stop().catch(error => log.warn('The window system did not end properly:', error))
-      process.exit()
+      exitProcess()
     },
   })
 
@@ -165,7 +173,12 @@ async function start() {
   // Only the page opens databases, so until here the start script can still take the version before.
   if (!isServedByDevServer)
     await host.noteStart()
-  await applySystemProxy({ resolveProxy: host.resolveProxy, probeAddress: PROXY_PROBE_ADDRESS, env: process.env, log })
+  const applySystemProxy = createSystemProxy({ resolveProxy: host.resolveProxy, probeAddress: PROXY_PROBE_ADDRESS, env: process.env, log })
+  await Promise.all([
+    applySystemProxy(),
+    shareCertificates(userDataPath, process.env).catch(error => log.warn('Programs may not know the system\'s certificates:', error)),
+  ])
+  setInterval(applySystemProxy, PROXY_CHECK_MS).unref()
   const isShown = host.hasDisplay && await window.open().then(() => true, (error: Error) => void log.error(error.message))
   if (!isShown)
     console.log(`ZideZarezi is ready at ${addressWithKey}`)

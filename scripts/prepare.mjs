@@ -15,8 +15,14 @@ const binaries = join(root, 'node_modules', '.bin')
 export const codeCache = join(root, 'node_modules', '.cache', 'node')
 const isWindows = process.platform === 'win32'
 
+/** Companies and users add certificates to their system's. */
+const SYSTEM_CERTIFICATES = { NODE_USE_SYSTEM_CA: '1' }
+
+/** Where Linux keeps them, for versions of Node that know only files. */
+const CERTIFICATE_FILES = ['/etc/ssl/certs/ca-certificates.crt', '/etc/pki/tls/certs/ca-bundle.crt', '/etc/ssl/ca-bundle.pem']
+
 /** The environment in which our own Node and the packages' commands are found first. */
-const withOwnCommands = env => ({ ...env, PATH: binaries + delimiter + process.env.PATH })
+const withOwnCommands = env => ({ ...SYSTEM_CERTIFICATES, ...env, PATH: binaries + delimiter + process.env.PATH })
 
 const hasCommand = name => existsSync(join(binaries, isWindows ? `${name}.cmd` : name))
 
@@ -49,10 +55,16 @@ export async function installPackages() {
 
 /** Answers npm's exit code. */
 export function installInto(folder, choice) {
+  const certificates = CERTIFICATE_FILES.find(existsSync)
   return spawnSync('npm', ['ci', choice, '--include=optional', '--loglevel=error', '--no-audit', '--no-fund'], {
     cwd: folder,
-    // Else a package would load parts for one maker's graphics cards from elsewhere, and fail without them.
-    env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
+    env: {
+      ...SYSTEM_CERTIFICATES,
+      ...certificates && { NODE_EXTRA_CA_CERTS: certificates },
+      ...process.env,
+      // Else a package would load parts for one maker's graphics cards from elsewhere, and fail without them.
+      ONNXRUNTIME_NODE_INSTALL: 'skip',
+    },
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: isWindows,
   }).status

@@ -27,9 +27,7 @@ async function prepare() {
  */
 export async function runProgram(restarted) {
   await prepare()
-  // Companies and users add certificates to their system's.
-  const { NODE_USE_SYSTEM_CA = '1' } = process.env
-  const env = { NODE_USE_SYSTEM_CA, NODE_COMPILE_CACHE: codeCache, ...restarted && { ZIDEZAREZI_KEY: restarted.key, ZIDEZAREZI_PORT: restarted.port } }
+  const env = { NODE_COMPILE_CACHE: codeCache, ...restarted && { ZIDEZAREZI_KEY: restarted.key, ZIDEZAREZI_PORT: restarted.port } }
   const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
   // A link that was opened by the first start is not opened again.
   const given = process.argv.slice(2).filter(argument => !restarted || !argument.startsWith('vorn:'))

@@ -5,6 +5,7 @@ import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { browserFlags } from './browserFlags.ts'
 import { findBrowsers, snapOf } from './browserLookup.ts'
+import { proxyFlags } from './browserProxy.ts'
 
 /** A browser whose owner forbids remote control shows an empty window and never answers. */
 const START_LIMIT_MS = 30_000
@@ -43,19 +44,20 @@ async function launch(executablePath: string, { window, userDataPath, log, ...su
   await removeForeignLock(profilePath)
   await setPreferences(profilePath, window?.hasSpellCheck ?? false)
   const { default: puppeteer } = await import('puppeteer-core')
+  const proxy = await proxyFlags(process.env)
   // It would also end a browser that has long been running.
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(), START_LIMIT_MS)
   return puppeteer.launch({
     executablePath,
-    args: browserFlags({
+    args: [...proxy, ...browserFlags({
       ...surroundings,
       profilePath,
       hasWebSecurity: window?.hasWebSecurity ?? true,
       isRoot: process.getuid?.() === 0,
       isHeadless: !window,
       bounds: window,
-    }),
+    })],
     ignoreDefaultArgs: true,
     pipe: true,
     defaultViewport: null,

@@ -58,6 +58,8 @@ beforeAll(async () => {
       hasWebSecurity: true,
       hasSpellCheck: true,
       isAlwaysOnTop: true,
+      leastWidth: 600,
+      leastHeight: 600,
       openLink: address => opened.push(address),
       rewriteResponseHeaders: (_, headers) => [...headers, { name: 'access-control-allow-origin', value: '*' }],
     },
@@ -104,6 +106,25 @@ describe('the browser window', () => {
     expect(window.isAlwaysOnTop()).toBe(true)
     expect(await window.setAlwaysOnTop(false)).toBe(true)
     expect(window.isAlwaysOnTop()).toBe(false)
+  })
+
+  it('keeps its zoom in a new page, and fills the window with it', async () => {
+    const page = await mainPage()
+    await window.setZoom(1.25)
+    await page.reload()
+    await vi.waitFor(async () => expect(await page.evaluate('innerWidth')).toBe(640))
+    await window.setZoom(1)
+    await vi.waitFor(async () => expect(await page.evaluate('innerWidth')).toBe(800))
+  })
+
+  it('cannot be made smaller than it may be', async () => {
+    const session = await (await mainPage()).createCDPSession()
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    const resize = (width: number, height: number) => session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+    await resize(510, 520)
+    await wait(300)
+    expect(await window.state()).toMatchObject({ normalBounds: { width: 600, height: 600 } })
+    await resize(800, 650)
   })
 
   it('gives the script to its own page alone, before the page\'s scripts', async () => {

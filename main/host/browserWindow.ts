@@ -85,6 +85,14 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
     return done ?? false
   }
 
+  /** The browser's own zoom cannot be set from outside; this does the same and lasts until the window closes. */
+  async function setZoom(factor: number) {
+    if (factor === 1)
+      await session.send('Emulation.clearDeviceMetricsOverride')
+    else
+      await session.send('Emulation.setDeviceMetricsOverride', { width: 0, height: 0, deviceScaleFactor: 0, scale: factor, mobile: false })
+  }
+
   async function load(page: Page) {
     await session.send('Page.enable')
     refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress: options.openLink })
@@ -98,6 +106,8 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
     await bounds.read()
     if (options.isMaximized)
       await bounds.setState('maximized')
+    if (options.zoom)
+      await setZoom(options.zoom)
     const hasArrived = new Promise(resolve => session.once('Page.frameNavigated', resolve))
     const { errorText } = await session.send('Page.navigate', { url: options.address })
     if (errorText)
@@ -109,6 +119,8 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
     await session.send('Page.resetNavigationHistory')
     if (options.isAlwaysOnTop)
       await setAlwaysOnTop(true)
+    if (options.leastWidth && options.leastHeight)
+      await (await findWindow())?.setLeastSize(options.leastWidth, options.leastHeight)
   }
 
   try {
@@ -135,6 +147,7 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
       await (await findWindow())?.activate()
     },
     toggleFullScreen: () => bounds.toggleFullScreen(),
+    setZoom,
     openDeveloperTools: async () => void await page.openDevTools(),
     reload: async () => void await session.send('Page.reload'),
     pathOfFile: reference => readFilePath(session, reference),

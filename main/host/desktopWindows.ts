@@ -5,6 +5,10 @@ const ADD = 1
 const REMOVE = 0
 const FROM_APPLICATION = 1
 
+/** Of the numbers in `WM_NORMAL_HINTS`: which of them count, and the least width and height. */
+const HINTS = { flags: 0, leastWidth: 5, leastHeight: 6, count: 18 }
+const HAS_LEAST_SIZE = 1 << 4
+
 /** What only the window manager can do with the window of another process. */
 export async function findDesktopWindow(processId: number) {
   const server = await connectToXServer()
@@ -28,6 +32,14 @@ export async function findDesktopWindow(processId: number) {
         return false
       await ask('_NET_WM_STATE', [enabled ? ADD : REMOVE, above, 0, FROM_APPLICATION])
       return true
+    },
+    async setLeastSize(width: number, height: number): Promise<void> {
+      const name = 'WM_NORMAL_HINTS'
+      const hints = [...await server.numbers(window, name), ...Array.from<number>({ length: HINTS.count }).fill(0)].slice(0, HINTS.count)
+      hints[HINTS.flags]! |= HAS_LEAST_SIZE
+      hints[HINTS.leastWidth] = width
+      hints[HINTS.leastHeight] = height
+      client.ChangeProperty(0, window, await server.atom(name), await server.atom('WM_SIZE_HINTS'), 32, hints)
     },
     activate: () => ask('_NET_ACTIVE_WINDOW', [FROM_APPLICATION]),
     close: () => client.close(),

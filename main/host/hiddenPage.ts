@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import type { HiddenPage, HiddenPageOptions } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
+import { logInToProxy } from './browserProxy.ts'
 
 interface HiddenPageSurroundings {
   openPage: (options: OwnPageOptions) => Promise<Page>
@@ -18,6 +19,7 @@ export async function createHiddenPage({ userAgent, width = 800, height = 600 }:
       const session = await opened.createCDPSession()
       await session.send('Emulation.setUserAgentOverride', { userAgent: name })
     }
+    await logInToProxy(opened, process.env)
     return opened
   }
   let page = await open(true)

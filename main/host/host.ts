@@ -48,10 +48,15 @@ export interface WindowOptions {
   script: string
   width: number
   height: number
+  /** Only some desktops keep to these two. */
+  leastWidth?: number
+  leastHeight?: number
   x?: number
   y?: number
   isMaximized?: boolean
   isAlwaysOnTop?: boolean
+  /** How many times larger the page is drawn. */
+  zoom?: number
   hasWebSecurity: boolean
   hasSpellCheck: boolean
   icon?: string
@@ -82,6 +87,7 @@ export interface HostWindow {
   restore: () => Promise<void>
   focus: () => Promise<void>
   toggleFullScreen: () => Promise<void>
+  setZoom: (factor: number) => Promise<void>
   openDeveloperTools: () => Promise<void>
   reload: () => Promise<void>
   /**

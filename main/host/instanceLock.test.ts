@@ -1,11 +1,11 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { access, mkdtemp, rm } from 'node:fs/promises'
+import { access, mkdir, mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createInstanceLock } from './instanceLock.ts'
+import { createInstanceLock, lockAddress } from './instanceLock.ts'
 
 let userDataPath: string
 const owners: ChildProcess[] = []
@@ -51,6 +51,20 @@ it('is kept when somebody removes its file', async () => {
   expect(await createInstanceLock({ userDataPath, onSecondLaunch() {} }).take([])).toBe('come in')
   owner.stop()
   await expect(access(join(userDataPath, 'instance.sock'))).rejects.toThrow()
+})
+
+it('lies where no other user can take its place, however long the path of the data folder is', async () => {
+  const folder = join(userDataPath, 'long'.repeat(30))
+  await mkdir(folder)
+  const [path, again] = [lockAddress(folder, 'linux'), lockAddress(folder, 'linux')]
+  expect(again).toBe(path)
+  expect((await stat(dirname(path))).mode & 0o777).toBe(0o700)
+  // After a restart of the machine it has gone, and somebody else knew its name.
+  await rm(dirname(path), { recursive: true })
+  await mkdir(dirname(path), { mode: 0o755 })
+  const next = lockAddress(folder, 'linux')
+  expect(dirname(next)).not.toBe(dirname(path))
+  await Promise.all([path, next].map(address => rm(dirname(address), { recursive: true })))
 })
 
 it('goes to exactly one of several starters after its owner was killed', async () => {

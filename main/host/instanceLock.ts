@@ -1,6 +1,6 @@
 import type { Server, Socket } from 'node:net'
-import { createHash } from 'node:crypto'
-import { existsSync, rmSync, statSync, watch } from 'node:fs'
+import { createHash, randomBytes } from 'node:crypto'
+import { existsSync, lstatSync, mkdirSync, readlinkSync, rmSync, statSync, symlinkSync, watch } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -99,7 +99,32 @@ export function lockAddress(userDataPath: string, platform: string): string {
   if (platform === 'win32')
     return `\\\\.\\pipe\\zidezarezi-${digest}`
   const path = join(userDataPath, 'instance.sock')
-  return Buffer.byteLength(path) <= MAX_SOCKET_PATH ? path : join(tmpdir(), `zidezarezi-${digest}.sock`)
+  return Buffer.byteLength(path) <= MAX_SOCKET_PATH ? path : join(findShortFolder(userDataPath), `${digest}.sock`)
+}
+
+/** All users share the temporary folder. The name of ours there is random, and only the data folder tells it. */
+function findShortFolder(userDataPath: string): string {
+  const link = join(userDataPath, 'instance.folder')
+  for (let attempt = 0; attempt < 5; attempt++) {
+    try {
+      symlinkSync(join(tmpdir(), `zidezarezi-${randomBytes(4).toString('hex')}`), link)
+    }
+    catch {
+      // An earlier start has made it.
+    }
+    const folder = readlinkSync(link)
+    try {
+      mkdirSync(folder, { mode: 0o700 })
+    }
+    catch {
+      // It is there, or somebody else has read the name once and taken it.
+    }
+    const found = lstatSync(folder, { throwIfNoEntry: false })
+    if (found?.isDirectory() && found.uid === process.getuid!() && (found.mode & 0o077) === 0)
+      return folder
+    rmSync(link)
+  }
+  throw new Error(`There is no place for the lock of the data folder in ${tmpdir()}`)
 }
 
 /** Tells a socket from a later one, which may get the same number. Nothing for the pipes of Windows. */

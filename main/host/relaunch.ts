@@ -11,6 +11,9 @@ const timer = setInterval(() => {
   require('node:child_process').spawn(command, args, { detached: true, stdio: 'ignore' }).unref()
 }, 50)`
 
+/** As it was before the program put its own proxy and certificates into it, which the next start looks for anew. */
+const launchedWith = { ...process.env }
+
 /** A link that had started the program has done its work, and the second time it would fail. */
 const ownArguments = () => process.argv.slice(1).filter(argument => !argument.startsWith('vorn:'))
 
@@ -23,5 +26,5 @@ export function commandIn(folder = ownFolder, args = ownArguments()): string[] {
 
 /** Starts a command as soon as this process has ended. */
 export function relaunchAfterExit(command = commandIn()) {
-  spawn(process.execPath, ['--input-type=commonjs', '-e', WAIT_AND_START, '--', String(process.pid), ...command], { detached: true, stdio: 'ignore' }).unref()
+  spawn(process.execPath, ['--input-type=commonjs', '-e', WAIT_AND_START, '--', String(process.pid), ...command], { env: launchedWith, detached: true, stdio: 'ignore' }).unref()
 }

@@ -34,10 +34,21 @@ describe('the system proxy', () => {
     ['on macOS, for an exception', parseMacSettings(mac), 'https://printer.local', 'DIRECT'],
     ['on Windows', parseWindowsSettings(windows('proxy:8080')), 'https://web.example', 'PROXY proxy:8080'],
     ['on Windows, by scheme', parseWindowsSettings(windows('http=a:1;https=b:2')), 'https://web.example', 'PROXY b:2'],
+    ['on Windows, written like a web address', parseWindowsSettings(windows('http://proxy.firm:8080/')), 'https://web.example', 'PROXY proxy.firm:8080'],
+    ['on Windows, without a port and in a list with blanks', parseWindowsSettings(windows('http=a:1 https=proxy.firm')), 'https://web.example', 'PROXY proxy.firm:80'],
     ['on Windows, for a name without dots', parseWindowsSettings(windows('proxy:8080')), 'http://wiki', 'DIRECT'],
     ['on Windows, switched off', parseWindowsSettings(windows('proxy:8080', '0x0')), 'https://web.example', 'DIRECT'],
     ['never for this machine', parseWindowsSettings(windows('proxy:8080')), 'http://127.0.0.1:11434', 'DIRECT'],
   ])('%s', (_, settings, address, expected) => {
     expect(chooseProxy(address, settings!)).toBe(expected)
+  })
+
+  it.each([
+    ['of the desktop', parseGnomeSettings, `org.gnome.system.proxy autoconfig-url 'http://proxy.firm/proxy.pac'\norg.gnome.system.proxy mode 'auto'`],
+    ['on macOS', parseMacSettings, '<dictionary> {\n  HTTPEnable : 0\n  ProxyAutoConfigEnable : 1\n  ProxyAutoConfigURLString : http://proxy.firm/proxy.pac\n}'],
+    ['on Windows', parseWindowsSettings, '\r\n    ProxyEnable    REG_DWORD    0x0\r\n    AutoConfigURL    REG_SZ    http://proxy.firm/proxy.pac\r\n'],
+  ])('may be chosen by a script: %s', (_, parse, output) => {
+    expect(parse(output)).toMatchObject({ script: 'http://proxy.firm/proxy.pac' })
+    expect(parse(output.replace(/'auto'|AutoConfigEnable : 1|AutoConfigURL/, 'none'))?.script).toBeUndefined()
   })
 })

@@ -7,20 +7,27 @@ export interface ProxySettings {
   /** host:port of a SOCKS proxy. */
   socks?: string
   bypass: string[]
+  /** Where the script lies that chooses a proxy for each address. */
+  script?: string
 }
 
 export interface SystemProxy {
-  /** "DIRECT" or "PROXY host:port". */
-  route: string
+  /** "DIRECT" or "PROXY host:port"; nothing where only a script was set. */
+  route?: string
   /** What is reached without the proxy, as the system writes it. */
   exceptions: string[]
+  /** Comes before the route, as long as it can be had. */
+  script?: string
 }
 
-/** How the system's settings lead to this address. Nothing when no proxy was set by hand: then the environment may name one. */
+/** How the system's settings lead to this address. Nothing when they name neither a proxy nor a script: then the environment may name one. */
 export async function resolveSystemProxy(address: string): Promise<SystemProxy | undefined> {
   const settings = await readSystemSettings()
-  if (settings && (settings.http || settings.https || settings.socks))
-    return { route: chooseProxy(address, settings), exceptions: settings.bypass }
+  if (!settings)
+    return undefined
+  const { http, https, socks, script, bypass: exceptions } = settings
+  const route = http || https || socks ? chooseProxy(address, settings) : undefined
+  return route || script ? { route, exceptions, script } : undefined
 }
 
 async function readSystemSettings(): Promise<ProxySettings | undefined> {
@@ -55,13 +62,16 @@ function isBypassed(hostname: string, rule: string): boolean {
   return hostname === name || hostname.endsWith(`.${name}`)
 }
 
-/** Nothing unless the user set proxies by hand: other desktops keep theirs in the environment. */
-export function parseGnomeSettings(text: string): ProxySettings | undefined {
-  const values = new Map(Array.from(text.matchAll(/^org\.gnome\.system\.proxy(\S*) (\S+) (.*)$/gm), ([, section, key, value]) => [`${section}.${key}`, value!] as const))
-  if (values.get('.mode') !== '\'manual\'')
+/** Nothing unless the user set proxies or a script: other desktops keep theirs in the environment. */
+export function parseGnomeSettings(output: string): ProxySettings | undefined {
+  const values = new Map(Array.from(output.matchAll(/^org\.gnome\.system\.proxy(\S*) (\S+) (.*)$/gm), ([, section, key, value]) => [`${section}.${key}`, value!] as const))
+  const text = (key: string) => values.get(key)?.replaceAll('\'', '')
+  if (text('.mode') === 'auto')
+    return { script: text('.autoconfig-url'), bypass: [] }
+  if (text('.mode') !== 'manual')
     return undefined
   const read = (section: string) => {
-    const host = values.get(`.${section}.host`)?.replaceAll('\'', '')
+    const host = text(`.${section}.host`)
     const port = Number(values.get(`.${section}.port`))
     return host && port ? `${host}:${port}` : undefined
   }
@@ -73,18 +83,25 @@ export function parseMacSettings(text: string): ProxySettings {
   const values = new Map(Array.from(text.matchAll(/^\s*(\w+) : (.*)$/gm), ([, key, value]) => [key!, value!.trim()] as const))
   const read = (name: string) => values.get(`${name}Enable`) === '1' ? `${values.get(`${name}Proxy`)}:${values.get(`${name}Port`)}` : undefined
   const list = /ExceptionsList : <array> \{([^}]*)\}/.exec(text)?.[1] ?? ''
-  return { http: read('HTTP'), https: read('HTTPS'), socks: read('SOCKS'), bypass: Array.from(list.matchAll(/\d+ : (\S+)/g), ([, rule]) => rule!) }
+  const script = values.get('ProxyAutoConfigEnable') === '1' ? values.get('ProxyAutoConfigURLString') : undefined
+  return { http: read('HTTP'), https: read('HTTPS'), socks: read('SOCKS'), script, bypass: Array.from(list.matchAll(/\d+ : (\S+)/g), ([, rule]) => rule!) }
 }
 
 export function parseWindowsSettings(text: string): ProxySettings {
   const read = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(text)?.[1]
+  const script = read('AutoConfigURL')
   if (read('ProxyEnable') !== '0x1')
-    return { bypass: [] }
-  const server = read('ProxyServer') ?? ''
+    return { script, bypass: [] }
   const bypass = splitList(read('ProxyOverride'))
-  if (!server.includes('='))
-    return { http: server, https: server, bypass }
-  return { ...Object.fromEntries(server.split(';').map(entry => entry.split('='))), bypass }
+  const entries = splitList(read('ProxyServer')).map(entry => /^(?:(\w+)=)?(.*)$/.exec(entry)!)
+  const { all, ...servers } = Object.fromEntries(entries.map(([, scheme = 'all', server]) => [scheme, withPort(server!)]))
+  return { http: all, https: all, ...servers, script, bypass }
 }
 
-const splitList = (text = '') => text.split(/[,;]/).map(entry => entry.trim()).filter(Boolean)
+/** Windows also takes a server like a web address, and one without a port. */
+function withPort(server: string): string {
+  const name = server.replace(/^\w+:\/\//, '').replace(/\/$/, '')
+  return /:\d+$/.test(name) ? name : `${name}:80`
+}
+
+const splitList = (text = '') => text.split(/[,;\s]+/).filter(Boolean)

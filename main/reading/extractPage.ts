@@ -20,24 +20,36 @@ export interface ExtractionWishes { contentFormat: 'markdown' | 'html', options:
 
 export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & { description?: string, author?: string }
 
+/** More than stands beside the form of a login. */
+const MANY_LETTERS = 300
+
+/** Many pages also have such a form in their head or in a window of its own. */
+function hasLoginForm(document: Document): boolean {
+  const fields = document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')
+  return [...fields].some(field => !field.closest('[hidden], [aria-hidden="true"], dialog, header, nav, aside, footer'))
+}
+
 /** The readable part of a page. A large one may take long. */
 export async function extractPage(page: LoadedPage, { contentFormat, options }: ExtractionWishes): Promise<ExtractedPage> {
-  const text = decodePage(page.bytes, page.contentType)
+  const text = await decodePage(page.bytes, page.contentType)
   if (kindOfPage(page.contentType) === 'text') {
     const content = contentFormat === 'html' ? `<pre>${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</pre>` : text.trim()
     return { title: nameInAddress(page.address), content, links: {}, contentFormat }
   }
 
   const { document } = parseHTML(completeMarkup(text))
+  const isLogin = hasLoginForm(document)
   // Else it may ask services of others when the page itself says little.
   const found = await Defuddle(document, page.address, { ...options, markdown: false, separateMarkdown: contentFormat === 'markdown', useAsync: false })
   const html = typeof found.content === 'string' ? found.content.trim() : ''
   const main = parseHTML(`<!doctype html><html><body><main>${html}</main></body></html>`).document.querySelector('main')!
+  // What was asked for stands behind it.
+  const isShut = isLogin && main.textContent!.trim().length < MANY_LETTERS
   return {
     title: found.title || '',
     description: found.description || undefined,
     author: found.author || undefined,
-    content: withoutInlinePictures(contentFormat === 'html' ? html : found.contentMarkdown?.trim() ?? ''),
+    content: isShut ? '' : withoutInlinePictures(contentFormat === 'html' ? html : found.contentMarkdown?.trim() ?? ''),
     links: collectContentLinks(main, page.address),
     contentFormat,
     thumbnailUrl: resolveDocumentThumbnailUrl(document, page.address),

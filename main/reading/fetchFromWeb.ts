@@ -24,9 +24,10 @@ export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequ
   const limited = AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)])
   let [current, origin] = [address, namedBy]
   for (let redirects = 0; redirects <= REDIRECT_LIMIT; redirects++) {
+    // Tells what is wrong, where the request itself would only fail.
     if (origin)
       await assertMayLead(origin, current)
-    const ask = (headers: Record<string, string>) => outsideFetch(current, { headers, redirect: 'manual', signal: limited })
+    const ask = (headers: Record<string, string>) => outsideFetch(current, { headers, redirect: 'manual', signal: limited, namedBy: origin })
     let response = await ask({ 'User-Agent': USER_AGENT })
     if (response.status === 403) {
       // Some guards notice who only calls itself a browser, and let honest programs in.
@@ -37,8 +38,11 @@ export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequ
     if (response.status < 300 || response.status > 399 || !target)
       return { response, address: current }
     await response.body?.cancel()
-    origin = current
-    current = normalizeWebContentUrl(new URL(target, current).href)
+    const next = normalizeWebContentUrl(new URL(target, current).href)
+    // A server that leads to itself is still where the one before has led.
+    if (new URL(next).origin !== new URL(current).origin)
+      origin = current
+    current = next
   }
   throw new Error('It redirects without end')
 }

@@ -32,7 +32,8 @@ interface LoopbackServerOptions {
  */
 export async function startLoopbackServer({ preferredPort, key, answerPage, bridgeScript, acceptSocket, acceptUpload, takeDownload }: LoopbackServerOptions) {
   const { port, servers } = await listenOnLoopback(() => {
-    const server = createServer((request, response) => {
+    // A backup may come from a slow disk: only the headers have to be there in time.
+    const server = createServer({ requestTimeout: 0, headersTimeout: 60_000 }, (request, response) => {
       answer(request, response).catch(() => response.destroy())
     })
     server.on('upgrade', (request, socket, head) => {
@@ -65,10 +66,11 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
     }
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return write(response, { status: 405, headers: {}, body: '' })
-    const file = takeDownload(pathname)
-    if (file) {
-      response.writeHead(200, { 'Content-Type': 'application/octet-stream', 'Content-Length': (await stat(file)).size, 'Cache-Control': 'no-store', 'Cross-Origin-Resource-Policy': 'same-origin' })
-      return pipeline(createReadStream(file), response)
+    const download = takeDownload(pathname)
+    if (download) {
+      const sending = sendFile(download, response)
+      sending.then(download.resolve, download.reject)
+      return sending
     }
 
     if (pathname === BRIDGE_SOCKET_PATH)
@@ -126,6 +128,11 @@ function isOwnHost(request: IncomingMessage): boolean {
 function withBridgeScript(page: UiAnswer['body']): string {
   const html = typeof page === 'string' ? page : new TextDecoder().decode(page)
   return html.replace(/<head>/i, `<head><script src="${BRIDGE_SCRIPT_PATH}"></script>`)
+}
+
+async function sendFile({ path, signal }: { path: string, signal: AbortSignal }, response: ServerResponse): Promise<void> {
+  response.writeHead(200, { 'Content-Type': 'application/octet-stream', 'Content-Length': (await stat(path)).size, 'Cache-Control': 'no-store', 'Cross-Origin-Resource-Policy': 'same-origin' })
+  await pipeline(createReadStream(path), response, { signal })
 }
 
 function write(response: ServerResponse, { status, headers, body }: UiAnswer) {

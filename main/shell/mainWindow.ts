@@ -4,7 +4,12 @@ import type { DesktopLogger } from './log/desktopLogger.ts'
 import { existsSync } from 'node:fs'
 import { openResponseToPage } from './corsHeaders.ts'
 import { windowIconPath } from './windowIcon.ts'
-import { getInitialMainWindowState, watchMainWindowState } from './windowState.ts'
+import { getInitialMainWindowState, MIN_MAIN_WINDOW_HEIGHT, MIN_MAIN_WINDOW_WIDTH, watchMainWindowState } from './windowState.ts'
+
+const ZOOM_KEY = 'windowZoomPercent'
+const ZOOM_STEP = 10
+const LEAST_ZOOM = 50
+const MOST_ZOOM = 300
 
 interface MainWindowOptions {
   host: Host
@@ -21,6 +26,14 @@ export function createMainWindow({ host, store, log, address, openLink, bridgeSc
   let current: HostWindow | undefined
   let opening: Promise<HostWindow> | undefined
 
+  const keepZoomInRange = (percent: number) => Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, percent))
+  const zoomPercent = () => keepZoomInRange(store.get(ZOOM_KEY, 100))
+
+  async function zoomTo(percent: number) {
+    store.set(ZOOM_KEY, keepZoomInRange(percent))
+    await current?.setZoom(zoomPercent() / 100)
+  }
+
   async function create(): Promise<HostWindow> {
     const isWebSecurityDisabled = store.get('webSecurityDisabled', false)
     if (isWebSecurityDisabled)
@@ -31,6 +44,9 @@ export function createMainWindow({ host, store, log, address, openLink, bridgeSc
       address,
       script,
       ...getInitialMainWindowState(store, displays),
+      leastWidth: MIN_MAIN_WINDOW_WIDTH,
+      leastHeight: MIN_MAIN_WINDOW_HEIGHT,
+      zoom: zoomPercent() / 100,
       isAlwaysOnTop: store.get('windowAlwaysOnTop', false),
       hasWebSecurity: !isWebSecurityDisabled,
       hasSpellCheck: !store.get('spellcheckDisabled', false),
@@ -82,6 +98,9 @@ export function createMainWindow({ host, store, log, address, openLink, bridgeSc
         return show()
       await current.minimize()
     },
+    zoomIn: () => zoomTo(zoomPercent() + ZOOM_STEP),
+    zoomOut: () => zoomTo(zoomPercent() - ZOOM_STEP),
+    resetZoom: () => zoomTo(100),
     current: () => current,
   }
 }

@@ -39,6 +39,9 @@ export function createMenuArea({ template, window, notifyToWindow, openLink, qui
         return
       await ((await current.state()).isMaximized ? current.restore() : current.maximize())
     },
+    resetZoom: window.resetZoom,
+    zoomIn: window.zoomIn,
+    zoomOut: window.zoomOut,
     togglefullscreen: () => window.current()?.toggleFullScreen(),
     reload: () => window.current()?.reload(),
     forceReload: () => window.current()?.reload(),

@@ -1,3 +1,4 @@
+import type { LookupAddress } from 'node:dns'
 import type { IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
@@ -5,10 +6,15 @@ import { createServer } from 'node:http'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { assertMayLead, outsideFetch } from './outsideFetch.ts'
 
+type LookupCallback = (error: null, found: LookupAddress[]) => void
+
 const OUTSIDE = 'http://93.184.216.34'
 /** Its owner has given it an address of each kind. */
 const BOTH = 'http://both.example'
-vi.mock('node:dns/promises', () => ({ lookup: async () => [{ address: '93.184.216.34' }, { address: '10.0.0.7' }] }))
+vi.mock('node:dns/promises', () => ({ lookup: async (host: string) => [{ address: '93.184.216.34' }, ...host === 'both.example' ? [{ address: '10.0.0.7' }] : []] }))
+/** What its name server says has changed between the check and the connection. */
+const REBOUND = 'rebound.example'
+vi.mock('node:dns', () => ({ lookup: (_host: string, _options: object, done: LookupCallback) => done(null, [{ address: '127.0.0.1', family: 4 }]) }))
 let inside: string
 const asked: string[] = []
 
@@ -26,6 +32,7 @@ beforeAll(async () => {
   await once(server, 'listening')
   inside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   vi.stubEnv('http_proxy', inside)
+  vi.stubEnv('no_proxy', REBOUND)
 })
 afterAll(() => {
   vi.unstubAllEnvs()
@@ -45,6 +52,7 @@ it.each([
   ['redirects there', () => outsideFetch(`${OUTSIDE}/to-inside`, { method: 'POST', body: '{}' })],
   ['names it', () => outsideFetch(`${inside}/service`, { namedBy: `${OUTSIDE}/mcp` })],
   ['has an address inside as well', () => outsideFetch(`${BOTH}/to-inside`)],
+  ['names a host that turns out to be this machine', () => outsideFetch(`http://${REBOUND}:${new URL(inside).port}/service`, { namedBy: `${OUTSIDE}/mcp` })],
 ])('sends nothing to a service of this machine when a server outside %s', async (_, send) => {
   expect(await (await outsideFetch(`${OUTSIDE}/page`)).text()).toBe('answer')
   asked.length = 0
@@ -55,6 +63,23 @@ it.each([
 it('lets a server with addresses of both kinds lead to its encrypted port, and to no other service', async () => {
   await assertMayLead(`${BOTH}/start`, 'https://both.example/start')
   await expect(assertMayLead(BOTH, `${BOTH}:8080`)).rejects.toThrow('your own network')
+})
+
+it('takes the way that is right where the machine is now, and that of a script for each address', async () => {
+  const script = `function FindProxyForURL(url, host) { return host === "far.example" ? "PROXY ${new URL(inside).host}; DIRECT" : "PROXY 127.0.0.1:9" }`
+  const serveScript = createServer((_, response) => void response.end(script)).listen(0, '127.0.0.1')
+  await once(serveScript, 'listening')
+  const proxy = process.env.http_proxy
+  vi.stubEnv('http_proxy', 'http://127.0.0.1:9')
+  await expect(outsideFetch('http://far.example/')).rejects.toThrow()
+  vi.stubEnv('ZIDEZAREZI_PROXY_SCRIPT', `http://127.0.0.1:${(serveScript.address() as AddressInfo).port}/proxy.pac`)
+  expect(await (await outsideFetch('http://far.example/')).text()).toBe('answer')
+  await expect(outsideFetch('http://near.example/')).rejects.toThrow()
+  expect((await outsideFetch(`${inside}/service`)).ok).toBe(true)
+  vi.stubEnv('ZIDEZAREZI_PROXY_SCRIPT', undefined)
+  vi.stubEnv('http_proxy', proxy)
+  expect(await (await outsideFetch('http://near.example/')).text()).toBe('answer')
+  serveScript.close()
 })
 
 it('says who asks, unless the request does', async () => {

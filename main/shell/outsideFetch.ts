@@ -1,43 +1,77 @@
-import type { Agent, Dispatcher, EnvHttpProxyAgent, RequestInit, Response } from 'undici'
+import type { Agent, Dispatcher, ProxyAgent, RequestInit, Response } from 'undici'
+import { isDeepStrictEqual } from 'node:util'
 import { applicationName, applicationVersion } from './identity.ts'
-import { belongsToOwnNetwork, isOnOwnNetwork } from './ownNetwork.ts'
-import { goesPastProxy, proxyAddress } from './proxyRules.ts'
+import { belongsToOwnNetwork, isOnOwnNetwork, lookUpOutside } from './ownNetwork.ts'
+import { goesPastProxy, proxyAddress, proxyOfRoute } from './proxyRules.ts'
+import { askProxyScript } from './proxyScript.ts'
 
 /** A model may think for long, and a slow machine may read a long prompt for long. Beyond this the connection is dead. */
 export const SILENCE_LIMIT_MINUTES = 20
 const SILENCE_LIMIT_MS = SILENCE_LIMIT_MINUTES * 60_000
 
-let dispatcher: Dispatcher | undefined
+interface Ways {
+  open: Dispatcher
+  /** Connects to no address of this machine or its network. */
+  outwards: Dispatcher
+}
+
+interface ProxySettings {
+  httpProxy: string
+  httpsProxy: string
+  noProxy: string
+  /** Where a script lies that chooses the proxy for each address. */
+  script?: string
+}
+
+let known: { ways: Ways, settings: ProxySettings } | undefined
 
 export const isSilenceError = (error: unknown) => ['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '')
 
 /** This machine's own services are never behind the proxy. */
 const OWN_ADDRESSES = ['localhost', '127.0.0.0/8', '::1']
 
-/** The way outside: through the proxy of the environment. An answer may take as long as it likes while something comes. */
+/** The way outside, by the proxy settings of this moment. An answer may take as long as it likes while something comes. */
 async function loadClient() {
   // Loaded with the first request: it takes longer than all else that the start needs.
-  const { Agent, EnvHttpProxyAgent, fetch, Headers, request } = await import('undici')
-  dispatcher ??= createDispatcher(Agent, EnvHttpProxyAgent)
-  return { fetch, Headers, request, dispatcher }
-}
-
-function createDispatcher(DirectAgent: typeof Agent, ProxyAgent: typeof EnvHttpProxyAgent): Dispatcher {
+  const { Agent, fetch, Headers, ProxyAgent, request } = await import('undici')
   const { env } = process
-  const limits = { headersTimeout: SILENCE_LIMIT_MS, bodyTimeout: SILENCE_LIMIT_MS }
-  const direct = new DirectAgent(limits)
-  // Made when it is needed: it refuses a proxy that it cannot speak with, which is none of our own machine's business.
-  let proxied: Dispatcher | undefined
-  const throughProxy = () => proxied ??= new ProxyAgent({
-    ...limits,
+  const settings: ProxySettings = {
     httpProxy: proxyAddress(env.http_proxy || env.HTTP_PROXY),
     httpsProxy: proxyAddress(env.https_proxy || env.HTTPS_PROXY),
-    noProxy: '',
+    noProxy: env.no_proxy || env.NO_PROXY || '',
+    script: env.ZIDEZAREZI_PROXY_SCRIPT,
+  }
+  if (!isDeepStrictEqual(known?.settings, settings))
+    known = { settings, ways: createWays(settings, Agent, ProxyAgent) }
+  return { fetch, Headers, request, ways: known!.ways }
+}
+
+function createWays({ httpProxy, httpsProxy, noProxy, script }: ProxySettings, DirectAgent: typeof Agent, AgentOfProxy: typeof ProxyAgent): Ways {
+  const limits = { headersTimeout: SILENCE_LIMIT_MS, bodyTimeout: SILENCE_LIMIT_MS }
+  const exceptions = [...noProxy.split(/[,\s]+/).filter(Boolean), ...OWN_ADDRESSES]
+
+  async function findProxy(origin: string): Promise<string> {
+    if (goesPastProxy(origin, exceptions))
+      return ''
+    const answer = script && await askProxyScript(script, origin).catch(() => undefined)
+    return (answer ? proxyOfRoute(answer) : undefined) ?? ((origin.startsWith('https:') && httpsProxy) || httpProxy)
+  }
+
+  const proxies = new Map<string, Dispatcher>()
+  function through(proxy: string): Dispatcher {
     // Many proxies open tunnels only to encrypted servers, and expect to be asked for all else.
-    proxyTunnel: false,
+    const agent = proxies.get(proxy) ?? new AgentOfProxy({ ...limits, uri: proxy, proxyTunnel: false })
+    proxies.set(proxy, agent)
+    return agent
+  }
+
+  const wayOver = (direct: Dispatcher) => withDispatch(direct, (options, handler) => {
+    void findProxy(String(options.origin))
+      .then(proxy => (proxy ? through(proxy) : direct).dispatch(options, handler))
+      .catch(error => handler.onError?.(error))
+    return true
   })
-  const exceptions = [...(env.no_proxy || env.NO_PROXY || '').split(/[,\s]+/).filter(Boolean), ...OWN_ADDRESSES]
-  return withDispatch(direct, (options, handler) => (goesPastProxy(String(options.origin), exceptions) ? direct : throughProxy()).dispatch(options, handler))
+  return { open: wayOver(new DirectAgent(limits)), outwards: wayOver(new DirectAgent({ ...limits, connect: { lookup: lookUpOutside } })) }
 }
 
 const withDispatch = (dispatcher: Dispatcher, dispatch: Dispatcher['dispatch']): Dispatcher => Object.create(dispatcher, { dispatch: { value: dispatch } })
@@ -49,38 +83,47 @@ interface OutsideInit extends RequestInit {
 
 /** The user's own addresses may lead anywhere. A server outside may neither name nor redirect to one of this machine or its network. */
 export async function outsideFetch(address: string, { namedBy, ...init }: OutsideInit = {}): Promise<Response> {
-  const { fetch, Headers, dispatcher } = await loadClient()
+  const { fetch, Headers, ways } = await loadClient()
   const headers = new Headers(init.headers)
   // Some services refuse programs that do not say who they are.
   if (!headers.has('user-agent'))
     headers.set('user-agent', `${applicationName}/${applicationVersion} (desktop application)`)
-  return fetch(address, { dispatcher: keepOutsidersOut(dispatcher, namedBy), ...init, headers })
+  return fetch(address, { dispatcher: keepOutsidersOut(ways, namedBy), ...init, headers })
 }
 
 /** The client asks it for each step of a request, so also for each redirect. */
-function keepOutsidersOut(dispatcher: Dispatcher, namedBy: string | undefined): Dispatcher {
+function keepOutsidersOut({ open, outwards }: Ways, namedBy: string | undefined): Dispatcher {
   let previous = namedBy && new URL(namedBy).origin
-  return withDispatch(dispatcher, (options, handler) => {
+  let way = open
+  return withDispatch(open, (options, handler) => {
     const [leader, next] = [previous, String(options.origin)]
     previous = next
     if (!leader || leader === next)
-      return dispatcher.dispatch(options, handler)
-    void assertMayLead(leader, next).then(() => dispatcher.dispatch(options, handler)).catch(error => handler.onError?.(error))
+      return way.dispatch(options, handler)
+    void assertMayLead(leader, next).then((mayLeadInside) => {
+      // Where somebody outside leads, all further steps stay outside.
+      if (!mayLeadInside)
+        way = outwards
+      way.dispatch(options, handler)
+    }).catch(error => handler.onError?.(error))
     return true
   })
 }
 
-/** Who is outside may not name an address inside. */
-export async function assertMayLead(leader: string, next: string): Promise<void> {
+/** Who is outside may not name an address inside. Answers whether the leader may. */
+export async function assertMayLead(leader: string, next: string): Promise<boolean> {
   const [from, to] = [new URL(leader), new URL(next)]
   // Servers at home often have addresses of both kinds, and lead to their own pages or their encrypted port.
   const staysThere = from.host === to.host && (from.protocol === to.protocol || to.protocol === 'https:')
-  if (!staysThere && await isOnOwnNetwork(next) && !await belongsToOwnNetwork(leader))
+  if (staysThere || await belongsToOwnNetwork(leader))
+    return true
+  if (await isOnOwnNetwork(next))
     throw new Error(`${from.origin} leads to an address of your own network: ${to.origin}`)
+  return false
 }
 
 /** Gives the body as the server sent it, where `fetch` would unpack it. Follows no redirects. */
 export async function outsideRequest(address: string, options: Pick<Dispatcher.RequestOptions, 'headers' | 'signal' | 'headersTimeout' | 'bodyTimeout'>): Promise<Dispatcher.ResponseData> {
-  const { request, dispatcher } = await loadClient()
-  return request(address, { dispatcher, ...options })
+  const { request, ways } = await loadClient()
+  return request(address, { dispatcher: ways.open, ...options })
 }

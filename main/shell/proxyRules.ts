@@ -1,12 +1,17 @@
 import { BlockList, isIP } from 'node:net'
 
-/** Usual forms of a proxy's address, as our client knows them: curl and browsers also take one without a scheme. */
-export function proxyAddress(text = ''): string {
-  const address = text.trim()
-  if (!address || /^(?:https?|socks5?):\/\//i.test(address))
-    return address
-  // Names are always looked up by the proxy, which the letter asks for.
-  return address.replace(/^socks5h:/i, 'socks5:').replace(/^(?!\w+:\/\/)/, 'http://')
+/** Curl and browsers also take a proxy without a scheme, at which Node would not even start. */
+export const withScheme = (text = ''): string => text.trim().replace(/^(?!\w+:\/\/)(?=.)/, 'http://')
+
+/** A proxy's address as our client knows it. Names are always looked up by the proxy, which the letter asks for. */
+export const proxyAddress = (text?: string): string => withScheme(text).replace(/^socks5h:/i, 'socks5:')
+
+/** The first proxy in an answer such as "PROXY host:port; DIRECT": empty when there is none, nothing when we know none of them. */
+export function proxyOfRoute(route: string): string | undefined {
+  if (/^\s*(?:DIRECT\b|$)/i.test(route))
+    return ''
+  const [, kind, server] = /\b(PROXY|SOCKS5?)\s+([^\s:]+:\d+)/i.exec(route) ?? []
+  return kind && `${/^socks/i.test(kind) ? 'socks5' : 'http'}://${server}`
 }
 
 /** Exceptions in all the forms that environments and systems have: names, patterns, networks, "*" and "<local>". */

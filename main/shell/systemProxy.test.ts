@@ -1,33 +1,73 @@
+import type { SystemProxy } from '#main/host/systemProxy.ts'
 import { expect, it, vi } from 'vitest'
-import { applySystemProxy } from './systemProxy.ts'
+import { startStandIn } from '#test/world/standIn.ts'
+import { createSystemProxy } from './systemProxy.ts'
 
-const launchedWith = { HTTP_PROXY: 'http://old:1', https_proxy: 'http://old:1', HOME: '/home/ada', NO_PROXY: 'own.example' }
+type Environment = Record<string, string | undefined>
 
-it.each([
-  ['DIRECT', undefined],
-  ['PROXY 10.0.0.1:8080; DIRECT', 'http://10.0.0.1:8080'],
-  ['SOCKS5 proxy.local:1080', 'socks5://proxy.local:1080'],
-])('%s is handed to child processes as %s', async (answer, address) => {
-  const env: Record<string, string | undefined> = { ...launchedWith }
-  await applySystemProxy({ resolveProxy: async () => ({ route: answer, exceptions: ['*.intern', '10.0.0.0/8'] }), probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn: vi.fn() } })
-  const { HOME, ...proxies } = env
-  expect(HOME).toBe('/home/ada')
-  expect(proxies).toEqual(address ? { HTTP_PROXY: address, HTTPS_PROXY: address, http_proxy: address, https_proxy: address, NO_PROXY: 'own.example,*.intern,10.0.0.0/8', no_proxy: 'own.example,*.intern,10.0.0.0/8' } : { NO_PROXY: 'own.example' })
-})
+const OWN = 'localhost,127.0.0.1,::1'
 
-it('keeps the environment\'s own proxies, with their passwords, where the system has no settings', async () => {
-  const env: Record<string, string | undefined> = { HTTPS_PROXY: 'http://user:pass@proxy:3128', ALL_PROXY: 'socks5://socks:1080' }
-  await applySystemProxy({ resolveProxy: async () => undefined, probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn: vi.fn() } })
-  expect(env).toEqual({ HTTPS_PROXY: 'http://user:pass@proxy:3128', ALL_PROXY: 'socks5://socks:1080', http_proxy: 'socks5://socks:1080', HTTP_PROXY: 'socks5://socks:1080' })
-})
-
-it.each([
-  ['another kind of proxy', async () => ({ route: 'HTTPS secure.local:443', exceptions: [] })],
-  ['a system that cannot tell', async () => { throw new Error('no settings') }],
-])('leaves the environment alone for %s', async (_, resolveProxy) => {
+/** What programs get that are started after each of these answers of the system. */
+async function follow(launchedWith: Environment, ...answers: (SystemProxy | undefined | Error)[]) {
   const env = { ...launchedWith }
-  const warn = vi.fn()
-  await applySystemProxy({ resolveProxy, probeAddress: '', env, log: { debug: vi.fn(), info: vi.fn(), warn } })
-  expect(env).toEqual(launchedWith)
-  expect(warn).toHaveBeenCalledOnce()
+  const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn() }
+  const resolveProxy = vi.fn<() => Promise<SystemProxy | undefined>>()
+  const applySystemProxy = createSystemProxy({ resolveProxy, probeAddress: 'https://web.example', env, log })
+  const seen: Environment[] = []
+  for (const answer of answers) {
+    if (answer instanceof Error)
+      resolveProxy.mockRejectedValueOnce(answer)
+    else
+      resolveProxy.mockResolvedValueOnce(answer)
+    await applySystemProxy()
+    seen.push({ ...env })
+  }
+  return { seen, log }
+}
+
+const proxies = (address: string) => ({ HTTP_PROXY: address, HTTPS_PROXY: address, http_proxy: address, https_proxy: address })
+const exceptions = (list: string) => ({ NO_PROXY: list, no_proxy: list })
+
+it('gives the proxy of the network that the machine is in now, and at last that of the start', async () => {
+  const { seen, log } = await follow(
+    { HTTPS_PROXY: 'proxy.home:1', HOME: '/home/ada', NO_PROXY: 'own.example' },
+    { route: 'PROXY 10.0.0.1:8080; DIRECT', exceptions: ['*.intern', 'localhost'] },
+    { route: 'SOCKS5 proxy.local:1080', exceptions: [] },
+    { route: 'DIRECT', exceptions: [] },
+    undefined,
+    undefined,
+  )
+  const rest = { HOME: '/home/ada', NODE_USE_ENV_PROXY: '1', ...exceptions(`own.example,${OWN}`) }
+  const { NODE_USE_ENV_PROXY: _, ...withoutNode } = rest
+  expect(seen).toEqual([
+    { ...rest, ...proxies('http://10.0.0.1:8080'), ...exceptions('own.example,*.intern,localhost,127.0.0.1,::1') },
+    { ...withoutNode, ...proxies('socks5://proxy.local:1080') },
+    rest,
+    { ...rest, HTTPS_PROXY: 'http://proxy.home:1', https_proxy: 'http://proxy.home:1' },
+    seen[3],
+  ])
+  expect(log.debug).toHaveBeenCalledTimes(2)
+})
+
+it('keeps what the user has set, with passwords', async () => {
+  const { seen } = await follow({ HTTPS_PROXY: 'http://user:pass@proxy:3128', ALL_PROXY: 'http://other:1', NODE_USE_ENV_PROXY: '0' }, undefined)
+  expect(seen[0]).toMatchObject({ https_proxy: 'http://user:pass@proxy:3128', http_proxy: 'http://other:1', NODE_USE_ENV_PROXY: '0' })
+})
+
+it.each([
+  ['another kind of proxy', { route: 'HTTPS secure.local:443', exceptions: [] }],
+  ['a script that cannot be had', { script: 'http://127.0.0.1:9/proxy.pac', exceptions: [] }],
+  ['a system that cannot tell', new Error('no settings')],
+])('leaves the proxies of the environment for %s, and says so once', async (_, answer) => {
+  const launchedWith = proxies('http://old:1')
+  const { seen, log } = await follow(launchedWith, answer, answer)
+  expect(seen[1]).toMatchObject(launchedWith)
+  expect(log.warn).toHaveBeenCalledOnce()
+})
+
+it('asks the script that chooses a proxy', async () => {
+  const { address, stop } = await startStandIn((_, response) => response.end('function FindProxyForURL(url, host) { return host === "web.example" ? "PROXY by.script:80" : "DIRECT" }'))
+  const { seen } = await follow({}, { script: address, exceptions: [] })
+  expect(seen[0]).toMatchObject({ ...proxies('http://by.script:80'), ZIDEZAREZI_PROXY_SCRIPT: address })
+  await stop()
 })

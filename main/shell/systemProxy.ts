@@ -1,49 +1,91 @@
 import type { Host } from '#main/host/host.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
+import { proxyOfRoute, withScheme } from './proxyRules.ts'
+import { askProxyScript } from './proxyScript.ts'
 
-const PROXY_VARIABLES = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy']
+type Environment = Record<string, string | undefined>
 
 interface SystemProxyOptions {
   resolveProxy: Host['resolveProxy']
   probeAddress: string
-  env: Record<string, string | undefined>
+  env: Environment
   log: Pick<DesktopLogger, 'debug' | 'info' | 'warn'>
 }
 
-/** What our own requests do not read, they get under the names that they know. */
-function spreadProxyForAll(env: SystemProxyOptions['env']) {
-  const proxy = env.all_proxy || env.ALL_PROXY
-  for (const [name, upperName] of [['http_proxy', 'HTTP_PROXY'], ['https_proxy', 'HTTPS_PROXY']] as const) {
-    if (proxy && !env[name] && !env[upperName])
-      env[name] = env[upperName] = proxy
+/** Services of this machine, in the form that all programs know. */
+const OWN_ADDRESSES = ['localhost', '127.0.0.1', '::1']
+
+/** What applies now. Without a proxy, that of the environment. */
+interface FoundProxy { proxy?: string, script?: string, exceptions: string[] }
+
+/** All that programs read to find their way outside. */
+function proxyVariables(launchedWith: Environment, { proxy, script, exceptions }: FoundProxy): Environment {
+  const read = (name: string) => launchedWith[name] || launchedWith[name.toUpperCase()]
+  const [http, https] = ['http_proxy', 'https_proxy'].map(name => proxy ?? withScheme(read(name) || read('all_proxy')))
+  const noProxy = [...new Set([...(read('no_proxy') ?? '').split(/[,\s]+/).filter(Boolean), ...exceptions, ...OWN_ADDRESSES])].join()
+  // Some versions of Node do not start with a proxy of another kind.
+  const isForNode = [http, https].every(address => /^(?:https?:|$)/i.test(address!))
+  return {
+    http_proxy: http,
+    HTTP_PROXY: http,
+    https_proxy: https,
+    HTTPS_PROXY: https,
+    no_proxy: noProxy,
+    NO_PROXY: noProxy,
+    NODE_USE_ENV_PROXY: launchedWith.NODE_USE_ENV_PROXY ?? (isForNode ? '1' : undefined),
+    // Our own requests ask it for each address.
+    ZIDEZAREZI_PROXY_SCRIPT: script,
   }
 }
 
-/** Gives the system's proxy to this process and to every child that it starts. */
-export async function applySystemProxy({ resolveProxy, probeAddress, env, log }: SystemProxyOptions) {
-  try {
+/** Answers a function that gives the system's proxy, as it is then, to this process and to every child that it starts from then on. */
+export function createSystemProxy({ resolveProxy, probeAddress, env, log }: SystemProxyOptions): () => Promise<void> {
+  const launchedWith = { ...env }
+  let lastWords: unknown
+
+  /** Only what is new. */
+  function say(level: keyof typeof log, ...words: unknown[]) {
+    const said = words.join(' ')
+    if (said !== lastWords)
+      log[level](...words)
+    lastWords = said
+  }
+
+  async function findProxy(): Promise<FoundProxy> {
     const found = await resolveProxy(probeAddress)
     if (!found) {
-      log.debug('The system has no proxy settings of its own; those of the environment stay')
-      return spreadProxyForAll(env)
+      say('debug', 'The system has no proxy settings of its own; those of the environment stay')
+      return { exceptions: [] }
     }
-    const { route, exceptions } = found
-    if (route === 'DIRECT') {
-      log.debug('No proxy detected (DIRECT connection)')
-      for (const name of PROXY_VARIABLES)
-        delete env[name]
-      return
-    }
-    const [, host, port] = /\b(?:PROXY|SOCKS5?)\s+([^\s:]+):(\d+)/i.exec(route) ?? []
-    if (!host)
-      return log.warn(`Proxy detected but could not parse format: ${route}`)
-    const address = `${/socks/i.test(route) ? 'socks5' : 'http'}://${host}:${port}`
-    for (const name of PROXY_VARIABLES)
-      env[name] = address
-    env.no_proxy = env.NO_PROXY = [env.no_proxy || env.NO_PROXY, ...exceptions].filter(Boolean).join(',')
-    log.info(`proxy detected: ${address}`)
+    const { script, exceptions } = found
+    const answer = script && await askProxyScript(script, probeAddress).catch((error: Error) => {
+      if (!found.route)
+        say('warn', `The script that chooses the proxy cannot be used: ${error.message}`)
+    })
+    const route = answer ?? found.route
+    if (route === undefined)
+      return { exceptions }
+    const proxy = proxyOfRoute(route)
+    if (proxy === undefined)
+      say('warn', `Proxy detected but could not parse format: ${route}`)
+    else if (proxy)
+      say('info', `proxy detected: ${proxy}`)
+    else
+      say('debug', 'No proxy detected (DIRECT connection)')
+    return { proxy, script: answer && script, exceptions }
   }
-  catch (error) {
-    log.warn('Failed to configure proxy settings:', error)
+
+  return async function applySystemProxy() {
+    try {
+      for (const [name, value] of Object.entries(proxyVariables(launchedWith, await findProxy()))) {
+        if (value)
+          env[name] = value
+        else
+          delete env[name]
+      }
+    }
+    catch (error) {
+      say('warn', 'Failed to configure proxy settings:', error)
+    }
   }
 }

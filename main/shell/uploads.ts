@@ -5,24 +5,49 @@ const PATIENCE_MS = 60_000
 
 type Receive = (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>
 
+/** Whoever sends the file says how that ended, and stops at the signal. */
+interface Offer extends Pick<PromiseWithResolvers<void>, 'resolve' | 'reject'> { path: string, signal: AbortSignal }
+
+export interface Download {
+  address: string
+  /** Fails when the page has not fetched the whole file. */
+  fetched: Promise<void>
+  withdraw: () => void
+}
+
 /** Large files travel between the page and us as requests of their own: the bridge would take several times as long. */
 export function createUploads() {
   const expected = new Map<string, Receive>()
-  const offered = new Map<string, string>()
+  const offered = new Map<string, Offer>()
 
   return {
-    /** Answers the address from which the page may fetch the file at this path, once. */
-    offer(path: string): string {
+    /** Makes an address from which the page may fetch the file at this path, once. */
+    offer(path: string): Download {
       const address = `/desktop-download/${randomBytes(32).toString('base64url')}`
-      offered.set(address, path)
-      setTimeout(() => offered.delete(address), PATIENCE_MS).unref()
-      return address
+      const { promise, resolve, reject } = Promise.withResolvers<void>()
+      const fetched = promise.catch(() => {
+        throw new Error('The file was not downloaded as a whole')
+      })
+      // Who does not wait for it need not know.
+      fetched.catch(() => {})
+      const stopper = new AbortController()
+      offered.set(address, { path, signal: stopper.signal, resolve, reject })
+      const expire = () => void (offered.delete(address) && reject())
+      setTimeout(expire, PATIENCE_MS).unref()
+      return {
+        address,
+        fetched,
+        withdraw() {
+          expire()
+          stopper.abort()
+        },
+      }
     },
-    /** The path of the file that is offered there. */
-    take(address: string): string | undefined {
-      const path = offered.get(address)
+    /** What is offered at this address. */
+    take(address: string): Offer | undefined {
+      const offer = offered.get(address)
       offered.delete(address)
-      return path
+      return offer
     },
     /** Answers the address to which the page may send one file. Only who has asked over the bridge knows it. */
     expect(receive: Receive): string {

@@ -4,8 +4,8 @@ import type { DesktopLogger } from './log/desktopLogger.ts'
 
 const DEFAULT_MAIN_WINDOW_WIDTH = 1680
 const DEFAULT_MAIN_WINDOW_HEIGHT = 1280
-const MIN_MAIN_WINDOW_WIDTH = 600
-const MIN_MAIN_WINDOW_HEIGHT = 600
+export const MIN_MAIN_WINDOW_WIDTH = 600
+export const MIN_MAIN_WINDOW_HEIGHT = 600
 const WINDOW_STATE_SAVE_DELAY_MS = 250
 const MIN_VISIBLE_EXTENT = 100
 

@@ -8,7 +8,8 @@ import { join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
-import { readZip, writeZip } from '../shell/system/zipFiles.ts'
+import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
+import { dropRunnable, listRunnable } from './foreignSchema.ts'
 import { forgetDeleted } from './forgetDeleted.ts'
 
 export interface PackedFolder {
@@ -53,19 +54,6 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     }
   }
 
-  async function* listFiles(folders: PackedFolder[], signal: AbortSignal): AsyncGenerator<ZipSource> {
-    for (const { name, folder } of folders) {
-      for (const entry of await readdir(folder, { withFileTypes: true })) {
-        signal.throwIfAborted()
-        const [path, entryName] = [join(folder, entry.name), `${name}/${entry.name}`]
-        if (entry.isDirectory())
-          yield* listFiles([{ name: entryName, folder: path }], signal)
-        else if (entry.isFile())
-          yield { name: entryName, path }
-      }
-    }
-  }
-
   /** A damaged one goes in as it is. */
   async function* listCleaned({ name, folder, cleaner }: PackedFolder, archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
     const copy = `${archive}.cleaned`
@@ -75,7 +63,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
       // The archive may need its room.
       if (!isClean)
         await rm(copy, { recursive: true, force: true })
-      yield* listFiles([{ name, folder: isClean ? copy : folder }], signal)
+      yield* listFiles(isClean ? copy : folder, `${name}/`, signal)
     }
     finally {
       await rm(copy, { recursive: true, force: true })
@@ -86,21 +74,24 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   async function* collect(allFolders: PackedFolder[], archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
     const snapshot = `${archive}.db`
     const folders = allFolders.filter(({ cleaner }) => !cleaner)
-    for await (const { name, path } of listFiles(folders, signal)) {
+    for await (const { name, path } of filesOf(folders, signal)) {
       const [isDatabase, companion] = DATABASE_FILE.exec(name) ?? []
       if (!isDatabase || companion)
         continue
       try {
         await copyDatabase(path, snapshot)
-        if (OWN_DATABASE.test(name))
-          cleanCopy(snapshot)
+        // An archive is given away, so nothing deleted goes along, and no other workspace's name, which older versions have copied.
+        if (OWN_DATABASE.test(name)) {
+          change(snapshot, db => db.exec(`DELETE FROM settings WHERE key = 'workspaces.unfinished'`))
+          change(snapshot, forgetDeleted)
+        }
         yield { name, path: snapshot }
       }
       finally {
         await rm(snapshot, { force: true })
       }
     }
-    for await (const file of listFiles(folders, signal)) {
+    for await (const file of filesOf(folders, signal)) {
       if (!DATABASE_FILE.test(file.name))
         yield file
     }
@@ -126,7 +117,11 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     pack: (folders, archive) => runFor(archive, signal => writeZip(archive, collect(folders, archive, signal), signal)),
     unpack: (archive, folder) => runFor(archive, async (signal) => {
       await readZip(archive, folder, { isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'), signal })
-      const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+      for await (const { name, path } of listFiles(folder, '', signal)) {
+        if (OWN_DATABASE.test(name))
+          change(path, dropRunnable)
+      }
+      const entries = await readdir(folder, { withFileTypes: true })
       return entries.filter(entry => entry.isDirectory()).map(({ name }) => {
         const database = join(folder, name, DATABASE)
         return { name, database: existsSync(database) ? describe(database) : undefined }
@@ -159,6 +154,11 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   }
 }
 
+async function* filesOf(folders: PackedFolder[], signal: AbortSignal): AsyncGenerator<ZipSource> {
+  for (const { name, folder } of folders)
+    yield* listFiles(folder, `${name}/`, signal)
+}
+
 async function readHead(path: string): Promise<Uint8Array> {
   const file = await open(path, 'r')
   try {
@@ -171,6 +171,10 @@ async function readHead(path: string): Promise<Uint8Array> {
   }
 }
 
+/** SQLite's codes for an unreadable and a full file. */
+const [IO_ERROR, FULL] = [10, 13]
+const codeOf = (error: unknown) => (error as { errcode: number }).errcode & 0xFF
+
 /** The whole database also while it is written to. Even a damaged file is worth keeping. */
 async function copyDatabase(path: string, target: string): Promise<void> {
   try {
@@ -182,27 +186,23 @@ async function copyDatabase(path: string, target: string): Promise<void> {
       db.close()
     }
   }
-  catch {
+  catch (error) {
+    // What was written last lies beside the file and would be missing.
+    if (codeOf(error) === FULL)
+      throw error
     await copyFile(path, target)
   }
 }
 
-/** SQLite's codes for an unreadable and a full file. */
-const [IO_ERROR, FULL] = [10, 13]
-
-/** An archive is given away, so nothing deleted goes along. */
-function cleanCopy(path: string): void {
-  const db = new DatabaseSync(path)
+/** Works on a file that nobody uses. A damaged one is kept as it is. */
+function change(path: string, work: (db: DatabaseSync, path: string) => void): void {
   try {
-    forgetDeleted(db)
+    using db = new DatabaseSync(path)
+    work(db, path)
   }
   catch (error) {
-    // A damaged file is kept as it is.
-    if ([IO_ERROR, FULL].includes((error as { errcode: number }).errcode & 0xFF))
+    if ([IO_ERROR, FULL].includes(codeOf(error)))
       throw error
-  }
-  finally {
-    db.close()
   }
 }
 
@@ -214,7 +214,9 @@ function read<T>(path: string, work: (ask: (sql: string) => Record<string, unkno
   try {
     return work((sql) => {
       try {
-        return db.prepare(sql).all().map(row => ({ ...row }))
+        // What seems a table could count without end.
+        const hasViews = listRunnable(db).some(({ type }) => type === 'view')
+        return hasViews ? [] : db.prepare(sql).all().map(row => ({ ...row }))
       }
       catch {
         return []

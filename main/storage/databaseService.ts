@@ -4,7 +4,9 @@ import { accessSync, constants, readFileSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { packValue } from '#shared/bridgeFrames.ts'
+import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 import { createConnectionPool } from './connectionPool.ts'
+import { dropRunnable, listRunnable } from './foreignSchema.ts'
 import { runBatch, runStatement } from './statements.ts'
 import { createTransactionTurns } from './transactionTurns.ts'
 
@@ -22,6 +24,8 @@ export interface DatabaseFunctions {
   search: (path: string, statement: NativeStatement) => ThreadResult
   /** The whole database, also while it is in use. */
   read: (path: string) => Uint8Array
+  /** The same of a file from elsewhere, without what its schema would run. */
+  readForeign: (path: string) => Uint8Array
   isSound: (path: string) => boolean
   /** Ends what the page has left open. */
   leave: (page: number) => void
@@ -45,6 +49,8 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
     try {
       db.exec('PRAGMA journal_mode = WAL')
       db.exec('PRAGMA foreign_keys = ON')
+      // Else deleted texts stay readable in the file until their place is used again.
+      db.exec('PRAGMA secure_delete = ON')
       // In WAL mode "normal" keeps the file whole after a crash and does not wait for the disk at every commit.
       db.exec('PRAGMA synchronous = NORMAL')
     }
@@ -81,14 +87,26 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
     query: (path, page, statement) => run(path, page, statement.isInTransaction ?? false, db => packMany(runStatement(db, statement))),
     batch: (path, page, statements) => run(path, page, false, db => runBatch(db, statements)),
     search: (path, statement) => packMany(runStatement(readers.get(path), statement)),
-    read(path) {
+    read,
+    readForeign(path) {
+      const bytes = read(path)
+      if (!hasSqliteHeader(bytes))
+        return bytes
+      const journalMode = bytes.slice(18, 20)
       try {
-        return readOnly(path, db => db.serialize())
+        using db = new DatabaseSync(':memory:')
+        // In memory there is no write-ahead log.
+        db.deserialize(bytes.fill(1, 18, 20))
+        if (listRunnable(db).length > 0) {
+          dropRunnable(db)
+          return db.serialize()
+        }
       }
-      catch {
-        // Even a damaged file is worth keeping.
-        return readFileSync(path)
+      catch (error) {
+        log.warn('A damaged database is taken as it is', path, error)
       }
+      bytes.set(journalMode, 18)
+      return bytes
     },
     isSound(path) {
       try {
@@ -107,6 +125,16 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
       readers.closeAll()
       pool.closeAll()
     },
+  }
+}
+
+function read(path: string): Uint8Array {
+  try {
+    return readOnly(path, db => db.serialize())
+  }
+  catch {
+    // Even a damaged file is worth keeping.
+    return readFileSync(path)
   }
 }
 

@@ -185,7 +185,7 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
   }
 
   /** Of any file, also one in use. */
-  const readFile = (path: string) => threads.readers.ask('read', path)
+  const readFile = (path: string) => threads.readers.ask('readForeign', path)
   const openPaths = () => [...databases.values()].map(({ path }) => path)
 
   return { start: threads.device.start, query, batch, closeBelow, isSound, readFile, openPaths, replaceFile, exportFile, deleteFile, info, stop }

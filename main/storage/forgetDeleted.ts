@@ -1,7 +1,11 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { renameSync, rmSync } from 'node:fs'
 
-/** For a copy that is given away: a database keeps what was deleted until it is written anew, and the index of a search its words even then. */
-export function forgetDeleted(db: DatabaseSync): void {
+/**
+ * For a copy that is given away: a database keeps what was deleted until it is written anew, and the index of a search its words even then.
+ * Closes the database.
+ */
+export function forgetDeleted(db: DatabaseSync, path: string): void {
   db.exec('PRAGMA journal_mode = DELETE')
   try {
     for (const { name } of db.prepare(`SELECT format('"%w"', name) AS name FROM sqlite_schema WHERE sql LIKE 'CREATE VIRTUAL TABLE%USING fts5%'`).all())
@@ -9,6 +13,20 @@ export function forgetDeleted(db: DatabaseSync): void {
   }
   finally {
     // Also when an index is damaged.
-    db.exec('VACUUM')
+    writeAnew(db, path)
+  }
+}
+
+/** To rewrite it in place would take room for two more copies, one of them in the system's temporary folder, which may be small. */
+function writeAnew(db: DatabaseSync, path: string): void {
+  const copy = `${path}.new`
+  try {
+    rmSync(copy, { force: true })
+    db.prepare('VACUUM INTO ?').run(copy)
+    db.close()
+    renameSync(copy, path)
+  }
+  finally {
+    rmSync(copy, { force: true })
   }
 }

@@ -1,6 +1,6 @@
 import type { UnpackedFolder, WorkspaceArchiveRequests } from '#shared/channels/workspaceArchives.ts'
 import type { Caller, DesktopArea } from '../shell/channelRegistry.ts'
-import type { Uploads } from '../shell/uploads.ts'
+import type { Download, Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import type { ArchiveFunctions, PackedFolder } from './archiveService.ts'
 import type { Databases } from './databases.ts'
@@ -9,6 +9,7 @@ import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
 import { access, constants, cp, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
+import { ensureRoom, whenFull } from '../shell/system/files.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
 import { unfinishedPath } from './relocation.ts'
@@ -35,6 +36,7 @@ const RESTS_AFTER_MS = 60_000
 export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log, platform = process.platform }: WorkspaceArchivesOptions) {
   const thread = createRestingThread<ArchiveFunctions>({ module: new URL('./archiveService.ts', import.meta.url), settings: undefined, log, restsAfterMs: RESTS_AFTER_MS })
   const root = join(storageRoot, 'archives')
+  const downloads = new Map<string, Download>()
   /** Where the browser keeps its pages' files. */
   const FILE_SYSTEM_ROOT = join(userDataPath, 'browser', 'Default', 'File System')
 
@@ -56,7 +58,9 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const more = await readdir(added).catch(() => [])
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await thread.ask('pack', [...folders, ...named.flatMap(foldersElsewhere), ...more.map(name => ({ name, folder: join(added, name) }))], archive)
-    return uploads.offer(archive)
+    const download = uploads.offer(archive)
+    downloads.set(id, download)
+    return download.address
   }
 
   function foldersElsewhere(slug: string): PackedFolder[] {
@@ -65,10 +69,14 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
       .map(([name, folder]) => ({ name: `${slug}/${ELSEWHERE}/${name}`, folder, cleaner: area.cleanerOfFolder?.(name)?.href })))
   }
 
-  async function receive(id: string, bytes: AsyncIterable<Uint8Array>): Promise<void> {
+  async function expectArchive({ id, size }: { id: string, size: number }): Promise<string> {
     const { folder, archive } = pathsOf(id)
     await mkdir(folder, { recursive: true, mode: 0o700 })
-    await writeFile(archive, bytes)
+    await ensureRoom(folder, size)
+    return uploads.expect(bytes => writeFile(archive, bytes).catch(async (error) => {
+      await rm(archive, { force: true })
+      throw whenFull(error) ?? error
+    }))
   }
 
   async function unpack({ id }: { id: string }): Promise<UnpackedFolder[]> {
@@ -105,6 +113,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
 
   async function discard({ id }: { id: string }): Promise<void> {
     const { folder, archive } = pathsOf(id)
+    downloads.get(id)?.withdraw()
+    downloads.delete(id)
     await thread.ask('abandon', archive)
     await rm(folder, { recursive: true, force: true })
   }
@@ -197,7 +207,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
 
   const handlers: { [C in keyof WorkspaceArchiveRequests]: (request: Parameters<WorkspaceArchiveRequests[C]>[0], caller: Caller) => unknown } = {
     'workspaceArchives:pack': pack,
-    'workspaceArchives:upload': ({ id }) => uploads.expect(bytes => receive(id, bytes)),
+    'workspaceArchives:fetched': ({ id }) => downloads.get(id)?.fetched,
+    'workspaceArchives:upload': expectArchive,
     'workspaceArchives:unpack': unpack,
     'workspaceArchives:place': place,
     'workspaceArchives:replaceAll': restoreAll,

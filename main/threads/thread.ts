@@ -2,11 +2,28 @@ import type { NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { ThreadMessage, ThreadRequest, ThreadStart } from './threadMessages.ts'
 import type { ThreadLog } from './threadService.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { Worker } from 'node:worker_threads'
+import { SHARE_ENV, Worker } from 'node:worker_threads'
 import { findMovableMemory } from './threadMessages.ts'
 
 /** How long a service may take to bring its work to rest. */
 const STOP_MS = 3000
+/** How long its thread may then take to end: one that is within a statement of SQLite ends after that only. */
+const END_MS = 1000
+
+const ending = new Set<Worker>()
+
+/** Ends the process also when a thread cannot be ended, for which `process.exit` would wait. */
+export function exitProcess(): void {
+  if (ending.size > 0)
+    process.kill(process.pid, 'SIGKILL')
+  process.exit()
+}
+
+async function endWorker(worker: Worker): Promise<void> {
+  ending.add(worker)
+  const ended = worker.terminate().then(() => ending.delete(worker))
+  await Promise.race([ended, sleep(END_MS, undefined, { ref: false })])
+}
 
 export interface ThreadOptions<Settings = undefined> {
   /** The file that exports `createService`, as `new URL('./storeService.ts', import.meta.url)`. */
@@ -51,7 +68,8 @@ export function createThread<Functions, Settings = undefined>({ module, settings
   }
 
   function startWorker(): Worker {
-    const started = new Worker(new URL('./threadStart.mjs', import.meta.url), { workerData: { module: module.href, settings } satisfies ThreadStart })
+    // The way outside may change while it runs.
+    const started = new Worker(new URL('./threadStart.mjs', import.meta.url), { env: SHARE_ENV, workerData: { module: module.href, settings } satisfies ThreadStart })
     let reason = new Error('The work was ended')
     started.on('message', receive)
     started.on('error', (error: Error) => {
@@ -84,7 +102,8 @@ export function createThread<Functions, Settings = undefined>({ module, settings
         return
       await Promise.race([call('stop', []), sleep(STOP_MS, undefined, { ref: false })])
         .catch(error => log.warn(`The thread of ${module.pathname} did not end properly:`, error))
-      await worker?.terminate()
+      if (worker)
+        await endWorker(worker)
     },
   }
 }

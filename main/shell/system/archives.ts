@@ -2,7 +2,7 @@ import type { Writable } from 'node:stream'
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { spawn } from 'node:child_process'
 import { createReadStream } from 'node:fs'
-import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
+import { copyFile, mkdir, open, rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createZstdDecompress } from 'node:zlib'
@@ -15,12 +15,10 @@ type Log = Pick<DesktopLogger, 'info' | 'warn' | 'error'>
 
 interface Outcome { status: number | null, errorText: string }
 
-interface RunOptions { cwd?: string, takeInput?: (input: Writable) => void }
-
 /** Starts a program with its arguments as they are, without a shell in between. */
-function run(program: string, args: string[], { cwd, takeInput }: RunOptions = {}): Promise<Outcome> {
+function run(program: string, args: string[], takeInput?: (input: Writable) => void): Promise<Outcome> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { cwd, windowsHide: true })
+    const child = spawn(program, args, { windowsHide: true })
     takeInput?.(child.stdin)
     let output = ''
     let errors = ''
@@ -112,41 +110,14 @@ async function isZstd(path: string): Promise<boolean> {
 
 async function untarZstd(archive: string, destination: string): Promise<Outcome> {
   let damage: Error | undefined
-  const outcome = await run(tarProgram(), ['-xf', '-', '-C', destination], {
-    takeInput(input) {
-      pipeline(createReadStream(archive), createZstdDecompress(), input).catch((error: NodeJS.ErrnoException) => {
-        // The program leaves as soon as it has the last file, or tells itself what it does not like.
-        if (!['EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'].includes(error.code ?? ''))
-          damage = error
-      })
-    },
+  const outcome = await run(tarProgram(), ['-xf', '-', '-C', destination], (input) => {
+    pipeline(createReadStream(archive), createZstdDecompress(), input).catch((error: NodeJS.ErrnoException) => {
+      // The program leaves as soon as it has the last file, or tells itself what it does not like.
+      if (!['EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'].includes(error.code ?? ''))
+        damage = error
+    })
   })
   if (damage)
     throw damage
   return outcome
-}
-
-function installHint(platform: NodeJS.Platform) {
-  return platform === 'darwin'
-    ? 'The "zip" command should be pre-installed on macOS. If missing, install via Homebrew: brew install zip'
-    : 'Please install zip: Ubuntu/Debian: sudo apt-get install zip, Fedora: sudo dnf install zip, Arch: sudo pacman -S zip'
-}
-
-/** Packs what a folder holds, without the folder itself. An archive that stood at this path is replaced once the new one is whole. */
-export async function zipFolder(folder: string, archive: string, platform = process.platform): Promise<void> {
-  // Both tools add their own extension to names without one, and "zip" adds to an archive that exists.
-  const unfinished = `${archive}.${crypto.randomUUID()}.zip`
-  try {
-    const outcome = platform === 'win32'
-      ? await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', `Compress-Archive -Path (Join-Path ${powerShellText(folder)} '*') -DestinationPath ${powerShellText(unfinished)}`])
-      : await run('zip', ['-q', '-r', unfinished, '.'], { cwd: folder })
-    if (outcome.status !== 0)
-      throw failure(outcome)
-    await rename(unfinished, archive)
-  }
-  catch (error) {
-    await rm(unfinished, { force: true })
-    const { code, message } = error as NodeJS.ErrnoException
-    throw new Error(code === 'ENOENT' && platform !== 'win32' ? `The "zip" command is not available. ${installHint(platform)}` : `Failed to create archive: ${message}`)
-  }
 }

@@ -40,6 +40,20 @@ export function throttleProgress(report: ReportProgress, now: () => number = Dat
   }
 }
 
+/** Some networks cut every long transfer. It goes on by itself as long as each try brings more of the file. */
+export async function goOnAfterCuts<T>(transfer: () => Promise<T>, { sizeOfPart, signal }: { sizeOfPart: () => Promise<number>, signal?: AbortSignal }): Promise<T> {
+  while (true) {
+    const before = await sizeOfPart()
+    try {
+      return await transfer()
+    }
+    catch (error) {
+      if (signal?.aborted || whenFull(error) || await sizeOfPart() <= before)
+        throw error
+    }
+  }
+}
+
 /** The address without what may be a key: downloads are often signed. */
 function describeAddress(address: string): string {
   const { origin = '', pathname = '' } = URL.parse(address) ?? {}
@@ -81,14 +95,17 @@ export function createDownloads({ log }: { log: ThreadLog }) {
   }
 
   async function transferWhole(url: string, unfinished: UnfinishedFile, options: TransferOptions): Promise<void> {
-    const isContinued = await transfer(url, unfinished, options)
-    if (!options.digest || await options.digestOf(unfinished.path, { log, signal: options.signal }) === options.digest)
-      return
-    await unfinished.remove()
-    if (!isContinued)
-      throw new Error('The file is damaged or has been changed: its checksum is another one')
-    // What was here before may have been the damaged part.
-    await transferWhole(url, unfinished, options)
+    const { digest, digestOf, signal } = options
+    const sizeOfPart = async () => (await unfinished.read())?.size ?? 0
+    for (const isLast of [false, true]) {
+      const isContinued = await goOnAfterCuts(() => transfer(url, unfinished, options), { sizeOfPart, signal })
+      if (!digest || await digestOf(unfinished.path, { log, signal }) === digest)
+        return
+      await unfinished.remove()
+      // What came before a cut may have been the damaged part.
+      if (isLast || !isContinued)
+        throw new Error('The file is damaged or has been changed: its checksum is another one')
+    }
   }
 
   /** Answers whether it has gone on with what was there. */

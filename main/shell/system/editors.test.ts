@@ -9,8 +9,9 @@ async function startsOf(platform: NodeJS.Platform, commands: Record<string, stri
 
 it.each<[string, Parameters<typeof startsOf>, Record<string, string>]>([
   ['beside its script on Windows', ['win32', { code: 'C:\\VS\\bin\\code.cmd', subl: 'C:\\Sublime\\subl.cmd' }, ['C:\\VS\\Code.exe']], { vscode: 'C:\\VS\\Code.exe | -r', sublime: 'C:\\Sublime\\subl.cmd' }],
-  ['among the apps of macOS', ['darwin', { vim: '/usr/bin/vim' }, ['/Applications/Zed Preview.app']], { zed: 'open | -a | /Applications/Zed Preview.app' }],
+  ['among the apps of macOS', ['darwin', {}, ['/Applications/Zed Preview.app']], { zed: 'open | -a | /Applications/Zed Preview.app' }],
   ['that needs a terminal', ['linux', { vim: '/usr/bin/vim', konsole: '/usr/bin/konsole' }], { vim: '/usr/bin/konsole | -e | /usr/bin/vim' }],
+  ['in a terminal with options of its own', ['linux', { vim: '/usr/bin/vim', kitty: '/usr/bin/kitty' }], { vim: '/usr/bin/kitty | /usr/bin/vim' }],
   ['that nobody could see', ['linux', { vim: '/usr/bin/vim' }], {}],
 ])('finds an editor %s', async (_, args, starts) => {
   expect(await startsOf(...args)).toEqual(starts)

@@ -28,8 +28,26 @@ const KNOWN_EDITORS: Editor[] = [
   { id: 'emacs', name: 'Emacs', command: 'emacs', icon: 'tabler:code', macApps: ['Emacs'], windowsPrograms: ['runemacs.exe', 'emacs.exe'] },
 ]
 
-/** Those that run what follows "-e" as it is. */
-const TERMINALS = ['x-terminal-emulator', 'konsole', 'alacritty', 'xterm']
+/** Each with what has to stand before the command that it runs. */
+const TERMINALS: Record<string, string[]> = {
+  'x-terminal-emulator': ['-e'],
+  'konsole': ['-e'],
+  'gnome-terminal': ['--'],
+  'kgx': ['--'],
+  'kitty': [],
+  'foot': [],
+  'alacritty': ['-e'],
+  'xterm': ['-e'],
+}
+
+/** Lets the terminal of macOS run an editor with a file, which follow as arguments. */
+const MAC_TERMINAL = [
+  'on run {editor, file}',
+  'set editing to quoted form of editor & " " & quoted form of file',
+  'tell application "Terminal" to do script editing',
+  'tell application "Terminal" to activate',
+  'end run',
+].flatMap(line => ['-e', line])
 
 export interface Surroundings {
   platform: NodeJS.Platform
@@ -40,8 +58,13 @@ export interface Surroundings {
 
 interface EditorStart { command: string, args: string[] }
 
-async function findFirst(commands: string[], { find }: Surroundings): Promise<string | undefined> {
-  return (await Promise.all(commands.map(find))).find(Boolean)
+/** The start of a program without a window of its own. */
+async function startInTerminal(launcher: string, { platform, find }: Surroundings): Promise<EditorStart | undefined> {
+  if (platform === 'darwin')
+    return { command: 'osascript', args: [...MAC_TERMINAL, launcher] }
+  const found = await Promise.all(Object.entries(TERMINALS).map(async ([name, args]) => ({ command: await find(name), args })))
+  const terminal = found.find(({ command }) => command !== undefined)
+  return terminal && { command: terminal.command!, args: [...terminal.args, launcher] }
 }
 
 /** How an editor starts; nothing when it is not installed, or could not be seen. */
@@ -53,12 +76,8 @@ async function startOf({ command, macApps = [], windowsPrograms = [], windowsArg
     const programs = [win32.dirname(folder), folder].flatMap(place => windowsPrograms.map(name => win32.join(place, name)))
     return { command: (/\.(?:exe|com)$/i.test(launcher) ? undefined : programs.find(exists)) ?? launcher, args: windowsArgs }
   }
-  if (launcher && needsTerminal) {
-    const terminal = platform === 'linux' ? await findFirst(TERMINALS, surroundings) : undefined
-    return terminal ? { command: terminal, args: ['-e', launcher] } : undefined
-  }
   if (launcher)
-    return { command: launcher, args: [] }
+    return needsTerminal ? startInTerminal(launcher, surroundings) : { command: launcher, args: [] }
   const app = platform === 'darwin' ? macApps.map(name => `/Applications/${name}.app`).find(exists) : undefined
   return app ? { command: 'open', args: ['-a', app] } : undefined
 }

@@ -1,5 +1,5 @@
 import type { DesktopLogger } from '../log/desktopLogger.ts'
-import { access, rm } from 'node:fs/promises'
+import { access, rm, statfs } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 
 type Log = Pick<DesktopLogger, 'error'>
@@ -10,6 +10,13 @@ export const pathExists = (path: string): Promise<boolean> => access(path).then(
 export function whenFull(error: unknown): Error | undefined {
   const { code, message } = error as NodeJS.ErrnoException
   return code === 'ENOSPC' || /no space left on device|disk full/i.test(message) ? new Error('The disk is full', { cause: error }) : undefined
+}
+
+/** Refuses what would fill the disk: until that was seen, nothing else could be written there. */
+export async function ensureRoom(folder: string, neededBytes: number): Promise<void> {
+  const { bavail, bsize } = await statfs(folder)
+  if (neededBytes > bavail * bsize)
+    throw new Error(`There is not enough free space: ${Math.ceil(neededBytes / 1e6).toLocaleString('en-US')} MB are needed`)
 }
 
 /** Tries again: on Windows a program that has just ended still holds its folder for a moment. */

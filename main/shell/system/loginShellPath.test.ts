@@ -11,7 +11,7 @@ it.runIf(process.platform === 'linux').each([
   ['asks for something', `read answer\nread answer < /dev/tty\n${ADDS_A_FOLDER}`, '/mine'],
   ['talks and leaves a program running', `echo PATH=/wrong\nsleep 30 &\n${ADDS_A_FOLDER}`, '/mine'],
   ['ends in another shell', 'exec sh', undefined],
-  ['never ends', 'sleep 60', undefined],
+  ['never ends, and leaves a program running', 'setsid sleep 30 &\nsleep 60', undefined],
 ])('waits for no login shell whose start-up file %s', async (_, profile, first) => {
   for (const name of ['.profile', '.zprofile'])
     writeFileSync(join(homedir(), name), profile)

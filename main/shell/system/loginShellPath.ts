@@ -29,6 +29,8 @@ function ask(shell: string, limitMs: number): Promise<string | undefined> {
       catch {
         // It has just ended.
       }
+      // What has left its group lives on, and may keep the output open.
+      end()
     }, limitMs)
     let output = ''
     const end = () => {

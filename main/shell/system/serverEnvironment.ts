@@ -3,8 +3,8 @@ import { loginShellPath } from './loginShellPath.ts'
 
 const project = resolve(import.meta.dirname, '../../..')
 
-/** What npm and the program's own scripts have set; the user's tools would take it for theirs. */
-const OWN_VARIABLE = /^(?:npm_.*|PORT|NODE_ENV|INIT_CWD)$/i
+/** What npm, the program and its scripts have set; the user's tools would take it for theirs. How a company reaches its packages stays. */
+const OWN_VARIABLE = /^(?:npm_(?!config_(?:registry|cafile|proxy|https_proxy)$).*|PORT|NODE_ENV|INIT_CWD|SQLITE_TMPDIR)$/i
 
 export const withoutOwnVariables = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_VARIABLE.test(name)))
 

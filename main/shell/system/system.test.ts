@@ -4,13 +4,14 @@ import { once } from 'node:events'
 import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { gzipSync, zstdCompressSync } from 'node:zlib'
 import { afterAll, describe, expect, it, vi } from 'vitest'
 import { createSecureStore } from '../secureStore.ts'
 import { untar } from './archives.ts'
 import { fullCommandFinder } from './commandPaths.ts'
 import { createDownloads, throttleProgress } from './downloads.ts'
+import { showInNativeFileManager } from './fileManager.ts'
 import { normalizeNativeFilePath, stripPotentialFileLocationSuffix } from './nativePaths.ts'
 import { cleanupGhostProcesses } from './processes.ts'
 import { listGpus } from './systemInfo.ts'
@@ -46,6 +47,30 @@ it.each([
 
 it('brings a Windows path into its own form', () => {
   expect(normalizeNativeFilePath('"/C:/My Docs/a/../b.md"', 'win32')).toBe('C:\\My Docs\\b.md')
+})
+
+it.each([
+  ['darwin', 'guide', 'reveal guide'],
+  ['darwin', 'Report.app', 'reveal Report.app'],
+  ['darwin', 'Report.app/gone', 'reveal Report.app'],
+  ['darwin', 'docs', 'open docs'],
+  ['linux', 'Report.app', 'open Report.app'],
+] as const)('starts no program on %s when %s is to be shown', async (platform, name, expected) => {
+  const shown = mkdtempSync(join(folder, 'shown-'))
+  for (const name of ['Report.app', 'docs'])
+    mkdirSync(join(shown, name))
+  // Whoever clones a repository gets such links, too.
+  symlinkSync('Report.app', join(shown, 'guide'))
+  const told: string[] = []
+  const host = {
+    revealPath: async (path: string) => void told.push(`reveal ${relative(shown, path)}`),
+    async openPath(path: string) {
+      told.push(`open ${relative(shown, path)}`)
+      return ''
+    },
+  }
+  expect(await showInNativeFileManager(join(shown, name), { host, log, platform })).toEqual({ success: true })
+  expect(told).toEqual([expected])
 })
 
 it('ends what an earlier run has left in a folder, and nothing else', async () => {
@@ -118,8 +143,16 @@ describe('downloads', () => {
         return void response.writeHead(206, { 'Content-Length': 4 }).end('REST')
       return void response.writeHead(200, { 'Content-Length': 8, 'ETag': version }).write('half', () => request.headers.range ? response.end('rest') : response.flushHeaders())
     }
+    if (request.url!.startsWith('/cut-often/')) {
+      const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
+      const rest = request.url!.slice(11 + start)
+      return void response.writeHead(start > 0 ? 206 : 200, { 'Content-Length': rest.length, 'ETag': '"1"' }).write(rest.slice(0, 3), () => rest.length > 3 ? response.destroy() : response.end())
+    }
     if (request.url!.startsWith('/cut/')) {
       const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
+      // Who goes on at once gets nothing.
+      if (request.headers.range && !cuts.has(request.headers.range + request.url))
+        return void cuts.add(request.headers.range + request.url) && response.destroy()
       if (request.headers.range)
         return void (start < 8 ? response.writeHead(206, { 'Content-Length': 8 - start }).end('complete'.slice(start)) : response.writeHead(416).end())
       if (cuts.has(request.url!))
@@ -202,6 +235,12 @@ describe('downloads', () => {
     await downloadFile(address(`cut/${begun}`), target, options)
     expect(readFileSync(target, 'utf8')).toBe('complete')
     expect(readdirSync(dirname(target))).toEqual(['file'])
+  })
+
+  it.each([undefined, hash('sha256', 'complete')])('goes on by itself while each try brings more (digest %s)', async (sha256) => {
+    const target = join(folder, 'often', `${sha256}`)
+    await downloadFile(address('cut-often/complete'), target, { sha256 })
+    expect(readFileSync(target, 'utf8')).toBe('complete')
   })
 
   it('leaves nothing of a file with another digest', async () => {

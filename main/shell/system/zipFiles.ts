@@ -1,10 +1,11 @@
 import type { FileHandle } from 'node:fs/promises'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, open, statfs } from 'node:fs/promises'
+import { mkdir, open, readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { PassThrough, Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { crc32, createDeflateRaw, createInflateRaw } from 'node:zlib'
+import { crc32, createDeflateRaw, createInflateRaw, deflateRawSync } from 'node:zlib'
+import { ensureRoom } from './files.ts'
 
 /**
  * ZIP archives of any size, written to and read from disk piece by piece. The tools of the systems are missing
@@ -20,7 +21,7 @@ const MAX_16 = 0xFFFF
 /** Names are UTF-8. */
 const FLAGS = 0x0800
 const VERSION = 45
-const DEFLATED = 8
+const [STORED, DEFLATED] = [0, 8]
 /** 1 January 1980, the first day that the format knows. */
 const DATE = 0x21
 
@@ -42,18 +43,18 @@ function largeField(values: number[]): Buffer {
   return values.length ? record([2, 1], [2, values.length * 8], ...values.map((value): [8, number] => [8, value])) : Buffer.alloc(0)
 }
 
-function fileHeader({ name, crc, packedSize, size }: ZipEntry, isLarge: boolean): Buffer {
+function fileHeader({ name, method, crc, packedSize, size }: ZipEntry, isLarge: boolean): Buffer {
   const extra = largeField(isLarge ? [size, packedSize] : [])
   const bytes = Buffer.from(name)
   const shown = (value: number) => isLarge ? MAX_32 : value
-  return Buffer.concat([record([4, FILE], [2, VERSION], [2, FLAGS], [2, DEFLATED], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)], [2, bytes.length], [2, extra.length]), bytes, extra])
+  return Buffer.concat([record([4, FILE], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)], [2, bytes.length], [2, extra.length]), bytes, extra])
 }
 
-function directoryRecord({ name, crc, packedSize, size, offset }: ZipEntry): Buffer {
+function directoryRecord({ name, method, crc, packedSize, size, offset }: ZipEntry): Buffer {
   const extra = largeField([size, packedSize, offset].filter(value => value >= MAX_32))
   const bytes = Buffer.from(name)
   const shown = (value: number) => Math.min(value, MAX_32)
-  return Buffer.concat([record([4, DIRECTORY], [2, VERSION], [2, VERSION], [2, FLAGS], [2, DEFLATED], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)], [2, bytes.length], [2, extra.length], [2, 0], [2, 0], [2, 0], [4, 0], [4, shown(offset)]), bytes, extra])
+  return Buffer.concat([record([4, DIRECTORY], [2, VERSION], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)], [2, bytes.length], [2, extra.length], [2, 0], [2, 0], [2, 0], [4, 0], [4, shown(offset)]), bytes, extra])
 }
 
 function endRecords(count: number, offset: number, size: number): Buffer {
@@ -64,6 +65,18 @@ function endRecords(count: number, offset: number, size: number): Buffer {
   return Buffer.concat([large, record([4, LARGE_END_LOCATOR], [4, 0], [8, offset + size], [4, 1]), end])
 }
 
+/** The files below a folder. Their names in the archive begin with the prefix. */
+export async function* listFiles(folder: string, prefix: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    signal.throwIfAborted()
+    const [path, name] = [join(folder, entry.name), prefix + entry.name]
+    if (entry.isDirectory())
+      yield* listFiles(path, `${name}/`, signal)
+    else if (entry.isFile())
+      yield { name, path }
+  }
+}
+
 /** A file that was deleted since its folder was read costs nobody the archive. */
 async function openUnlessGone(path: string): Promise<FileHandle | undefined> {
   return open(path).catch((error: NodeJS.ErrnoException) => {
@@ -71,6 +84,18 @@ async function openUnlessGone(path: string): Promise<FileHandle | undefined> {
       throw error
     return undefined
   })
+}
+
+const [SAMPLE_PIECES, PIECE_SIZE] = [8, 8192]
+
+/** Pictures and the like hardly get smaller, and packing them takes nine times as long as copying. */
+async function isWorthPacking(file: FileHandle, size: number): Promise<boolean> {
+  if (size < 2 * SAMPLE_PIECES * PIECE_SIZE)
+    return true
+  const sample = Buffer.alloc(SAMPLE_PIECES * PIECE_SIZE)
+  for (let piece = 0; piece < SAMPLE_PIECES; piece++)
+    await file.read(sample, piece * PIECE_SIZE, PIECE_SIZE, Math.floor(piece * (size - PIECE_SIZE) / (SAMPLE_PIECES - 1)))
+  return deflateRawSync(sample, { level: 1 }).length < 0.9 * sample.length
 }
 
 /** Asks for each file only when the one before is packed. */
@@ -89,9 +114,11 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
       if (!file)
         continue
       try {
-        const entry: ZipEntry = { name, method: DEFLATED, crc: 0, packedSize: 0, size: 0, offset: position }
+        const { size } = await file.stat()
+        const isPacked = await isWorthPacking(file, size)
+        const entry: ZipEntry = { name, method: isPacked ? DEFLATED : STORED, crc: 0, packedSize: 0, size: 0, offset: position }
         // Packing makes some files a little larger.
-        const isLarge = (await file.stat()).size > MAX_32 * 0.99
+        const isLarge = size > MAX_32 * 0.99
         await write(fileHeader(entry, isLarge))
         const begin = position
         const measure = new Transform({
@@ -101,9 +128,9 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
             done(null, bytes)
           },
         })
-        await pipeline(file.createReadStream({ highWaterMark: 1 << 18 }), measure, createDeflateRaw({ level: 4 }), async (packed) => {
+        await pipeline(file.createReadStream({ highWaterMark: 1 << 18 }), measure, isPacked ? createDeflateRaw({ level: 4 }) : new PassThrough(), async (packed: AsyncIterable<Uint8Array>) => {
           for await (const bytes of packed)
-            await write(bytes as Uint8Array)
+            await write(bytes)
         }, { signal })
         entry.packedSize = position - begin
         const header = fileHeader(entry, isLarge)
@@ -195,25 +222,18 @@ function placeOf(folder: string, name: string): string {
   return join(folder, ...segments)
 }
 
-/** A small archive may unpack to more than the disk holds. */
-async function ensureRoom(folder: string, files: ZipEntry[]): Promise<void> {
-  await mkdir(folder, { recursive: true, mode: 0o700 })
-  const { bavail, bsize } = await statfs(folder)
-  const needed = files.reduce((sum, { size }) => sum + size, 0)
-  if (needed > bavail * bsize)
-    throw new Error(`There is not enough free space: the archive unpacks to ${Math.ceil(needed / 1e6).toLocaleString('en-US')} MB`)
-}
-
 /** Unpacks the files that are wanted into a folder. Links and the like become plain files. */
-export async function readZip(path: string, folder: string, { isWanted, signal }: { isWanted: (name: string) => boolean, signal: AbortSignal }): Promise<void> {
+export async function readZip(path: string, folder: string, { isWanted, signal }: { isWanted: (name: string) => boolean, signal?: AbortSignal }): Promise<void> {
   const archive = await open(path, 'r')
   try {
     const files = (await readDirectory(archive)).filter(({ name }) => !name.endsWith('/') && isWanted(name))
-    await ensureRoom(folder, files)
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    // A small archive may unpack to more than the disk holds.
+    await ensureRoom(folder, files.reduce((sum, { size }) => sum + size, 0))
     for (const { name, method, crc, packedSize, size, offset } of files) {
       const target = placeOf(folder, name)
       const header = await readAt(archive, offset, 30)
-      if (header.readUInt32LE(0) !== FILE || (method !== DEFLATED && method !== 0))
+      if (header.readUInt32LE(0) !== FILE || (method !== DEFLATED && method !== STORED))
         throw damaged()
       const begin = offset + 30 + header.readUInt16LE(26) + header.readUInt16LE(28)
       const packed = packedSize ? createReadStream(path, { start: begin, end: begin + packedSize - 1, highWaterMark: 1 << 18 }) : Readable.from([])

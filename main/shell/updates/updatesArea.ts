@@ -16,13 +16,14 @@ const { APPLY, CHECK, DOWNLOAD, SIMULATE } = APP_UPDATER_IPC_CHANNELS
 /** A page that works has asked by then. */
 const PAGE_LIMIT_MS = 30_000
 
-const isAskedToSimulate = process.env.SIMULATE_UPDATES === 'true'
+/** While the program is being developed there is nothing to fetch, so its updates are played. */
+const isSimulated = isDev || process.env.SIMULATE_UPDATES === 'true'
 
 /** A folder under version control: its owner keeps it up to date. */
 export const isKeptByOwner = existsSync(join(applicationFolder, '.git'))
 
 /** Without it the page shows nothing of updates. */
-export const offersUpdates = (): boolean => isAskedToSimulate || (hasAddress('assets') && (isDev || (Boolean(releaseKey) && !isKeptByOwner)))
+export const offersUpdates = (): boolean => isSimulated || (hasAddress('assets') && Boolean(releaseKey) && !isKeptByOwner)
 
 interface UpdatesAreaOptions {
   updater: AppUpdater
@@ -35,7 +36,7 @@ interface UpdatesAreaOptions {
 export function createUpdatesArea({ updater, store, restart, notifyToWindow, log }: UpdatesAreaOptions): DesktopArea {
   if (!offersUpdates())
     return { register: () => {} }
-  if (!isAskedToSimulate && !isDev) {
+  if (!isSimulated) {
     let timer: NodeJS.Timeout | undefined
     return {
       register(channels) {
