@@ -11,6 +11,7 @@ import { createOpenSessions } from './openSessions.ts'
 import { createOwnSessions } from './ownSessions.ts'
 import { createSpareSessions } from './spareSessions.ts'
 import { needsAdapter } from './startAgent.ts'
+import { findUnusedCodexCopies } from './unusedCodexCopies.ts'
 
 /** How long a cancelled turn may go on before the user gets the session back. */
 const STOP_LIMIT_MS = 3000
@@ -80,7 +81,8 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     // Local models are asked through Claude's program, which remembers all sessions together.
     const page = await open.ask(isLocalAgentId(agentId) ? 'claude' : agentId, client => client.listSessions({ cwd: workspacePath, cursor }), { keepsAgentMs: KEPT_MS })
     const isHidden = await own.isHidden()
-    return { ...page, sessions: page.sessions.filter(({ sessionId }) => !isHidden(sessionId)) }
+    const copies = agentId === 'codex' ? await findUnusedCodexCopies(page.sessions.map(({ sessionId }) => sessionId)) : undefined
+    return { ...page, sessions: page.sessions.filter(({ sessionId }) => !isHidden(sessionId) && !copies?.has(sessionId)) }
   }
 
   async function sendPrompt({ sessionId, prompt, attachments, userPersonaMemory }: SendPromptRequest): Promise<SendPromptAnswer> {

@@ -10,6 +10,7 @@ import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
 import { createAdapters } from './adapters/adapters.ts'
 import { createAgentSessions } from './agentSessions.ts'
+import { findFilledFolders } from './conversationFolders.ts'
 import { createAgentDetector } from './detection/detectAgents.ts'
 import { createLocalProviderProbe, probeLocalProvider } from './detection/localProviders.ts'
 import { readPlanFile } from './planFile.ts'
@@ -34,8 +35,8 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
   // An agent ends its own commands when its input closes, which takes it a moment.
   const guard = createProcessGuard({ secondsToNotice: 2 })
   const probe = createLocalProviderProbe()
-  const detectAgents = createAgentDetector({ probe, log })
   const adapters = createAdapters({ folder: join(userDataPath, 'acp-adapters'), log })
+  const detectAgents = createAgentDetector({ adapters, probe, log })
   const fetchProviderStatus = createProviderStatus(log)
   const sessions = createAgentSessions({
     folder,
@@ -75,6 +76,7 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     'agents:createCheckpoint': ({ sessionId }) => answer(() => sessions.createCheckpoint(sessionId)),
     'agents:restoreCheckpoint': request => answer(() => sessions.restoreCheckpoint(request)),
     'agents:terminateSession': request => answer(() => sessions.terminateSession(request)),
+    'agents:findFiles': ({ conversationId }) => answer(() => findFilledFolders(folder, conversationId)),
     'agents:readPlanFile': ({ path }) => readPlanFile(path),
     'agents:readAdapters': () => answer(adapters.readInfos),
     'agents:updateAdapters': ({ terminateActiveSessions = false }) => answer(async () => {
@@ -101,7 +103,8 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     },
     async clearData() {
       await sessions.endAll()
-      await rm(folder, { recursive: true, force: true })
+      // The list of the program's own sessions stays: agents keep these, and would show them as the user's.
+      await Promise.all(['sessions', 'memories'].map(name => rm(join(folder, name), { recursive: true, force: true })))
     },
     async stop() {
       await Promise.race([sessions.endAll(), wait(END_LIMIT_MS, undefined, { ref: false })])

@@ -133,8 +133,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   /** What is open at the end of a turn, or of an old session, will never end. */
-  function endCalls(session: AgentSession) {
-    session.toolCalls.failOpenCalls().forEach(toolCall => tell(session, { type: 'tool_call', toolCall }))
+  function endCalls(session: AgentSession, isTurnDone = false) {
+    session.toolCalls.endOpenCalls(isTurnDone).forEach(toolCall => tell(session, { type: 'tool_call', toolCall }))
     session.callsToTell.flush()
   }
 
@@ -255,24 +255,28 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     session.turn = turn
     await prepare?.()
     await session.lastChange
+    // Some agents would make one anew that was renamed, and work there.
+    await requireFolder(session.workspacePath)
     // The agent would not connect an earlier "cancel" with this prompt.
     if (turn.isCancelled)
       return { stopReason: 'cancelled' }
     session.history = undefined
     session.toolCalls.clear()
     const heard = connection.listen()
+    let isDone = false
     try {
       const answer = await connection.request<PromptAnswer | null>('session/prompt', { sessionId, prompt: [{ type: 'text', text }, ...attachments] }, Infinity)
       const failure = creditError({ command, args, env }, await heard(), 'prompt')
       if (failure)
         throw failure
+      isDone = answer?.stopReason !== 'cancelled'
       return answer ?? {}
     }
     finally {
       // One that was given up may end in the middle of the next.
       if (session.turn === turn) {
         permissions.cancelAll(sessionId)
-        endCalls(session)
+        endCalls(session, isDone)
       }
     }
   }

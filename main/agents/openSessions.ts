@@ -15,6 +15,7 @@ import { isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { parseLegacyCodexRuntimeModelId } from '#shared/agents/reasoningLevels.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
 import { createAgentPool } from './agentPool.ts'
+import { conversationFolder } from './conversationFolders.ts'
 import { chooseLocalModel, withLocalModels } from './localModels.ts'
 import { createSessionMemory } from './memory/sessionMemory.ts'
 import { chooseFirstMode, setOption } from './session/sessionChoices.ts'
@@ -55,8 +56,6 @@ const MOST_SESSIONS = 8
 
 type Place = Pick<CreateSessionRequest, 'agentId' | 'workspacePath' | 'conversationId'>
 export interface ModelChoice { sessionId: string, modelId?: string, reasoning?: string }
-
-const folderName = (text: string) => text.toLowerCase().replace(/[^a-z0-9_-]+/g, '-').replace(/^-+|-+$/g, '') || 'session'
 
 /** The sessions in which agents work or could at once, and the agents' processes. */
 export function createOpenSessions({ folder, adapters, probe, guard, log, onSessionEnd, ...events }: OpenSessionsOptions) {
@@ -104,7 +103,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   async function folderFor({ agentId, workspacePath, conversationId }: Place): Promise<string> {
     if (workspacePath?.trim())
       return resolve(workspacePath.trim())
-    const path = join(folder, 'sessions', folderName(agentId), conversationId ? folderName(conversationId) : '')
+    const path = conversationFolder(folder, agentId, conversationId)
     await mkdir(path, { recursive: true })
     return path
   }

@@ -33,7 +33,7 @@ export async function commitChanges({ workspacePath, message, stageAll, seen }: 
 }
 
 /** A server that says nothing for a minute will not answer any more. */
-const ENDS_SILENCE = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60']
+export const ENDS_SILENCE = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60']
 
 export async function pushChanges({ workspacePath, setUpstream }: WorkspaceGitPushRequest, signal: AbortSignal): Promise<WorkspaceGitPushResult> {
   const { gitRoot } = await openGitFolder(workspacePath)

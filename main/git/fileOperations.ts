@@ -7,12 +7,9 @@ import { resolveHeadSha } from './branches.ts'
 import { readDiff } from './fileDiff.ts'
 import { checkRepoPath, openGitFolder, placeOnDisk } from './gitFolder.ts'
 import { buildPatch, chooseLines } from './partialPatch.ts'
-import { runGit } from './runGit.ts'
+import { FILES_FROM_INPUT, runGit } from './runGit.ts'
 import { refuseUnfinishedWork } from './unfinishedWork.ts'
 import { changedSince, listChanges, refuseUnseen } from './workspaceStatus.ts'
-
-/** There may be more files than a command line can hold. */
-const FILES_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul', '--']
 
 type WholeFile = (folder: GitFolder, repoPaths: string[]) => Promise<void>
 
@@ -39,7 +36,7 @@ async function revertFile(folder: GitFolder, repoPath: string): Promise<void> {
       throw new Error(`${repoPath} is a repository of its own and is not deleted here`)
     return
   }
-  const findOnDisk = (path: string) => lstatSync(placeOnDisk(gitRoot, path), { throwIfNoEntry: false })
+  const findOnDisk = (path: string) => lstatSync(placeOnDisk(gitRoot, path), { bigint: true, throwIfNoEntry: false })
   // To bring the file back, git would delete a folder that has taken its place, with all that is in it.
   if (findOnDisk(repoPath)?.isDirectory())
     throw new Error(entry.unstagedStatus === 'D' || entry.stagedStatus === 'D' ? `${repoPath} is a folder now. Move it away first.` : `${repoPath} is a repository of its own. Revert its changes there.`)
@@ -50,11 +47,15 @@ async function revertFile(folder: GitFolder, repoPath: string): Promise<void> {
   }
   // The old name first: while it is missing, the new file is the only copy. What has come there since stays.
   const isRenamed = entry.stagedStatus === 'R' || entry.unstagedStatus === 'R'
+  const [oldFile, newFile] = [isRenamed ? findOnDisk(entry.previousPath!) : undefined, findOnDisk(repoPath)]
+  // Most disks of Macs and of Windows take names that differ only in their case for the same one.
+  const isSameFile = oldFile !== undefined && oldFile.ino === newFile?.ino && oldFile.dev === newFile.dev
   if (isRenamed)
-    await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', ...findOnDisk(entry.previousPath!) ? [] : ['--worktree'], '--', entry.previousPath!])
+    await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', ...oldFile && !isSameFile ? [] : ['--worktree'], '--', entry.previousPath!])
   if (entry.stagedStatus !== '?')
     await runGit(gitRoot, ['reset', '--quiet', '--', repoPath])
-  await rm(placeOnDisk(gitRoot, repoPath), { force: true })
+  if (!isSameFile)
+    await rm(placeOnDisk(gitRoot, repoPath), { force: true })
 }
 
 const revertFiles: WholeFile = async (folder, repoPaths) => {

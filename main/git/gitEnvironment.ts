@@ -9,11 +9,14 @@ const FOREIGN = /^(?:LC_ALL|LC_MESSAGES|LANGUAGE|GIT_(?:DIR|WORK_TREE|INDEX_FILE
  */
 const SAFE_SETTINGS = [['core.fsmonitor', 'false'], ['safe.bareRepository', 'explicit']] as const
 
+/** A worktree's paths are longer than the repository's own, and Windows' git ends at 260 characters. */
+const SETTINGS = [...SAFE_SETTINGS, ...process.platform === 'win32' ? [['core.longpaths', 'true']] as const : []]
+
 /** Behind those that the user's environment has already. */
-function safeSettings({ GIT_CONFIG_COUNT }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+function ownSettings({ GIT_CONFIG_COUNT }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const first = Number(GIT_CONFIG_COUNT) || 0
-  const entries = SAFE_SETTINGS.flatMap(([key, value], index) => [[`GIT_CONFIG_KEY_${first + index}`, key], [`GIT_CONFIG_VALUE_${first + index}`, value]])
-  return { ...Object.fromEntries(entries), GIT_CONFIG_COUNT: String(first + SAFE_SETTINGS.length) }
+  const entries = SETTINGS.flatMap(([key, value], index) => [[`GIT_CONFIG_KEY_${first + index}`, key], [`GIT_CONFIG_VALUE_${first + index}`, value]])
+  return { ...Object.fromEntries(entries), GIT_CONFIG_COUNT: String(first + SETTINGS.length) }
 }
 
 /** The user's own environment, in which hooks find the user's commands and git neither asks nor translates. */
@@ -27,10 +30,14 @@ function gitEnvironmentFrom(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     GIT_TERMINAL_PROMPT: '0',
     // A look at the status must not make a command fail that an agent runs at the same time.
     GIT_OPTIONAL_LOCKS: '0',
-    ...safeSettings(env),
+    ...ownSettings(env),
   }
 }
 
-let environment: Promise<NodeJS.ProcessEnv> | undefined
+let searchPath: Promise<string | undefined> | undefined
 
-export const gitEnvironment = (): Promise<NodeJS.ProcessEnv> => environment ??= serverEnvironment().then(gitEnvironmentFrom)
+/** The user's shell is asked once for its search path. All else is as it is now: the proxy changes with the network. */
+export async function gitEnvironment(): Promise<NodeJS.ProcessEnv> {
+  const PATH = await (searchPath ??= serverEnvironment().then(env => env.PATH))
+  return gitEnvironmentFrom({ ...process.env, ...PATH && { PATH } })
+}

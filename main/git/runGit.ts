@@ -1,9 +1,14 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { promisify } from 'node:util'
 import { commandOnSearchPath } from '../shell/system/commandOnSearchPath.ts'
+import { resolveCommandPath } from '../shell/system/commandPaths.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
+
+/** Names of files from the input, since there may be more than a command line can hold. */
+export const FILES_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul', '--']
 
 interface GitResult {
   stdout: string
@@ -42,10 +47,22 @@ export function createGitError(context: string, { stdout, stderr, exitCode, comm
   return new GitError(errors || output || `${context} (exit ${exitCode})`, details.filter(Boolean).join('\n\n'))
 }
 
+let isInstalled = false
+
+/** Without its developer tools macOS has only a stand-in, which asks the user at each call to install them. */
+export async function refuseStandIn(env: NodeJS.ProcessEnv, platform = process.platform): Promise<void> {
+  if (platform !== 'darwin' || isInstalled)
+    return
+  isInstalled = await resolveCommandPath('git', env) !== '/usr/bin/git' || await promisify(execFile)('xcode-select', ['-p'], { env }).then(() => true, () => false)
+  if (!isInstalled)
+    throw new GitError('Git is not installed. Type "xcode-select --install" in a terminal to install it.', 'The developer tools are missing')
+}
+
 /** Runs git in a folder. What follows `--` are names of files, never patterns. */
 export async function runGit(cwd: string, args: readonly string[], { input, accepts = [], context = 'git command failed', encoding = 'utf8', signal }: GitOptions = {}): Promise<GitResult> {
   const command = formatGitCommand(args)
   const env = await gitEnvironment()
+  await refuseStandIn(env)
   const output: Buffer[] = []
   const errors: Buffer[] = []
   const [exitCode, endedBy] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve, reject) => {

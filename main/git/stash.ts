@@ -1,4 +1,6 @@
-import { askGit, createGitError, runGit } from './runGit.ts'
+import { lstatSync } from 'node:fs'
+import { placeOnDisk } from './gitFolder.ts'
+import { askGit, createGitError, FILES_FROM_INPUT, runGit } from './runGit.ts'
 
 /** Uncommitted changes that were put aside for a moment. */
 interface SetAside {
@@ -23,24 +25,46 @@ async function listNames(gitRoot: string): Promise<string[]> {
 /** Stashes of a program that was killed before it could bring them back. */
 export const findForgottenStashes = async (gitRoot: string): Promise<string[]> => (await listNames(gitRoot)).filter(name => name.startsWith(PREFIX) && !ownNames.has(name))
 
+/** Another stash may have come on top. */
+async function findEntry(gitRoot: string, name: string): Promise<string | undefined> {
+  const index = (await listNames(gitRoot)).indexOf(name)
+  return index < 0 ? undefined : `stash@{${index}}`
+}
+
 /** Nothing when there is nothing to put aside. */
 export async function setChangesAside(gitRoot: string, withUntracked: boolean): Promise<SetAside | undefined> {
   const name = `${PREFIX}${Date.now()}`
+  const changes = changesAside(gitRoot, name)
   ownNames.add(name)
-  await runGit(gitRoot, ['stash', 'push', '--quiet', ...withUntracked ? ['--include-untracked'] : [], '--message', name], { context: 'failed to stash workspace changes' })
-  return (await listNames(gitRoot)).includes(name) ? changesAside(gitRoot, name) : undefined
+  try {
+    await runGit(gitRoot, ['stash', 'push', '--quiet', ...withUntracked ? ['--include-untracked'] : [], '--message', name], { context: 'failed to stash workspace changes' })
+  }
+  catch (error) {
+    const entry = await findEntry(gitRoot, name)
+    if (entry && await bringBackDeleted(gitRoot, entry).catch(() => false))
+      await changes.discard()
+    else if (entry)
+      (error as Error).message += `\n${changes.note}`
+    throw error
+  }
+  return await findEntry(gitRoot, name) ? changes : undefined
+}
+
+/** Git keeps the changes first and then takes them out of the folder, where one file that it may not delete ends its work. Answers whether all is as it was. */
+async function bringBackDeleted(gitRoot: string, entry: string): Promise<boolean> {
+  const stash = (await runGit(gitRoot, ['rev-parse', '--verify', entry])).stdout.trim()
+  // New files have a commit of their own, if there are any. Those that are still there may have changed since.
+  const newFiles = (await runGit(gitRoot, ['ls-tree', '-r', '-z', '--name-only', `${stash}^3`], { accepts: 'any' })).stdout.split('\0').filter(Boolean)
+  const missing = newFiles.filter(path => !lstatSync(placeOnDisk(gitRoot, path), { throwIfNoEntry: false }))
+  if (missing.length > 0)
+    await runGit(gitRoot, ['restore', `--source=${stash}^3`, '--worktree', ...FILES_FROM_INPUT], { input: missing.join('\0') })
+  return (await runGit(gitRoot, ['diff', '--quiet', stash], { accepts: [1] })).exitCode === 0
 }
 
 /** The changes of a stash. */
 export function changesAside(gitRoot: string, name: string): SetAside {
-  /** Another one may have come on top. */
-  async function findEntry(): Promise<string | undefined> {
-    const index = (await listNames(gitRoot)).indexOf(name)
-    return index < 0 ? undefined : `stash@{${index}}`
-  }
-
   async function pop(...options: string[]) {
-    const entry = await findEntry()
+    const entry = await findEntry(gitRoot, name)
     if (!entry)
       throw new Error(`The stash "${name}" is gone`)
     const result = await runGit(gitRoot, ['stash', 'pop', ...options, entry], { accepts: 'any' })
@@ -61,7 +85,7 @@ export function changesAside(gitRoot: string, name: string): SetAside {
       return { hasConflict: true }
     },
     async discard() {
-      const entry = await findEntry()
+      const entry = await findEntry(gitRoot, name)
       if (entry)
         await runGit(gitRoot, ['stash', 'drop', '--quiet', entry])
     },

@@ -2,8 +2,9 @@ import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResul
 import type { GitFolder } from './gitFolder.ts'
 import { existsSync, statSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 import { isBranchName, localBranchExists, readDirtyState, resolveCurrentBranch, resolveHeadSha } from './branches.ts'
+import { ENDS_SILENCE } from './commits.ts'
 import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
 import { askGit, runGit } from './runGit.ts'
 import { setChangesAside } from './stash.ts'
@@ -119,6 +120,7 @@ async function chooseBase({ folder: { gitRoot }, targetBranch, currentBranch }: 
 }
 
 async function switchBranch(place: string, wish: Wish, result: Result): Promise<void> {
+  const looseCommit = await resolveCurrentBranch(place) ? null : await resolveHeadSha(place)
   if (wish.createBranchName) {
     await runGit(place, ['switch', '--quiet', '--no-track', '--create', wish.createBranchName, await chooseBase(wish)])
     result.didCreateBranch = true
@@ -127,6 +129,9 @@ async function switchBranch(place: string, wish: Wish, result: Result): Promise<
     await runGit(place, ['switch', '--quiet', '--no-guess', wish.targetBranch!])
   }
   result.didSwitchBranch = true
+  // Stashes hold it for a moment only.
+  if (looseCommit && !await askGit(place, ['for-each-ref', '--count=1', '--contains', looseCommit, 'refs/heads', 'refs/remotes', 'refs/tags']))
+    result.leftCommit = looseCommit
 }
 
 /** Uncommitted changes are put aside first, so that they are still there when the switch fails. */
@@ -174,6 +179,9 @@ async function useOwnWorktree(wish: Wish, result: Result): Promise<void> {
     const formerBranch = !createBranchName && known?.branch && (targetBranch ?? known.branch) === known.branch ? known.branch : undefined
     const branch = formerBranch ? [path, formerBranch] : ['-b', createBranchName ?? await drawBranchName(gitRoot), path, base]
     await runGit(gitRoot, ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...branch])
+    // Where they cannot be had, the rest is still of use.
+    if (existsSync(join(path, '.gitmodules')))
+      await runGit(path, [...ENDS_SILENCE, 'submodule', '--quiet', 'update', '--init', '--recursive'], { accepts: 'any' })
     result.worktreePath = path
     result.didCreateWorktree = result.didSwitchBranch = true
     result.didCreateBranch = !formerBranch

@@ -2,7 +2,7 @@ import type { WorkspaceFileEntry } from '#shared/channels/workspaceFiles.ts'
 import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import ignore from 'ignore'
-import { withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
+import { isTooDeep, withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
 
 const DEFAULT_LIMIT = 40_000
 const LARGEST_LIMIT = 100_000
@@ -40,7 +40,7 @@ export async function listWorkspaceFiles(workspacePath: string, maxFiles = DEFAU
         continue
       const fullPath = join(path, entry.name)
       found.push({ fileName: entry.name, fullPath, relativePath, ...(isDirectory && { isDirectory }) })
-      if (isDirectory)
+      if (isDirectory && !isTooDeep(relativePath))
         waiting.push({ path: fullPath, base: `${relativePath}/` })
     }
   }

@@ -1,5 +1,6 @@
 import type { Room, SettingsSearchEntry } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
 
 function entry(id: string, name: string, words: string[] = []): SettingsSearchEntry {
   return { id, title: `settings.agentMode.${name}.title`, description: `settings.agentMode.${name}.subtitle`, words: () => words }
@@ -42,6 +43,9 @@ export const agent: Room = {
       entry('worktrees', 'worktrees', ['Git']),
     ],
   }],
+  startUp: {
+    'what agents keep of a workspace': () => onDeleted('workspace', ids => import('./agents/lastChoices.ts').then(m => m.forgetWorkspaces(ids))),
+  },
   answers: {
     endAgentSession: sessionId => import('./agents/requestAgents.ts').then(m => m.endSession(sessionId)),
   },

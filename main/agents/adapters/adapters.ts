@@ -47,6 +47,12 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
     }
   }
 
+  /** Why there is no adapter that could start. One that is kept needs nothing else. */
+  async function findProblem(agentId: AdapterAgentId): Promise<string | undefined> {
+    const npxProblem = await findNpxProblem(agentId, await buildACPCommandEnv(log))
+    return npxProblem && !await kept.find(agentId) ? npxProblem : undefined
+  }
+
   async function readInfo(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<ACPAdapterRuntimeInfo> {
     const { npmPackage } = ADAPTERS[agentId]
     const npxProblem = await findNpxProblem(agentId, env)
@@ -67,8 +73,12 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
   async function update(): Promise<ACPAdapterUpdateResult> {
     const result: ACPAdapterUpdateResult = { updated: [], failed: [] }
     for (const { agentId, status, message = '' } of await readInfos()) {
+      const { project } = ADAPTERS[agentId]
+      // It comes through npm alone: the kept one stays in use.
+      if (status === 'fallback' && !project)
+        continue
       try {
-        if (status !== 'ready' && !ADAPTERS[agentId].project)
+        if (status !== 'ready' && !project)
           throw new Error(message)
         if (status !== 'ready')
           await kept.fetch(agentId)
@@ -82,7 +92,7 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
     return result
   }
 
-  return { connect, readInfos, update }
+  return { connect, findProblem, readInfos, update }
 }
 
 export type Adapters = ReturnType<typeof createAdapters>

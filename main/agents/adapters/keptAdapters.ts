@@ -30,7 +30,10 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     if (!await pathExists(path))
       return undefined
     try {
-      const { stdout } = await promisify(execFile)(path, ['--version'], { timeout: START_LIMIT_MS, windowsHide: true })
+      const asked = promisify(execFile)(path, ['--version'], { timeout: START_LIMIT_MS, windowsHide: true })
+      // Older ones do not know the question and wait for input until there is none.
+      asked.child.stdin?.end()
+      const { stdout } = await asked
       return { path, version: parseVersion(stdout) }
     }
     catch (error) {
@@ -75,7 +78,13 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     return (await find(agentId))!
   }
 
-  const find = (agentId: AdapterAgentId) => look(join(folder, agentId, fileName(agentId)))
+  async function find(agentId: AdapterAgentId): Promise<KeptAdapter | undefined> {
+    const path = join(folder, agentId, fileName(agentId))
+    // Older versions kept it without the ending by which Windows knows a program.
+    if (process.platform === 'win32' && !await pathExists(path))
+      await rename(join(folder, agentId, ADAPTERS[agentId].binaryName), path).catch(() => {})
+    return look(path)
+  }
 
   return {
     find,

@@ -8,6 +8,7 @@ it('gives agents the user\'s tools and not the program\'s own', async () => {
   const ownBinaries = join(import.meta.dirname, '../../../node_modules/.bin')
   vi.stubEnv('PATH', [ownBinaries, '/usr/bin', '/bin'].join(delimiter))
   vi.stubEnv('npm_config_prefix', '/a')
+  vi.stubEnv('NPM_CONFIG_REGISTRY', 'https://packages.firm')
   vi.stubEnv('NODE_ENV', 'production')
   const env = await buildACPCommandEnv({ warn: vi.fn() }, { KEY: 'a' })
   const folders = env.PATH!.split(delimiter)
@@ -17,4 +18,5 @@ it('gives agents the user\'s tools and not the program\'s own', async () => {
   expect(env).toMatchObject({ KEY: 'a' })
   expect(Object.keys(env)).not.toContain('NODE_ENV')
   expect(Object.keys(env)).not.toContain('npm_config_prefix')
+  expect(env.NPM_CONFIG_REGISTRY).toBe('https://packages.firm')
 })

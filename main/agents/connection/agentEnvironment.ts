@@ -1,10 +1,13 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { promisify } from 'node:util'
 import { loginShellPath } from '../../shell/system/loginShellPath.ts'
 import { withoutOwnCommands, withoutOwnVariables } from '../../shell/system/serverEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
+const NPM_LIMIT_MS = 5000
 
 const comparable = (path: string) => isWindows ? path.toLowerCase() : path
 
@@ -20,10 +23,18 @@ function appendPathEntries(path: string | undefined, folders: readonly string[])
   return entries.join(delimiter)
 }
 
+let npmFolder: Promise<string> | undefined
+
+/** On Windows npm puts programs right into its prefix, which may be any folder. Asked once, in a folder where no project's settings count. */
+function findNpmFolder(env: NodeJS.ProcessEnv): Promise<string> {
+  return npmFolder ??= promisify(execFile)('npm', ['config', 'get', 'prefix'], { env, cwd: homedir(), timeout: NPM_LIMIT_MS, shell: true, windowsHide: true })
+    .then(({ stdout }) => stdout.trim(), () => '')
+}
+
 /** Where installers put coding agents without telling the shell. */
-function usualFolders(env: NodeJS.ProcessEnv): string[] {
+async function usualFolders(env: NodeJS.ProcessEnv): Promise<string[]> {
   return isWindows
-    ? [join(env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), 'npm')]
+    ? [join(env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), 'npm'), await findNpmFolder(env)]
     : [join(homedir(), '.local/bin'), join(homedir(), '.npm-global/bin'), '/opt/homebrew/bin', '/usr/local/bin', '/opt/local/bin']
 }
 
@@ -39,6 +50,6 @@ export async function buildACPCommandEnv(log: Pick<DesktopLogger, 'warn'>, overr
   const pathName = Object.keys(env).find(name => comparable(name) === comparable('PATH')) ?? 'PATH'
   const shellPath = overrides.PATH ? undefined : await loginShellPath(log)
   const path = appendPathEntries(shellPath, (env[pathName] ?? '').split(delimiter))
-  env[pathName] = withoutOwnCommands(appendPathEntries(path, usualFolders(env)))
+  env[pathName] = withoutOwnCommands(appendPathEntries(path, await usualFolders(env)))
   return env
 }

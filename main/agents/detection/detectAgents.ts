@@ -2,6 +2,7 @@ import type { CodingAgentId } from '#shared/agents/agentIds.ts'
 import type { ACPLocalProvider } from '#shared/agents/localProviders.ts'
 import type { ACPAgentInfo } from '#shared/channels/agents.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { Adapters } from '../adapters/adapters.ts'
 import type { LocalProviderProbe } from './localProviders.ts'
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
@@ -9,7 +10,6 @@ import { ACP_AGENT_IDS } from '#shared/agents/agentIds.ts'
 import { localAgentIdOf } from '#shared/agents/localProviders.ts'
 import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
 import { forgetLoginShellPath } from '../../shell/system/loginShellPath.ts'
-import { findNpxProblem } from '../adapters/npx.ts'
 import { ACP_AGENT_CONFIGS } from '../agentCatalogue.ts'
 import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
 import { parseVersion } from '../parseVersion.ts'
@@ -37,7 +37,7 @@ async function detectAgent(id: CodingAgentId, env: NodeJS.ProcessEnv): Promise<A
 interface DetectRequest { forceRefresh?: boolean, localProviders?: ACPLocalProvider[] }
 
 /** Looks for coding agents on the user's search path, once, and for local models each time. */
-export function createAgentDetector({ probe, log }: { probe: LocalProviderProbe, log: DesktopLogger }) {
+export function createAgentDetector({ adapters, probe, log }: { adapters: Adapters, probe: LocalProviderProbe, log: DesktopLogger }) {
   let detection: Promise<ACPAgentInfo[]> | undefined
 
   async function detectPrograms() {
@@ -48,7 +48,7 @@ export function createAgentDetector({ probe, log }: { probe: LocalProviderProbe,
   /** Claude's program speaks with any model server that knows its protocol. */
   async function detectLocalAgents(providers: ACPLocalProvider[], isForced: boolean): Promise<ACPAgentInfo[]> {
     const [problem, states] = await Promise.all([
-      buildACPCommandEnv(log).then(env => findNpxProblem('claude', env)),
+      adapters.findProblem('claude'),
       Promise.all(providers.map(provider => probe(provider, isForced))),
     ])
     return providers.map((provider, index) => {

@@ -57,7 +57,17 @@ it.each([
 ])('keeps a call of $agent', ({ updates, call }) => {
   const calls = createToolCalls()
   expect(updates.map(calls.update).at(-1)).toEqual(call)
-  expect(calls.failOpenCalls()).toEqual([])
+  expect(calls.endOpenCalls()).toEqual([])
+})
+
+it.each([
+  [true, ['failed', 'completed']],
+  [false, ['failed', 'failed']],
+])('lets commands go on after a turn that ended well (%s)', (isTurnDone, statuses) => {
+  const calls = createToolCalls()
+  calls.update({ toolCallId: 'asked', status: 'pending' })
+  calls.update({ toolCallId: 'server', status: 'in_progress' })
+  expect(calls.endOpenCalls(isTurnDone).map(({ status }) => status)).toEqual(statuses)
 })
 
 it('names a call by its id only when nothing else does', () => {

@@ -115,10 +115,10 @@ export function createToolCalls() {
 
   return {
     update,
-    /** What an agent leaves open at the end of its turn will never end. */
-    failOpenCalls(): ACPToolCallInfo[] {
+    /** Of what an agent leaves open at the end of its turn nobody will hear any more. What still runs after a turn that ended well was meant to, such as a server. */
+    endOpenCalls(isTurnDone = false): ACPToolCallInfo[] {
       const open = [...calls.values()].filter(({ status }) => status === 'pending' || status === 'executing')
-      return open.map(({ toolId }) => update({ toolCallId: toolId, status: 'failed' }))
+      return open.map(({ toolId, status }) => update({ toolCallId: toolId, status: isTurnDone && status === 'executing' ? 'completed' : 'failed' }))
     },
     clear: () => calls.clear(),
   }

@@ -1,8 +1,7 @@
 import type { ProviderStatusResult, ProviderUsageWindow } from '#shared/agents/accountUsage.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { addressOf } from '#shared/addresses.ts'
+import { inCodexHome } from '../codexHome.ts'
 import { askService, percentOf, readAgentFile, UsageError, writeAgentFile } from './usageService.ts'
 
 const LIMIT_MS = 15_000
@@ -15,7 +14,7 @@ interface Login { OPENAI_API_KEY?: string | null, auth_mode?: string, last_refre
 interface Window { used_percent?: number, limit_window_seconds?: number, reset_at?: number }
 interface Usage { email?: string, plan_type?: string, rate_limit?: { primary_window?: Window | null, secondary_window?: Window | null } | null }
 
-const loginPath = () => join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'auth.json')
+const loginPath = () => inCodexHome('auth.json')
 
 function isOld({ last_refresh: time }: Login): boolean {
   const age = Date.now() - Date.parse(time ?? '')

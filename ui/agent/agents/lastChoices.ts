@@ -1,34 +1,68 @@
 import type { AgentModeSetup } from '../session/agentModeMembers.ts'
 import { useLocalStorage } from '@vueuse/core'
+import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 const MOST_FOLDERS = 12
 
-type AgentChoices = Pick<AgentModeSetup, 'modelId' | 'reasoning' | 'modeId'>
+/** No list names a worktree of the program's: it belongs to its repository. */
+const putFirst = (folders: readonly string[], path: string) => [...new Set([withoutOwnWorktree(path), ...folders])]
 
-// They belong to the device: agents, their models and folders are the same in all workspaces.
+/** What the menu offers, the last one first. */
 export const recentFolders = useLocalStorage<string[]>('agentMode.recentFolders', [])
-const lastAgentId = useLocalStorage('agentMode.lastAgentId', '')
-const choicesByAgent = useLocalStorage<Record<string, AgentChoices>>('agentMode.choicesByAgent', {})
+// Older versions wrote worktrees into it.
+recentFolders.value = [...new Set(recentFolders.value.map(withoutOwnWorktree))]
+/** All in which the user lets agents work. */
+export const trustedFolders = useLocalStorage<string[]>('agentMode.trustedFolders', [...recentFolders.value])
 
-export const lastChoicesFor = (agentId: string): AgentChoices => ({ modelId: null, reasoning: null, modeId: null, ...choicesByAgent.value[agentId] })
+// Agents and their models are the same in all workspaces.
+const lastAgentId = useLocalStorage('agentMode.lastAgentId', '')
+const choicesByAgent = useLocalStorage<Record<string, Pick<AgentModeSetup, 'modelId' | 'reasoning'>>>('agentMode.choicesByAgent', {})
+
+// Where agents work and what they may do there is chosen for each workspace anew: these go by its id.
+const lastFolders = useLocalStorage<Record<string, string>>('agentMode.lastFolders', {})
+const lastModes = useLocalStorage<Record<string, Record<string, string | null>>>('agentMode.lastModes', {})
+const workspaceId = () => useWorkspacesStore().activeWorkspace?.id ?? ''
+
+export function lastChoicesFor(agentId: string): Pick<AgentModeSetup, 'modelId' | 'reasoning' | 'modeId'> {
+  const { modelId = null, reasoning = null } = choicesByAgent.value[agentId] ?? {}
+  return { modelId, reasoning, modeId: lastModes.value[workspaceId()]?.[agentId] ?? null }
+}
+
+/** Where new splits begin, as long as the user trusts the folder. */
+export function lastFolder(): string | null {
+  const folder = lastFolders.value[workspaceId()]
+  return folder !== undefined && trustedFolders.value.includes(folder) ? folder : null
+}
 
 /** The agent that worked last, if it is still there. */
 export const chooseAgent = (installedIds: readonly string[]): string | null => installedIds.find(id => id === lastAgentId.value) ?? installedIds[0] ?? null
 
 export function forgetRecentFolder(path: string): void {
-  recentFolders.value = recentFolders.value.filter(folder => folder !== path)
+  for (const folders of [recentFolders, trustedFolders])
+    folders.value = folders.value.filter(folder => folder !== path)
 }
 
+/** The user lets agents work there. */
 export function rememberFolder(path: string): void {
-  recentFolders.value = [path, ...recentFolders.value.filter(folder => folder !== path)].slice(0, MOST_FOLDERS)
+  recentFolders.value = putFirst(recentFolders.value, path).slice(0, MOST_FOLDERS)
+  trustedFolders.value = putFirst(trustedFolders.value, path)
 }
 
 /** New splits begin as the last one was set up. */
 export function rememberChoices({ agentId, workspacePath, modelId, reasoning, modeId }: AgentModeSetup): void {
+  const id = workspaceId()
   if (agentId) {
     lastAgentId.value = agentId
-    choicesByAgent.value = { ...choicesByAgent.value, [agentId]: { modelId, reasoning, modeId } }
+    choicesByAgent.value = { ...choicesByAgent.value, [agentId]: { modelId, reasoning } }
+    lastModes.value = { ...lastModes.value, [id]: { ...lastModes.value[id], [agentId]: modeId } }
   }
   if (workspacePath)
-    rememberFolder(workspacePath)
+    lastFolders.value = { ...lastFolders.value, [id]: withoutOwnWorktree(workspacePath) }
+}
+
+export function forgetWorkspaces(ids: readonly string[]): void {
+  const isLeft = ([id]: [string, unknown]) => !ids.includes(id)
+  lastFolders.value = Object.fromEntries(Object.entries(lastFolders.value).filter(isLeft))
+  lastModes.value = Object.fromEntries(Object.entries(lastModes.value).filter(isLeft))
 }

@@ -1,15 +1,13 @@
+import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
-import { recentFolders, rememberFolder } from './lastChoices.ts'
-
-/** The program has made it for an agent: it belongs to its repository. */
-const OWN_WORKTREE = /[\\/]\.vorn[\\/]worktrees[\\/][^\\/]+/
+import { rememberFolder, trustedFolders } from './lastChoices.ts'
 
 /**
  * Whether the user lets agents work in a folder. Its files may name commands that agents and git run as soon
  * as they look there, so neither learns of another folder: one may have come with a conversation, a project or an archive.
  */
-export const isTrustedFolder = (path: string): boolean => [path, path.replace(OWN_WORKTREE, '')].some(folder => recentFolders.value.includes(folder))
+export const isTrustedFolder = (path: string): boolean => trustedFolders.value.includes(withoutOwnWorktree(path))
 
 /** Asks once for each folder. Closing the question is a no. */
 export async function askToTrustFolder(path: string): Promise<boolean> {

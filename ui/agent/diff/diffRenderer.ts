@@ -40,6 +40,8 @@ const MAX_COLOURED_LINES = 5000
 const FLAT = { '--diff-code': 'flex', '--diff-column': 'block' }
 const STYLES = `
   :host { --diffs-bg: var(--ui-bg); --diffs-bg-context: var(--ui-bg); --diffs-bg-separator: var(--ui-bg-muted); }
+  /* The theme's thin bars do not reach in here. */
+  [data-code] { overflow-x: auto; scrollbar-width: thin; }
   pre[data-overflow=scroll] {
     [data-code] { display: var(--diff-code, grid); }
     [data-gutter], [data-content] { display: var(--diff-column, grid); }
@@ -52,6 +54,7 @@ const STYLES = `
       oklch(from var(--diffs-token-dark, var(--diffs-dark)) max(l, var(--darkest-ink, 0.76)) min(c, var(--richest-ink, 1)) h)
     );
   }
+  [data-expand-button]:focus-visible { outline: 2px solid var(--ui-primary); outline-offset: -2px; }
   /* A screen has no pink that is both so light and so rich. */
   [data-diff-span] { --lightest-ink: 0.43; --darkest-ink: 0.86; --richest-ink: 0.1; }
 `
@@ -93,6 +96,29 @@ function setTexts(): void {
   } })
 }
 
+/** The package draws the buttons that open hidden lines without names, and only for the mouse. */
+function nameExpandButtons({ shadowRoot, parentElement }: HTMLElement): void {
+  for (const button of shadowRoot?.querySelectorAll<HTMLElement>('[data-expand-button]:not([title])') ?? []) {
+    // "Up" is the upper end of the hidden lines. From there they are opened downwards, as the arrow shows.
+    const [end, action] = 'expandUp' in button.dataset ? ['up', 'expandDown'] : 'expandDown' in button.dataset ? ['down', 'expandUp'] : ['all-button', 'expandAll']
+    const hidden = button.parentElement?.querySelector('[data-unmodified-lines]')?.textContent
+    button.title = button.ariaLabel = [t(`agentMode.diff.${action}`), hidden].filter(Boolean).join(' — ')
+    button.tabIndex = 0
+    button.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' && event.key !== ' ')
+        return
+      event.preventDefault()
+      const place = button.closest<HTMLElement>('[data-expand-index]')?.dataset.expandIndex
+      button.click()
+      // The keyboard must not go with the button, which is drawn anew or has nothing left to open.
+      requestAnimationFrame(() => {
+        const buttons = [...shadowRoot!.querySelectorAll<HTMLElement>(`[data-expand-index="${place}"] [data-expand-button]`)].filter(next => next.checkVisibility());
+        (buttons.find(next => next.matches(`[data-expand-${end}]`)) ?? buttons[0] ?? parentElement)?.focus()
+      })
+    })
+  }
+}
+
 /** Nothing when there is no change of lines to show. */
 export function readFileDiff({ path, diff = '', oldText, newText }: DiffSource): FileDiffMetadata | undefined {
   const oldFile = oldText === undefined ? undefined : { name: path, contents: oldText }
@@ -127,6 +153,28 @@ export function findNextChange(fileDiff: FileDiffMetadata, selected: SelectedLin
   return first && { start: first.start, side: first.side, end: last!.end - 1, endSide: last!.side }
 }
 
+/** The text of the selected lines. Where removed and added ones are among them, each has its sign. */
+export function linesOf({ hunks, deletionLines, additionLines }: FileDiffMetadata, { start, end, side = 'additions', endSide = side }: SelectedLineRange): string[] {
+  const rows: { text: string, sign: string, deletions?: number, additions?: number }[] = []
+  let [deletions, additions] = [0, 0]
+  const changes = hunks.flatMap(hunk => hunk.hunkContent.filter(content => content.type === 'change'))
+  for (const change of [...changes, undefined]) {
+    while (additions < (change?.additionLineIndex ?? additionLines.length))
+      rows.push({ text: additionLines[additions]!, sign: ' ', deletions: deletions++, additions: additions++ })
+    for (let count = change?.deletions ?? 0; count > 0; count--)
+      rows.push({ text: deletionLines[deletions]!, sign: '-', deletions: deletions++ })
+    for (let count = change?.additions ?? 0; count > 0; count--)
+      rows.push({ text: additionLines[additions]!, sign: '+', additions: additions++ })
+  }
+  const findRow = (side: AnnotationSide, number: number) => {
+    const [first, index] = side === 'additions' ? ['additionStart', 'additionLineIndex'] as const : ['deletionStart', 'deletionLineIndex'] as const
+    const hunk = hunks.findLast(hunk => hunk[first] <= number) ?? hunks[0]!
+    return rows.findIndex(row => row[side] === number - hunk[first] + hunk[index])
+  }
+  const [from, to] = [findRow(side, start), findRow(endSide, end)].sort((a, b) => a - b)
+  return rows.slice(from, to! + 1).flatMap(row => side !== endSide ? [row.sign + row.text] : row[side] === undefined ? [] : [row.text]).map(line => line.replace(/\r?\n$/, ''))
+}
+
 function optionsOf({ settings, isDark, annotation, interactions }: DiffView, { unifiedLineCount }: FileDiffMetadata): FileDiffOptions<undefined, undefined> {
   return {
     theme: THEME,
@@ -144,6 +192,7 @@ function optionsOf({ settings, isDark, annotation, interactions }: DiffView, { u
     hunkSeparators: 'line-info-basic',
     unsafeCSS: STYLES,
     renderAnnotation: () => annotation,
+    onPostRender: nameExpandButtons,
     ...interactions,
   }
 }
@@ -172,6 +221,7 @@ export function showDiff(view: DiffView) {
       shown.setLineAnnotations(range ? [{ side: range.endSide ?? range.side ?? 'additions', lineNumber: Math.max(range.start, range.end) }] : [])
       shown.rerender()
     },
+    linesOf: (range: SelectedLineRange) => linesOf(fileDiff, range),
     /** Brings a line into sight, if it is not there. */
     scrollTo({ end, endSide }: SelectedLineRange): void {
       const list = view.container.closest('.overflow-y-thin')

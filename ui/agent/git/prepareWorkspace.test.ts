@@ -6,7 +6,7 @@ import { prepareWorkspace } from './prepareWorkspace.ts'
 import { useBranchDraft } from './useBranchDraft.ts'
 
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), requireDesktopApi: () => globalThis.desktopApi }))
-vi.mock('#ui/chat/session/activeTextConversationSession.ts', () => ({ useActiveTextConversationSession: () => ({ availableSplits: [] }) }))
+vi.mock('#ui/chat/session/activeTextConversationSession.ts', () => ({ useActiveTextConversationSession: () => ({ activeConversation: { id: 'c' }, availableSplits: [], visibleSplits: [] }) }))
 vi.mock('../session/keepOnSplit.ts', () => ({ keepOnSplit: vi.fn() }))
 vi.mock('./askAboutBranch.ts', () => ({ askAboutUncommittedChanges: vi.fn(), askToRestoreWorktree: vi.fn() }))
 

@@ -1,5 +1,5 @@
 import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResult } from '#shared/git/workspaceGit.ts'
-import type { AgentModeGitState } from './useBranchDraft.ts'
+import type { AgentModeGitState, BranchDraft } from './useBranchDraft.ts'
 import pLimit from 'p-limit'
 import { canChangeFolder } from '#shared/agents/agentIds.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -43,86 +43,97 @@ function describeSetupFailure({ errorCode, message }: WorkspaceGitAgentModeSetup
 const inTurn = pLimit(1)
 
 /** Puts the folder on the branch that the user has chosen for the next prompt. Answers where the agent works then, or nothing when the user would rather not. */
-export async function prepareWorkspace({ splitId, agentId, workspacePath, isFirst, signal }: PromptPlace): Promise<PreparedWorkspace | undefined> {
+export async function prepareWorkspace(place: PromptPlace): Promise<PreparedWorkspace | undefined> {
+  const { splitId, workspacePath, signal } = place
   if (!workspacePath)
     return { workspacePath }
   const draft = useBranchDraft(splitId)
-
-  async function apply(request: WorkspaceGitAgentModeSetupRequest): Promise<WorkspaceGitAgentModeSetupResult> {
-    const result = (await requestWorkspaceGit('workspaceGit:applyAgentModeSetup', request)).unwrap()
-    if (!result.success && !result.requiresDirtyResolution) {
-      // Nobody has worked there yet.
-      if (result.didCreateWorktree && result.didCreateBranch)
-        await requestWorkspaceGit('workspaceGit:removeWorktree', { workspacePath, worktreePath: result.worktreePath!, deleteBranch: true, branchName: result.branch ?? undefined })
-      // It would be asked for once more, although it is there now.
-      else if (result.didSwitchBranch)
-        draft.clear()
-      throw new Error(describeSetupFailure(result, request))
-    }
-    if (result.stashPopConflict)
-      useAppToast().add({ severity: 'warn', summary: t('agentMode.git.stashConflict'), detail: result.message })
-    return result
-  }
-
-  async function finish({ effectiveWorkspacePath, gitRoot, branch, commitSha, worktreePath, didCreateBranch }: Setup, tree: string): Promise<PreparedWorkspace> {
-    noteWorkingTree(splitId, tree)
-    const place = { gitRoot, workspacePath: effectiveWorkspacePath, branch, commitSha }
-    const { saved } = draft
-    if (saved?.branch !== branch || saved?.workspacePath !== effectiveWorkspacePath) {
-      const entry = { id: generateId(), branch, commitSha, switchedAt: Date.now(), trigger: isFirst ? 'conversation_start' : 'before_prompt', createdBranchName: didCreateBranch ? branch : null, usedWorktree: worktreePath !== null, workspacePath: effectiveWorkspacePath, worktreePath }
-      const next: AgentModeGitState = {
-        ...place,
-        selectedBranch: branch,
-        useWorktree: worktreePath !== null,
-        worktreePath: worktreePath ?? (saved?.gitRoot === gitRoot ? saved.worktreePath : null),
-        switches: [...saved?.switches ?? [], entry].slice(-MOST_SWITCHES),
-        updatedAt: Date.now(),
-      }
-      draft.saved = next
-      await keepOnSplit(splitId, { extras: { agentModeGitState: next } })
-    }
-    return { workspacePath: effectiveWorkspacePath, gitStamp: place }
-  }
-
-  /** Nothing while the user must say what becomes of uncommitted changes. */
-  async function setUp(dirtyResolution?: 'stash' | 'force'): Promise<PreparedWorkspace | undefined> {
-    const repository = await draft.refresh(workspacePath)
-    signal.throwIfAborted()
-    const { changes } = draft
-    if (!repository && changes)
-      throw new Error(draft.problem || t('agentMode.git.setupFailed'))
-    // An agent also works where git does not.
-    if (!repository?.isGitRepository)
-      return { workspacePath }
-    const { gitRoot, treeRoot, currentBranch: branch, headSha: commitSha } = repository
-    if (!changes)
-      return finish({ effectiveWorkspacePath: workspacePath, gitRoot, branch, commitSha, worktreePath: treeRoot === gitRoot ? null : treeRoot, didCreateBranch: false }, treeRoot!)
-
-    if (changes.useWorktree && !isFirst && !canChangeFolder(agentId))
-      throw new Error(t('agentMode.session.folderIsFixed'))
-    if (!changes.useWorktree && isAnotherAtWork(splitId, treeRoot!))
-      throw new Error(t('agentMode.git.anotherAtWork'))
-    const result = await apply({ workspacePath, ...changes, dirtyResolution })
-    if (result.requiresDirtyResolution)
-      return undefined
-    draft.clear()
-    const prepared = await finish({ ...result, worktreePath: result.worktreePath ?? (treeRoot === gitRoot ? null : treeRoot) }, result.worktreePath ?? treeRoot!)
-    void draft.refresh(prepared.workspacePath)
-    return prepared
-  }
-
   const lost = await findLostWorktree(workspacePath, draft.saved)
   if (lost) {
     if (!await askToRestoreWorktree(lost))
       return undefined
     signal.throwIfAborted()
-    await inTurn(() => apply({ workspacePath: lost.workspacePath, ...lost.changes }))
+    await inTurn(() => apply(draft, { workspacePath: lost.workspacePath, ...lost.changes }))
   }
 
-  const prepared = await inTurn(() => setUp())
+  const prepared = await inTurn(() => setUp(place, draft))
   if (prepared)
     return prepared
   const dirtyResolution = await askAboutUncommittedChanges()
   signal.throwIfAborted()
-  return dirtyResolution && inTurn(() => setUp(dirtyResolution))
+  return dirtyResolution && inTurn(() => setUp(place, draft, dirtyResolution))
+}
+
+/** Nothing while the user must say what becomes of uncommitted changes. */
+async function setUp(place: PromptPlace, draft: BranchDraft, dirtyResolution?: 'stash' | 'force'): Promise<PreparedWorkspace | undefined> {
+  const { splitId, agentId, workspacePath, isFirst, signal } = place
+  const repository = await draft.refresh(workspacePath)
+  signal.throwIfAborted()
+  // Its worktree was made just before the page went. Another one gets a name of its own.
+  if (draft.useWorktree && repository?.branches.includes(draft.newBranch))
+    draft.setUseWorktree(true)
+  const { changes } = draft
+  if (!repository && changes)
+    throw new Error(draft.problem || t('agentMode.git.setupFailed'))
+  // An agent also works where git does not.
+  if (!repository?.isGitRepository)
+    return { workspacePath }
+  const { gitRoot, treeRoot, currentBranch: branch, headSha: commitSha } = repository
+  const ownTree = treeRoot === gitRoot ? null : treeRoot
+  if (!changes) {
+    noteWorkingTree(splitId, treeRoot!)
+    return keepGitState(place, draft, { effectiveWorkspacePath: workspacePath, gitRoot, branch, commitSha, worktreePath: ownTree, didCreateBranch: false })
+  }
+
+  if (changes.useWorktree && !isFirst && !canChangeFolder(agentId))
+    throw new Error(t('agentMode.session.folderIsFixed'))
+  if (!changes.useWorktree && isAnotherAtWork(splitId, treeRoot!))
+    throw new Error(t('agentMode.git.anotherAtWork'))
+  const result = await apply(draft, { workspacePath, ...changes, dirtyResolution })
+  if (result.requiresDirtyResolution)
+    return undefined
+  draft.clear()
+  noteWorkingTree(splitId, result.worktreePath ?? treeRoot!)
+  const prepared = await keepGitState(place, draft, { ...result, worktreePath: result.worktreePath ?? ownTree })
+  void draft.refresh(prepared.workspacePath)
+  return prepared
+}
+
+async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequest): Promise<WorkspaceGitAgentModeSetupResult> {
+  const result = (await requestWorkspaceGit('workspaceGit:applyAgentModeSetup', request)).unwrap()
+  const leftCommit = result.leftCommit && t('agentMode.git.leftCommit', { commit: result.leftCommit.slice(0, 8) })
+  if (result.stashPopConflict)
+    useAppToast().add({ severity: 'warn', summary: t('agentMode.git.stashConflict'), detail: [result.message, leftCommit].filter(Boolean).join('\n') })
+  else if (leftCommit)
+    useAppToast().add({ severity: 'warn', summary: leftCommit })
+  if (result.success || result.requiresDirtyResolution)
+    return result
+
+  // Nobody has worked there yet.
+  if (result.didCreateWorktree && result.didCreateBranch)
+    await requestWorkspaceGit('workspaceGit:removeWorktree', { workspacePath: request.workspacePath, worktreePath: result.worktreePath!, deleteBranch: true, branchName: result.branch ?? undefined })
+  // It would be asked for once more, although it is there now.
+  else if (result.didSwitchBranch)
+    draft.clear()
+  throw new Error(describeSetupFailure(result, request))
+}
+
+/** Remembers on the split where it works, and each change of that. */
+async function keepGitState({ splitId, isFirst }: PromptPlace, draft: BranchDraft, { effectiveWorkspacePath, gitRoot, branch, commitSha, worktreePath, didCreateBranch }: Setup): Promise<PreparedWorkspace> {
+  const place = { gitRoot, workspacePath: effectiveWorkspacePath, branch, commitSha }
+  const { saved } = draft
+  if (saved?.branch !== branch || saved?.workspacePath !== effectiveWorkspacePath) {
+    const entry = { id: generateId(), branch, commitSha, switchedAt: Date.now(), trigger: isFirst ? 'conversation_start' : 'before_prompt', createdBranchName: didCreateBranch ? branch : null, usedWorktree: worktreePath !== null, workspacePath: effectiveWorkspacePath, worktreePath }
+    const next: AgentModeGitState = {
+      ...place,
+      selectedBranch: branch,
+      useWorktree: worktreePath !== null,
+      worktreePath: worktreePath ?? (saved?.gitRoot === gitRoot ? saved.worktreePath : null),
+      switches: [...saved?.switches ?? [], entry].slice(-MOST_SWITCHES),
+      updatedAt: Date.now(),
+    }
+    draft.saved = next
+    await keepOnSplit(splitId, { extras: { agentModeGitState: next } })
+  }
+  return { workspacePath: effectiveWorkspacePath, gitStamp: place }
 }

@@ -1,8 +1,12 @@
 import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeState } from '#shared/git/workspaceGit.ts'
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { z } from 'zod'
+import { draftOwner } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { tryParseJson } from '#ui/core/json.ts'
 import { drawBranchName } from './branchNames.ts'
 import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
 
@@ -10,6 +14,8 @@ export type AgentModeGitState = NonNullable<ChatSplitExtras['agentModeGitState']
 
 /** What the desktop process is to change before a prompt. */
 export type BranchChanges = Pick<WorkspaceGitAgentModeSetupRequest, 'targetBranch' | 'createBranchName' | 'useWorktree' | 'conversationWorktreePath'>
+
+const storedWish = z.object({ gitRoot: z.string(), chosenBranch: z.string().nullable(), newBranch: z.string(), useWorktree: z.boolean() })
 
 /** On which branch a split's agent works, and what the user wants changed with the next prompt. Nothing is switched before. */
 export const useBranchDraft = defineScopedStore((splitId: string) => {
@@ -31,6 +37,29 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
     useWorktree.value = false
   }
 
+  const wish = computed(() => chosenBranch.value || newBranch.value || useWorktree.value
+    ? JSON.stringify({ gitRoot: lastRoot, chosenBranch: chosenBranch.value, newBranch: newBranch.value, useWorktree: useWorktree.value })
+    : undefined)
+  /** A saved split goes on owning its draft while another conversation shows: its prompt may just be on its way. */
+  const owner = computed<string | undefined>(before => draftOwner(splitId) ?? (before === splitId ? splitId : undefined))
+  // What the user wants waits with the prompt for which it was chosen.
+  watch([owner, wish], ([now, text], [before]) => {
+    if (now === undefined)
+      return
+    const draft = useDraft(() => `branch:${now}`)
+    if (before && before !== now)
+      useDraft(() => `branch:${before}`).value = undefined
+    if (before || text) {
+      draft.value = text
+      return
+    }
+    const kept = storedWish.safeParse(tryParseJson(draft.value)).data
+    if (kept) {
+      lastRoot = kept.gitRoot;
+      [chosenBranch.value, newBranch.value, useWorktree.value] = [kept.chosenBranch, kept.newBranch, kept.useWorktree]
+    }
+  }, { immediate: true, flush: 'sync' })
+
   /** Nothing when the folder cannot be read; `problem` says why. What the user wants stays as long as the repository does. */
   async function refresh(workspacePath: string | null): Promise<WorkspaceGitAgentModeState | null> {
     const request = ++lastRequest
@@ -40,8 +69,9 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
       return read
     repository.value = read
     problem.value = answer?.isErr ? answer.error.message : null
-    if (!answer?.isErr && lastRoot !== read?.gitRoot) {
-      lastRoot = read?.gitRoot
+    // A new conversation has no folder yet when its draft comes back.
+    if (read && lastRoot !== read.gitRoot) {
+      lastRoot = read.gitRoot
       clear()
     }
     if (read && chosenBranch.value && !read.branches.includes(chosenBranch.value))

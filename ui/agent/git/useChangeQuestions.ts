@@ -12,11 +12,11 @@ export function useChangeQuestions(changes: FolderChanges) {
   return {
     // An agent may change files while a question stands.
     revertFile(file: WorkspaceGitFileEntry): void {
-      const { seen } = changes.status.value!
+      const seen = changes.seen.value
       ask('revertFileTitle', t(file.isUntracked ? 'agentMode.git.deleteMessage' : 'agentMode.git.revertMessage', { path: file.path }), () => changes.revertFile(file, seen))
     },
     revertAll(): void {
-      const { seen } = changes.status.value!
+      const seen = changes.seen.value
       ask('revertAllTitle', t('agentMode.git.revertAllMessage'), () => changes.revertAll(seen), true)
     },
     changePart(section: DiffSection, action: PartAction, part: ChangedPart): void {

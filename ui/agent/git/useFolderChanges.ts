@@ -22,6 +22,8 @@ export function useFolderChanges(folder: () => string) {
   const problem = ref<string>()
   const repoPath = ref<string>()
   const diff = shallowRef<WorkspaceGitFileDiff>()
+  /** Of the file whose lines are held it is the version that these show. */
+  const seen = shallowRef<SeenFiles>({})
   const steps = computed(() => useSteps(folder()).value)
   /** Lines are selected or commented on: their file stays as it is shown. */
   const isHeld = ref(false)
@@ -34,8 +36,14 @@ export function useFolderChanges(folder: () => string) {
     const request = ++lastDiff
     const wanted = repoPath.value
     const answer = wanted === undefined ? undefined : await requestWorkspaceGit('workspaceGit:getFileDiff', { workspacePath: folder(), repoPath: wanted })
-    if (request !== lastDiff || (isHeld.value && diff.value?.repoPath === wanted))
+    if (request !== lastDiff)
       return
+    const versions = status.value?.seen ?? {}
+    if (isHeld.value && wanted !== undefined && diff.value?.repoPath === wanted) {
+      seen.value = { ...versions, [wanted]: seen.value[wanted]! }
+      return
+    }
+    seen.value = versions
     diff.value = answer?.isOk ? answer.value : undefined
     if (answer?.isErr)
       problem.value = answer.error.message
@@ -115,6 +123,14 @@ export function useFolderChanges(folder: () => string) {
     return done.isOk ? done.value : undefined
   }
 
+  /** Answers whether it is done. */
+  async function commit(message: string, stageAll: boolean): Promise<boolean> {
+    const done = await takeStep('commit', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: seen.value }))
+    if (done)
+      useAppToast().add({ severity: 'success', summary: t('agentMode.git.committed'), detail: t('agentMode.git.committedDetail'), life: 2500 })
+    return done !== undefined
+  }
+
   async function pushCommits(): Promise<void> {
     const pushed = await takeStep('push', () => requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream }))
     if (pushed)
@@ -128,6 +144,7 @@ export function useFolderChanges(folder: () => string) {
     problem,
     repoPath,
     diff,
+    seen,
     steps,
     isHeld,
     refresh,
@@ -147,8 +164,7 @@ export function useFolderChanges(folder: () => string) {
         await move('workspaceGit:batchUnstage', 'unstageAllFailed', plainFiles.value)
     },
     revertAll: (seen: SeenFiles) => run('revertAllFailed', requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder(), seen })),
-    /** Answers whether it is done. */
-    commit: async (message: string, stageAll: boolean) => await takeStep('commit', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: status.value?.seen })) !== undefined,
+    commit,
     pushCommits,
   }
 }

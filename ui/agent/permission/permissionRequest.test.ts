@@ -20,7 +20,7 @@ describe('a request for a permission', () => {
   })
 
   it.each([
-    ['one of each kind', {}, [['Deny', 'ShiftEscape'], ['Allow Always', 'ModEnter'], ['Allow Once', 'Enter']]],
+    ['one of each kind, saying what is allowed for good', {}, [['Deny', 'ShiftEscape'], [always.name, 'ModEnter'], ['Allow Once', 'Enter']]],
     ['two of a kind, told apart by their names', { options: [always, edits, once, no] }, [['Deny', 'ShiftEscape'], [always.name, 'ModEnter'], [edits.name, undefined], ['Allow Once', 'Enter']]],
   ])('offers its answers: %s', (_, changes, buttons) => {
     expect(permissionChoices(request(changes)).map(({ label, keys }) => [label, keys])).toEqual(buttons)

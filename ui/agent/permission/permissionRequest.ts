@@ -25,7 +25,8 @@ export interface PermissionChoice { option: ACPPermissionOption, label: string, 
 
 const KINDS = {
   allow_once: { label: 'allowOnce', keys: 'Enter' },
-  allow_always: { label: 'allowAlways', keys: 'ModEnter' },
+  // What it permits from then on only the agent's own words say.
+  allow_always: { label: undefined, keys: 'ModEnter' },
   reject_once: { label: 'deny', keys: 'ShiftEscape' },
 } as const
 const ORDER = ['reject_once', 'allow_always', 'allow_once']
@@ -36,8 +37,7 @@ export function permissionChoices({ options }: ACPPermissionRequest): Permission
   return options.toSorted((a, b) => place(a) - place(b)).map((option) => {
     const known = KINDS[option.kind as keyof typeof KINDS]
     const ofKind = options.filter(({ kind }) => kind === option.kind)
-    const isNamed = !known || ofKind.length > 1
-    return { option, label: isNamed ? option.name : t(`agentMode.permission.${known.label}`), keys: ofKind[0] === option ? known?.keys : undefined }
+    return { option, label: known?.label && ofKind.length === 1 ? t(`agentMode.permission.${known.label}`) : option.name, keys: ofKind[0] === option ? known?.keys : undefined }
   })
 }
 

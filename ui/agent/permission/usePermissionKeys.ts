@@ -7,7 +7,7 @@ import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { permissionKeys } from './permissionRequest.ts'
 
-/** Who was about to press Enter for something else has not read the request. */
+/** Who was about to press Enter or to click for something else has not read the request. */
 const READING_TIME = 500
 
 /** The keys answer a request while nothing is written in the composer: with text, Enter belongs to the text. */
@@ -17,10 +17,12 @@ export function usePermissionKeys(splitId: string, requestId: () => string | und
   let shownAt = 0
   watch(requestId, () => (shownAt = performance.now()), { immediate: true })
 
+  const hasBeenShown = () => performance.now() - shownAt >= READING_TIME
+
   /** In this split's composer, or aimed at nothing while the split has the user's attention. */
   function isMeant(): boolean {
     const focused = document.activeElement
-    return focused?.matches('body, .overflow-y-thin')
+    return focused?.matches('body, h1, article, .overflow-y-thin')
       ? attendedSplit()?.id === splitId && !document.querySelector('[role=dialog], [role=menu]')
       : Boolean(focused?.closest(`[id="chatSplit-${splitId}"]`) && focused.matches('textarea, [contenteditable=true]'))
   }
@@ -28,11 +30,11 @@ export function usePermissionKeys(splitId: string, requestId: () => string | und
   // Before the composer hears of it.
   useEventListener(document, 'keydown', (event) => {
     const keys = requestId() !== undefined && areKeysActive.value && !event.defaultPrevented ? permissionKeys(event, isMacPlatform) : undefined
-    if (!keys || performance.now() - shownAt < READING_TIME || !isMeant() || !answer(keys))
+    if (!keys || !hasBeenShown() || !isMeant() || !answer(keys))
       return
     event.preventDefault()
     event.stopPropagation()
   }, { capture: true })
 
-  return { areKeysActive }
+  return { areKeysActive, hasBeenShown }
 }

@@ -48,7 +48,7 @@ export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: stri
   function addReply(turn: readonly ACPStreamUpdate[]): void {
     const collector = createTurnCollector()
     collector.apply(turn)
-    const events = collector.close()
+    const events = collector.close(false)
     if (events.length === 0)
       return
     const id = add({ role: ASSISTANT_ROLE, content: null }, { ...reply, messageType: 'agent', turnEvents: toStoredEvents(events) })

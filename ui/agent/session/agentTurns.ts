@@ -37,12 +37,14 @@ import { returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
 import { prepareWorkspace } from '../git/prepareWorkspace.ts'
 import { saveAgentFiles } from './agentFiles.ts'
 import { keepCheckpoint } from './checkpoints.ts'
+import { createOrder } from './createOrder.ts'
 import { tellEarlier } from './earlierMessages.ts'
 import { keepQueue } from './keepQueue.ts'
 import { modelOfSession } from './modelOfSession.ts'
 import { nameAgentConversation } from './nameAgentConversation.ts'
 import { findPlanOfCall } from './planOfCall.ts'
 import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promptContent.ts'
+import { findReadyFollowers } from './skipBusyFollowers.ts'
 import { createTurnWriter } from './turnWriter.ts'
 
 const FIRST_TITLE_LENGTH = 60
@@ -133,6 +135,25 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     extras: { isStreaming: true, ...place, agentModeData: { messageType: 'agent', agentId, ...modelOfSession(info), turnEvents: [] } satisfies AgentModeMessageData },
   })
 
+  /** Git ends what it has begun, also for who has stopped meanwhile: a worktree that was made belongs to the next prompt, which waits for it. */
+  const inGitOrder = createOrder()
+  async function prepareFolder(signal: AbortSignal) {
+    signal.throwIfAborted()
+    const { agentId, workspacePath = '' } = setup.startRequest()
+    try {
+      const workspace = await prepareWorkspace({ splitId, agentId, workspacePath, isFirst: !session.sessionId.value, signal })
+      if (workspace)
+        await setup.takeFolder(workspace.workspacePath, workspacePath)
+      return workspace
+    }
+    catch (error) {
+      // It may say where uncommitted changes are.
+      if (signal.aborted && error !== signal.reason)
+        void session.fail(error)
+      throw error
+    }
+  }
+
   /** Writes both messages once all stands ready. Throws when the prompt cannot go out; then nothing has been written. */
   async function begin({ prompt, selectableAttachments = [], answeredId }: TurnRequest, shown: AgentModeSetup, signal: AbortSignal): Promise<Turn | undefined> {
     signal.throwIfAborted()
@@ -141,13 +162,9 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     // Only the conversation on screen can be saved, and the user may leave it while its folder is prepared.
     provisionalTitle = await saveConversation(prompt) ?? provisionalTitle
     await messages.open()
-    const { agentId, workspacePath = '' } = setup.startRequest()
-    const workspace = await prepareWorkspace({ splitId, agentId, workspacePath, isFirst: !session.sessionId.value, signal })
+    const workspace = await untilAborted(inGitOrder(() => prepareFolder(signal)), signal)
     if (!workspace)
       return undefined
-    // Also for who has stopped meanwhile: a worktree that was made belongs to the next prompt.
-    await setup.takeFolder(workspace.workspacePath)
-    signal.throwIfAborted()
     startStage.value = 'starting_session'
     const leaf = (answeredId && tree.findNodeInTree(answeredId)) || messages.findEnd()
     if (!leaf)
@@ -305,10 +322,24 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return true
   }
 
+  /** What a neighbour in sync was writing the last time one heard of it. */
+  let mirrored: string | undefined
+
+  /** What was written here by itself stays. */
+  function mirror(text: string): void {
+    const field = useSplitPrompt(splitId)
+    if (field.value === '' || field.value === mirrored)
+      field.value = mirrored = text
+  }
+
   /** What a neighbour in sync is asked is asked here as well. */
   onScopeDispose(syncedPrompts.on(async ({ prompt, originId, shouldSubmit, targetSplitIds, selectableAttachments }) => {
-    if (!shouldSubmit || !takesOverFrom(splitId, originId) || (targetSplitIds && !targetSplitIds.includes(splitId)))
+    if (!takesOverFrom(splitId, originId) || (targetSplitIds && !targetSplitIds.includes(splitId)))
       return
+    if (!shouldSubmit)
+      return mirror(prompt)
+    // When it cannot go out, it belongs to this split.
+    mirrored = undefined
     const request = { prompt, selectableAttachments: selectableAttachments as AttachmentReference[] | undefined }
     // It may have taken the text over before both were linked.
     if (useSplitPrompt(splitId).value === prompt)
@@ -323,7 +354,6 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     stopper.abort()
     if (isCancelling.value)
       return
-    // Git ends what it has begun.
     isCancelling.value = running !== undefined || startStage.value !== null
     if (running)
       await requestAgents('agents:cancelGeneration', { sessionId: running.request.sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
@@ -372,10 +402,14 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       cancelGeneration: stop,
       resendMessage,
       async sendPrompt(request: AgentModePrompt): Promise<boolean> {
-        const isTaken = await submit(request)
-        if (isTaken && isCurrentlySyncing.value)
-          syncedPrompts.emit({ ...request, originId: splitId, shouldSubmit: true })
-        return isTaken
+        if (!isCurrentlySyncing.value)
+          return submit(request)
+        const followers = await findReadyFollowers(splitId)
+        if (!followers || !await submit(request))
+          return false
+        syncedPrompts.emit({ ...request, originId: splitId, shouldSubmit: true, targetSplitIds: followers.ids })
+        followers.tellSkipped()
+        return true
       },
       queuedPrompts: computed(() => queuedPrompts.value),
       removeQueuedPrompt: (id: string) => void (queuedPrompts.value = queuedPrompts.value.filter(queued => queued.id !== id)),

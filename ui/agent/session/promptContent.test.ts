@@ -15,10 +15,11 @@ beforeEach(async () => {
   await useWorkspacesStore().ensureLoaded()
   vi.spyOn(useSkillsStore(), 'loadSkills').mockResolvedValue(Result.ok(undefined))
   vi.spyOn(useSkillsStore(), 'getEnabledSkillsXml').mockReturnValue('<available_skills/>')
-  const context = { id: 'me', name: 'Mara', memoryMetadata: [{ id: 'm', title: 'Rota' }], retrievalToolName: 'recall' }
+  const context = { id: 'me', name: 'Mara', memoryMetadata: [{ id: 'm', title: 'Rota' }, { id: 'long', title: 'Trip' }], retrievalToolName: 'recall' }
+  const detailsById = { m: 'Tuesdays\n 9 am', long: 'They went to the sea by train and stayed there for a week.' }
   onTestFinished(openRoomForTest({
     answers: {
-      findUserPersona: async () => ({ context, detailsById: { m: 'Tuesdays' } }),
+      findUserPersona: async () => ({ context, detailsById }),
       buildAttachmentPromptParts: async () => ({ filePart: 'File', imageParts: [{ type: 'image' as const, image: 'AAAA', mediaType: 'image/png' }] }),
     },
   }))
@@ -38,10 +39,12 @@ async function build(prompt: string, { isFirst = true, ...session }: Partial<ACP
 it('tells the agent who asks and what it can do, but lets a command stand first', async () => {
   const { prompt, userPersonaMemory } = await build('Look')
   expect(prompt).toMatch(/^<available_skills\/>\n\n[\s\S]*Mara[\s\S]*recall[\s\S]*\n\nLook$/)
-  expect(userPersonaMemory).toEqual({ detailsById: { m: 'Tuesdays' }, titlesById: { m: 'Rota' } })
+  expect(userPersonaMemory).toMatchObject({ detailsById: { long: expect.stringContaining('the sea') }, titlesById: { m: 'Rota' } })
 
   const later = await build('Look', { isFirst: false, hasMemoryTool: false })
-  expect(later.prompt).not.toMatch(/available_skills|recall/)
+  expect(later.prompt).not.toMatch(/available_skills|recall|RETRIEVAL/)
+  // Of what is short it learns all, also without the tool.
+  expect(later.prompt).toContain('<USER_MEMORY_DETAIL_PREVIEW>\n- id=m | detail=Tuesdays | 9 am\n</USER_MEMORY_DETAIL_PREVIEW>')
   expect(later).not.toHaveProperty('userPersonaMemory')
   expect((await build(' /compact now')).prompt).toBe('/compact now')
   expect((await build('/etc/hosts is odd')).prompt).toContain('Mara')

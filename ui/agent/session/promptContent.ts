@@ -2,13 +2,13 @@ import type { ACPSessionInfo, SendPromptRequest, UserPersonaMemoryPayload } from
 import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
-import { userPersonaLines } from '#ui/chat/request/projectContext.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
+import { personaLines } from './personaLines.ts'
 import { dataOfReply } from './storedTurn.ts'
 
 type PromptCapabilities = NonNullable<ACPSessionInfo['promptCapabilities']>
@@ -78,7 +78,7 @@ export async function buildPromptRequest({ prompt, earlier, attachments, session
     buildBlocks(attachments, session.promptCapabilities ?? {}, signal),
     isFirst && !standsAlone ? findSkills(session.agentId) : undefined,
   ])
-  const who = persona && !standsAlone ? userPersonaLines({ ...persona.context, ...!session.hasMemoryTool && { retrievalToolName: undefined } }).join('\n') : undefined
+  const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined
   return {
     sessionId: session.id,
     prompt: [standsAlone ? undefined : earlier, skills, who, standsAlone ? prompt.trimStart() : prompt].filter(Boolean).join('\n\n'),

@@ -7,6 +7,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { deleteConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { requestAgents } from '../agents/requestAgents.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
@@ -32,8 +33,12 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     session.adopt(info)
     const brought = toHistory(history, splitId, { agentId: info.agentId, ...modelOfSession(info) })
     await session.remember(info.id)
-    if (brought.messages.length === 0 && before.length === 0)
+    if (brought.messages.length === 0 && before.length === 0) {
+      // Another program has the session open, so Codex goes on in a copy.
+      if (info.sourceSessionId)
+        useAppToast().add({ severity: 'warn', summary: t('agentMode.session.emptyCopy'), life: 5000 })
       return
+    }
     if (brought.messages.length === 0)
       throw new Error(t('agentMode.session.emptyHistory'))
     const { activeConversation } = conversation
@@ -54,8 +59,10 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
       return false
     const release = turn.hold()
     session.lastError.value = null
+    const before = { ...setup.setup.value }
+    const isElsewhere = Object.keys(changes).length > 0
     try {
-      if (Object.keys(changes).length > 0 && !await setup.choose(changes))
+      if (isElsewhere && !await setup.choose(changes))
         return false
       if (!await setup.settleFolder())
         return false
@@ -64,6 +71,12 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     }
     catch (error) {
       logError('[agentMode] A session could not be brought over', error)
+      // Else the next prompt would go to an agent in that session's folder.
+      if (isElsewhere) {
+        await setup.inOrder(session.forget)
+        await setup.choose(before)
+        await setup.begin()
+      }
       void session.fail(error)
       return false
     }

@@ -5,10 +5,12 @@ import { computed, onScopeDispose, ref, shallowReactive, watch } from 'vue'
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
+import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows.ts'
 import { keepOnSplit } from './keepOnSplit.ts'
 import { readStoredEvents, readToolCallRow, sortTurnEvents } from './storedTurn.ts'
@@ -35,10 +37,14 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
   })
 
   async function loadEvents({ messages }: SplitWithMessages): Promise<void> {
-    const replies = messages.filter(({ extras }) => extras?.agentModeData)
+    const replies = messages.filter(({ role }) => role !== USER_ROLE)
     const rows = Map.groupBy(await fetchToolCallsOfMessages(replies.map(({ id }) => id)), ({ messageId }) => messageId)
-    for (const { id, extras } of replies)
-      turnEvents.set(id, sortTurnEvents([...readStoredEvents(extras!.agentModeData), ...(rows.get(id) ?? []).flatMap(readToolCallRow)]))
+    for (const reply of replies) {
+      const events = sortTurnEvents([...readStoredEvents(reply.extras?.agentModeData), ...(rows.get(reply.id) ?? []).flatMap(readToolCallRow)])
+      const text = events.some(({ type, content }) => type === 'assistant_output' && content.trim()) ? '' : textOfMessage(reply as never)
+      // The next agent is told it, so it must show.
+      turnEvents.set(reply.id, text ? [...events, { id: `${reply.id}-text`, type: 'assistant_output', content: text, timestamp: events.at(-1)?.timestamp ?? 0 }] : events)
+    }
   }
 
   async function load(): Promise<void> {

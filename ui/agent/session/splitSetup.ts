@@ -13,7 +13,8 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { offeredMode, prefetchOffer } from '../agents/agentOffers.ts'
-import { chooseAgent, lastChoicesFor, recentFolders, rememberChoices } from '../agents/lastChoices.ts'
+import { isFolderMissing } from '../agents/isFolderMissing.ts'
+import { chooseAgent, lastChoicesFor, lastFolder, rememberChoices, rememberFolder } from '../agents/lastChoices.ts'
 import { findLocalProvider } from '../agents/localAgentProviders.ts'
 import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
 import { askToTrustFolder, isTrustedFolder } from '../agents/trustedFolders.ts'
@@ -130,13 +131,18 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       await session.forget()
     }
     else if (isChanged('workspacePath') && sessionId) {
-      if (!canChangeFolder(inForce.agentId ?? ''))
+      if (canChangeFolder(inForce.agentId ?? ''))
+        await session.load(sessionId, startRequest(next))
+      // Its session cannot go on anywhere: the next one is told what was said.
+      else if (await isFolderMissing(inForce.workspacePath))
+        await session.forget()
+      else
         throw new Error(t('agentMode.session.folderIsFixed'))
-      await session.load(sessionId, startRequest(next))
     }
     else if (session.currentSession.value && sessionId) {
-      if (isChanged('modeId') && next.modeId)
-        session.adopt(await requestAgents('agents:setSessionMode', { sessionId, modeId: next.modeId }))
+      // Also the same one: it takes back what the user has allowed for good since.
+      if (changes.modeId)
+        session.adopt(await requestAgents('agents:setSessionMode', { sessionId, modeId: changes.modeId }))
       // It stands, also when the model that was chosen with it is refused.
       inForce.modeId = next.modeId
       const isOtherModel = isChanged('modelId')
@@ -185,24 +191,27 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     const isDone = await change(isOtherAgent ? { ...lastChoicesFor(wanted.agentId!), ...wanted } : wanted)
     if (isDone)
       rememberChoices(inForce)
+    if (isDone && wanted.workspacePath)
+      rememberFolder(wanted.workspacePath)
     return isDone
   }
 
   async function firstFolder(): Promise<string | null> {
     const { currentProject } = await useConversationTextProjectsStore().collectInheritedOptions(conversation.activeConversation.projectId)
     const ofProject = currentProject?.extras?.workspacePath
-    return typeof ofProject === 'string' && ofProject.trim() ? receiveFolder(ofProject) : recentFolders.value[0] ?? null
+    return typeof ofProject === 'string' && ofProject.trim() ? receiveFolder(ofProject) : lastFolder()
   }
 
-  /** A new split begins as the last one was set up. What the user chooses meanwhile stays. */
+  /** A new split begins as the last one was set up. What the user chooses meanwhile stays, and so does a mode that came with the split. */
   async function begin(): Promise<void> {
     if (setup.value.agentId)
       return agents.detectAgents()
     const folder = setup.value.workspacePath ?? (untrustedFolder.value ? null : await firstFolder())
+    const givenMode = extras?.agentModeSessionRuntimeModeId
     const takeOver = async (given: string | null) => {
       const agentId = chooseAgent(agents.installedAgents.map(({ id }) => id))
       if (agentId && agentId !== given && setup.value.agentId === given && !session.sessionId.value)
-        await change({ ...lastChoicesFor(agentId), agentId, workspacePath: setup.value.workspacePath ?? folder })
+        await change({ ...lastChoicesFor(agentId), ...givenMode && { modeId: givenMode }, agentId, workspacePath: setup.value.workspacePath ?? folder })
       return agentId
     }
     const given = await takeOver(null)
@@ -226,11 +235,13 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     startMode,
     /** Whether the agent stands as the screen showed it when the user pressed Enter. */
     isInForce: (shown: AgentModeSetup) => (Object.keys(shown) as SetupKey[]).every(key => shown[key] === inForce[key]),
-    /** A prompt may have made a folder of its own for the agent. */
-    async takeFolder(workspacePath: string): Promise<void> {
-      if (workspacePath === (inForce.workspacePath ?? ''))
+    /** A prompt may have made a folder of its own for the agent. Who has gone on to another one meanwhile stays there. */
+    async takeFolder(workspacePath: string, former: string): Promise<void> {
+      if (workspacePath === former || former !== (inForce.workspacePath ?? ''))
         return
-      setup.value.workspacePath = inForce.workspacePath = workspacePath
+      if (setup.value.workspacePath === inForce.workspacePath)
+        setup.value.workspacePath = workspacePath
+      inForce.workspacePath = workspacePath
       await keepOnSplit(splitId, { workspacePath })
     },
     takeMode: (modeId: string): void => take('modeId', modeId),

@@ -86,7 +86,7 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
       takeArrived()
       clearTimeout(writeTimer)
       forgetQuitting()
-      const events = collector.close(errorMessage)
+      const events = collector.close(status === null, errorMessage)
       show(events)
       const extras: MessageExtras = { isStreaming: false, status, errorMessage: errorMessage ?? null, endReason: status || events.length > 0 ? null : 'empty', agentModeData: agentModeData() }
       const changes = { extras, ...attachments.length > 0 && { attachments } }

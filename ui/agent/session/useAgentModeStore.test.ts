@@ -1,5 +1,6 @@
 import type { ACPSessionNews } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionInfo } from '#shared/channels/agents.ts'
+import { useEventBus } from '@vueuse/core'
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -7,6 +8,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { cleanupSplitState, useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -16,12 +18,12 @@ import { provideToasts } from '#ui/core/toast.ts'
 import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
-import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessageToolCalls } from '#ui/data/schema/schema.ts'
 import { keepOffer } from '../agents/agentOffers.ts'
-import { forgetRecentFolder, rememberFolder } from '../agents/lastChoices.ts'
+import { forgetRecentFolder, lastFolder, recentFolders, rememberFolder, trustedFolders } from '../agents/lastChoices.ts'
 import { useLocalAgentProvidersStore } from '../agents/localAgentProviders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { useRuntimeChoices } from '../composer/useRuntimeChoices.ts'
@@ -175,12 +177,12 @@ it('works where the screen says, shows what the agent does and writes it down wh
 
   desktop.end('s1')
   await untilIdle(agent)
-  await vi.waitFor(() => expect(events()).toEqual(before.with(2, 'b failed')))
+  await vi.waitFor(() => expect(events()).toEqual(before.with(2, 'b completed')))
   await vi.waitFor(() => expect(JSON.stringify(world.titleRequests())).toContain('I look'))
   // Read again, it is the same.
   await vi.waitFor(async () => {
     await agent.open(true)
-    expect(events()).toEqual(before.with(2, 'b failed'))
+    expect(events()).toEqual(before.with(2, 'b completed'))
   })
 })
 
@@ -232,7 +234,9 @@ it('sends nothing to another agent than the one shown', async () => {
   const isTaken = agent.sendPrompt({ prompt: 'Two' })
   void agent.choose({ modeId: 'plan' })
   expect(await isTaken).toBe(true)
-  await vi.waitFor(() => expect(desktop.asked('setSessionMode')).toHaveLength(2))
+  // The same once more takes back what was allowed for good.
+  void agent.choose({ modeId: 'plan' })
+  await vi.waitFor(() => expect(desktop.asked('setSessionMode')).toHaveLength(3))
   const channels = desktop.requests.map(({ channel }) => channel)
   expect(channels.lastIndexOf('agents:sendPrompt')).toBeLessThan(channels.lastIndexOf('agents:setSessionMode'))
 })
@@ -425,13 +429,18 @@ it('works in the worktree that was made for it, also when that was stopped or no
     await vi.waitFor(() => expect(desktop.requests.at(-1)!.channel).toBe('workspaceGit:applyAgentModeSetup'))
     return isTaken
   }
-  setTimeout(() => {
-    void agent.cancelGeneration()
-    made.resolve()
-  }, 500)
+  setTimeout(() => void agent.cancelGeneration(), 500)
   expect(await begin('One')).toBe(false)
   expect(session.activeConversation.isTransient).toBe(true)
-  expect(agent.setup.workspacePath).toBe(tree)
+  // Git is still at it. The next prompt must not begin in the repository itself, and can be stopped as well.
+  setTimeout(() => void agent.cancelGeneration(), 500)
+  expect(await agent.sendPrompt({ prompt: 'One' })).toBe(false)
+  expect(desktop.asked('createSession')).toEqual([])
+  made.resolve()
+  await vi.waitFor(() => expect(agent.setup.workspacePath).toBe(tree))
+  // The next chat does not begin in there, nor counts the repository as another folder.
+  await agent.choose({ modeId: 'plan' })
+  expect([lastFolder(), recentFolders.value[0], trustedFolders.value.filter(path => path.startsWith(tree))]).toEqual(['/project', '/project', []])
 
   made = Promise.withResolvers()
   const { id } = session.activeConversation
@@ -443,6 +452,37 @@ it('works in the worktree that was made for it, also when that was stopped or no
   expect(desktop.asked('createSession')).toMatchObject([{ workspacePath: tree }])
   expect((await fetchConversationTextById(id)).unwrap()).toMatchObject({ title: 'Two' })
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(2)
+})
+
+it('keeps the branch that a prompt is to work on until it is sent', async () => {
+  const { splitId, session } = await openAgent()
+  desktop.answers['workspaceGit:getAgentModeState'] = ({ workspacePath }) => ({ isGitRepository: true, workspacePath, gitRoot: '/project', treeRoot: workspacePath, currentBranch: 'main', branches: ['main', 'dev'], forgottenStashes: [] })
+  const setup = desktop.answers['workspaceGit:applyAgentModeSetup'] = vi.fn(() => ({ success: true, effectiveWorkspacePath: '/project', gitRoot: '/project', branch: 'dev', worktreePath: null }))
+  const draft = useBranchDraft(splitId)
+  await draft.refresh('/project')
+  draft.setUseWorktree(true)
+  const { newBranch } = draft
+
+  // As after a reload, the next new conversation has no folder at first.
+  session.startTransientConversation({ isAgentMode: true })
+  const next = useBranchDraft(session.availableSplits[0]!.id)
+  await next.refresh(null)
+  await next.refresh('/project')
+  expect(next).toMatchObject({ useWorktree: true, newBranch })
+  session.startTransientConversation({})
+  cleanupSplitState({ chatSplitId: splitId })
+
+  const second = await openAgent()
+  await useBranchDraft(second.splitId).refresh('/project')
+  await ask(second.agent, 'One')
+  expect(setup).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ useWorktree: true, createBranchName: newBranch }))
+  const saved = useBranchDraft(second.splitId)
+  expect(saved.useWorktree).toBe(false)
+  saved.chosenBranch = 'dev'
+  await second.reopen()
+  const reopened = useBranchDraft(second.splitId)
+  await reopened.refresh('/project')
+  expect(reopened.chosenBranch).toBe('dev')
 })
 
 it('asks each of two agents in sync the same, once', async () => {
@@ -471,6 +511,37 @@ it('asks each of two agents in sync the same, once', async () => {
   await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(3))
   desktop.end('s2')
   await vi.waitFor(() => expect(desktop.asked('sendPrompt').filter(({ sessionId }) => sessionId === 's2').map(({ prompt }) => prompt)).toEqual(['One', 'Two']))
+})
+
+it('shows in sync what is typed, and spares an agent that works', async () => {
+  const toasts = { value: [] }
+  provideToasts({ toasts } as never)
+  const { agent, splitId, session } = await openAgent()
+  await session.addNewSplit()
+  const other = session.availableSplits.find(({ id }) => id !== splitId)!.id
+  const second = useAgentModeStore(other)
+  await second.open()
+  await vi.waitFor(() => expect(second.setup.workspacePath).toBe('/project'))
+  await second.sendPrompt({ prompt: 'Tidy up' })
+  await vi.waitFor(() => expect(second.isStreaming).toBe(true))
+  for (const id of [splitId, other])
+    useSplitSync(id).isCurrentlySyncing.value = true
+
+  const field = useSplitPrompt(other)
+  const type = (prompt: string) => {
+    useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ prompt, originId: splitId, shouldSubmit: false })
+    return field.value
+  }
+  expect([type('O'), type('On')]).toEqual(['O', 'On'])
+  field.value = 'My own'
+  expect(type('One')).toBe('My own')
+
+  isAgreed = false
+  expect(await agent.sendPrompt({ prompt: 'One' })).toBe(false)
+  isAgreed = true
+  expect(await agent.sendPrompt({ prompt: 'One' })).toBe(true)
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
+  expect([second.queuedPrompts, field.value, toasts.value.length]).toEqual([[], 'My own', 1])
 })
 
 it('names the model that answers, also when another one was wished for', async () => {
@@ -524,6 +595,25 @@ it('looks for model servers again with each new split', async () => {
   await session.addNewSplit()
   useAgentModeStore(session.availableSplits.at(-1)!.id)
   await vi.waitFor(() => expect(desktop.asked('detect')).toHaveLength(3))
+})
+
+it('shows all that the next agent is told', async () => {
+  const { agent, splitId } = await openAgent()
+  await ask(agent, 'One')
+  const { id, extras } = useMessageTree(splitId).recursivelyFindLeafNode()!
+  const content = [{ type: 'text' as const, text: 'Beside it' }]
+  const shown = async () => {
+    await agent.open(true)
+    return agent.turnEventsOf(id).map(event => event.content)
+  }
+  await stopAllJobs()
+  await updateConversationTextMessage(id, { content })
+  expect(await shown()).toEqual(['Answer to One'])
+  await updateConversationTextMessage(id, { content, extras: { ...extras, agentModeData: null } })
+  expect(await shown()).toEqual(['Beside it'])
+  await agent.forgetSession()
+  await agent.sendPrompt({ prompt: 'Two' })
+  expect(desktop.asked('sendPrompt').at(-1).prompt).toContain('Agent: Beside it')
 })
 
 it('sends a prompt again with the files that are still ticked', async () => {
@@ -678,6 +768,11 @@ it('brings over what the agent remembers, and keeps what stands when it remember
     history.forEach(update => desktop.emit('streamUpdate', { sessionId: request.sessionId, timestamp: 1, replayRequestId: request.replayRequestId, ...update }))
     return desktop.answers['agents:createSession']!(request)
   }
+  const load = desktop.answers['agents:loadSession']
+  desktop.answers['agents:loadSession'] = desktop.fail(404, 'Forgotten')
+  expect(await agent.loadSession({ agentId: 'claude', sessionId: 'gone', workspacePath: '/elsewhere' })).toBe(false)
+  expect(agent).toMatchObject({ setup: { agentId: 'opencode', workspacePath: '/project' }, lastError: { message: 'Forgotten' } })
+  desktop.answers['agents:loadSession'] = load
   expect(await agent.loadSession({ agentId: 'opencode', sessionId: 'old', workspacePath: '/elsewhere' })).toBe(true)
   const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
   expect(await said()).toEqual(['Look at this', 'There it is', 'Thanks'])

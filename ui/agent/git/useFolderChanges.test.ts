@@ -1,0 +1,25 @@
+import { expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { useFolderChanges } from './useFolderChanges.ts'
+
+vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), requireDesktopApi: () => globalThis.desktopApi }))
+
+it('has seen of a file what is on the screen, also while its selected lines keep that from being renewed', async () => {
+  let version = 'first'
+  const answers: Record<string, () => object> = {
+    'workspaceGit:getStatus': () => ({ isGitRepository: true, files: [{ repoPath: 'a.txt' }, { repoPath: 'b.txt' }], seen: { 'a.txt': version, 'b.txt': version } }),
+    'workspaceGit:getFileDiff': () => ({ repoPath: 'a.txt', staged: {}, unstaged: { diff: version } }),
+  }
+  vi.stubGlobal('desktopApi', { sendAndReceive: async (channel: string) => ({ status: 200, data: answers[channel]!() }) })
+  const changes = effectScope(true).run(() => useFolderChanges(() => '/work'))!
+  await changes.refresh()
+  expect(changes.seen.value).toEqual({ 'a.txt': 'first', 'b.txt': 'first' })
+
+  changes.isHeld.value = true
+  version = 'second'
+  await changes.refresh()
+  expect([changes.diff.value?.unstaged.diff, changes.seen.value]).toEqual(['first', { 'a.txt': 'first', 'b.txt': 'second' }])
+  changes.isHeld.value = false
+  await changes.refresh()
+  expect(changes.seen.value).toEqual({ 'a.txt': 'second', 'b.txt': 'second' })
+})

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import { cutAtDiffs } from './replyDiffs.ts'
+
+const FIRST = '--- a/one.ts\n+++ b/one.ts\n@@ -1 +1 @@\n-a\n+b\n'
+const GONE = 'diff --git a/two.ts b/two.ts\ndeleted file mode 100644\n--- a/two.ts\n+++ /dev/null\n@@ -1 +0,0 @@\n-a\n'
+
+it.each([
+  ['a diff between texts', `Look:\n\`\`\`diff\n${FIRST}\`\`\`\nDone.`, ['Look:\n', ['one.ts'], '\nDone.']],
+  ['several files', `~~~patch\ndiff --git a/one.ts b/one.ts\n${FIRST}${GONE}~~~`, [['one.ts', 'two.ts']]],
+  ['an example of a fence', `\`\`\`\`md\n\`\`\`diff\n${FIRST}\`\`\`\n\`\`\`\`\n`, 1],
+  ['lines without a file', '```diff\n-a\n+b\n```', 1],
+  ['code', `\`\`\`ts\nlet a\n\`\`\`\n\`\`\`diff\n${FIRST}\`\`\``, ['```ts\nlet a\n```\n', ['one.ts']]],
+] as const)('cuts a reply at its diffs: %s', (_, text, pieces) => {
+  const cut = cutAtDiffs(text).map(({ text, files }) => files?.map(({ path }) => path) ?? text)
+  expect(cut).toEqual(pieces === 1 ? [text] : pieces)
+})

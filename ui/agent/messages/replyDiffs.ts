@@ -1,0 +1,32 @@
+import type { ACPFileDiff } from '#shared/agents/sessionEvents.ts'
+
+/** A whole block of code with its marks; longer marks may hold shorter ones. */
+const FENCE = /^(`{3,}(?!.*`)|~{3,}(?!~))(.*)\n([\s\S]*?)^\1[`~]*[ \t]*$/gm
+
+const nameOf = (diff: string, sign: string) => new RegExp(`^\\${sign}{3} (?:[ab]/)?([^\\t\\n]+)`, 'm').exec(diff)?.[1]
+
+/** File by file. Nothing where one has no name or no changed lines: that is an example rather than a change. */
+function readFiles(text: string): ACPFileDiff[] | undefined {
+  const pieces = text.split(/^diff --git /m.test(text) ? /^(?=diff --git )/m : /^(?=--- .+\n\+\+\+ )/m).filter(piece => piece.trim())
+  const files = pieces.flatMap((diff) => {
+    const path = [nameOf(diff, '+'), nameOf(diff, '-')].find(name => name && name !== '/dev/null')
+    return path && /^@@ /m.test(diff) ? [{ path, diff }] : []
+  })
+  return files.length > 0 && files.length === pieces.length ? files : undefined
+}
+
+export interface ReplyPiece { text: string, files?: ACPFileDiff[] }
+
+/** A text cut at the diffs that stand in it. */
+export function cutAtDiffs(text: string): ReplyPiece[] {
+  const pieces: ReplyPiece[] = []
+  let end = 0
+  for (const { index, 0: block, 2: info, 3: code } of text.matchAll(FENCE)) {
+    const files = /^\s*(?:diff|patch)\b/i.test(info!) ? readFiles(code!) : undefined
+    if (!files)
+      continue
+    pieces.push({ text: text.slice(end, index) }, { text: code!, files })
+    end = index + block.length
+  }
+  return [...pieces, { text: text.slice(end) }].filter(piece => piece.text.trim())
+}

@@ -1,0 +1,38 @@
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+
+const MOST_NAMES = 3
+
+function nameSplits(ids: readonly string[]): string {
+  const { visibleSplits } = useActiveTextConversationSession()
+  const names = ids.slice(0, MOST_NAMES).map(id => t('chatSplit.label', { number: visibleSplits.findIndex(split => split.id === id) + 1 }))
+  return formatList([...names, ...ids.length > MOST_NAMES ? [t('agentMode.sync.more', { count: ids.length - MOST_NAMES })] : []])
+}
+
+/**
+ * Agents that still work get no prompt that is meant for all splits in sync: it would go out there later, when nobody thinks of it.
+ * Answers who gets it, or nothing when the user would rather wait. Who only starts keeps it for afterwards.
+ */
+export async function findReadyFollowers(splitId: string): Promise<{ ids: string[], tellSkipped: () => void } | undefined> {
+  const followers = useActiveTextConversationSession().visibleSplits.map(({ id }) => id).filter(id => takesOverFrom(id, splitId))
+  const busy = followers.filter(id => useStreamingFlag(id).value)
+  const ids = followers.filter(id => !busy.includes(id))
+  let isAgreed = busy.length === 0
+  if (!isAgreed) {
+    const names = nameSplits(busy)
+    await useConfirmDialogs().confirmAction({
+      header: t('agentMode.sync.busyTitle'),
+      message: ids.length > 0 ? t('agentMode.sync.busy', { names, count: ids.length }, ids.length) : t('agentMode.sync.allBusy', { names }),
+      acceptLabel: t('agentMode.sync.continue'),
+      isAlwaysAsked: true,
+      onConfirm: () => (isAgreed = true),
+    })
+  }
+  const tellSkipped = () => void (busy.length > 0 && useAppToast().add({ severity: 'warn', summary: t('agentMode.sync.skipped'), detail: t('agentMode.sync.skippedDetail', { count: busy.length }, busy.length), life: 3500 }))
+  return isAgreed ? { ids, tellSkipped } : undefined
+}
