@@ -6,9 +6,9 @@ import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { addressOf, hasAddress } from '#shared/addresses.ts'
 import { outsideRequest } from '../shell/outsideFetch.ts'
-import { unzip } from '../shell/system/archives.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
 import { pathExists } from '../shell/system/files.ts'
+import { readZip } from '../shell/system/zipFiles.ts'
 import { plainName } from './knowledgeFolders.ts'
 
 /** A file of a public model: its hash is that of the content, or, for small ones, of a git object. */
@@ -48,7 +48,7 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
   const fetchBundle = (modelId: string) => inUnfinishedFolder(async (folder) => {
     const archive = join(folder, 'transformers.zip')
     await downloadFile(`${addressOf('assets')}/app/transformers.zip`, archive, { onProgress: percent => report(modelId, percent) })
-    await unzip(archive, folder, log)
+    await readZip(archive, folder, { isWanted: name => name.startsWith('transformers/') })
     await rename(join(folder, 'transformers'), models)
   })
 

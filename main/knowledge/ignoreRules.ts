@@ -1,5 +1,5 @@
 import ignore from 'ignore'
-import { withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
+import { isTooDeep, withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
 
 /** Tells whether a path, relative and with slashes, is left out. */
 export type IgnoreTest = (path: string, isFolder: boolean) => boolean
@@ -13,7 +13,7 @@ const DISK_FOLDERS = ['lost+found', '.Trash-*', '.Trashes', '.Spotlight-V100', '
 /** From rules in the syntax of .gitignore; without any, only what is never a source is left out. */
 export function createIgnore(rules = ''): IgnoreTest {
   const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES).add(DISK_FOLDERS)
-  return (path, isFolder) => matcher.ignores(isFolder ? `${path}/` : path)
+  return (path, isFolder) => isTooDeep(path) || matcher.ignores(isFolder ? `${path}/` : path)
 }
 
 /** The file with a folder's own rules: those made for the program, else those of its version control. */

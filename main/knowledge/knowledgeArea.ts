@@ -16,6 +16,7 @@ import { createClassicStacks } from './classic/classicStacks.ts'
 import { createOlderNames } from './classic/olderNames.ts'
 import { createCopiesOfWorkspaces } from './copiesOfWorkspaces.ts'
 import { createFileCache } from './fileCache.ts'
+import { knowledgeFolders } from './knowledgeFolders.ts'
 import { createCopyFinder } from './movedCopies.ts'
 import { createSourceFiles } from './sourceFiles.ts'
 import { createStoreArchives } from './storeArchives.ts'
@@ -85,7 +86,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
   const copies = createCopiesOfWorkspaces({ userDataPath, listDatabases, log })
   const cache = createFileCache({ userDataPath, log, findCopy, copies })
   const classic = createClassicStacks({ userDataPath, listDatabases, log })
-  const archives = createStoreArchives({ askStores: stores.ask, askExporter: exporter.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
+  const archives = createStoreArchives({ arrivals: knowledgeFolders(userDataPath).arrivals, askStores: stores.ask, askExporter: exporter.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
 
   const storeHandlers = Object.fromEntries(STORE_OPERATIONS.map((operation) => {
     const channel = `knowledgeStackV2SqliteVec:${operation}` satisfies keyof KnowledgeStoreRequests

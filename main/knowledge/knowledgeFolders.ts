@@ -25,6 +25,8 @@ export function knowledgeFolders(userDataPath: string) {
   const root = join(userDataPath, 'data.ks')
   return {
     root,
+    /** Archives on their way in. */
+    arrivals: join(root, 'arrivals'),
     files: join(root, 'files'),
     allStores: join(root, 'dbs'),
     stores: (slug: string) => join(root, 'dbs', plainName(slug)),

@@ -4,17 +4,17 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { Thread } from '../threads/thread.ts'
 import type { ClassicStacks } from './classic/classicStacks.ts'
 import type { StoreFunctions } from './storeService.ts'
-import { lstat, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { lstat, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { zipFolder } from '../shell/system/archives.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
-import { readZip } from '../shell/system/zipFiles.ts'
+import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
 import { plainName } from './knowledgeFolders.ts'
 
 interface StoreArchivesOptions {
+  /** Where archives are unpacked. */
+  arrivals: string
   askStores: Thread<StoreFunctions>['ask']
-  /** The same in another thread: writing a large store anew takes seconds, in which searches go on. */
+  /** The same in another thread, for what takes seconds with a large store: searches go on meanwhile. */
   askExporter: Thread<StoreFunctions>['ask']
   classic: Pick<ClassicStacks, 'exportStore' | 'importStore'>
   notifyToWindow: NotifyToWindow
@@ -44,9 +44,10 @@ function entryOf(record: KnowledgeStackExportRecord, metadata: KnowledgeStackExp
 }
 
 /** Writes stacks into archives and restores them. The page makes the records that go in, and the rows of what comes out. */
-export function createStoreArchives({ askStores, askExporter, classic, notifyToWindow, log }: StoreArchivesOptions) {
+export function createStoreArchives({ arrivals, askStores, askExporter, classic, notifyToWindow, log }: StoreArchivesOptions) {
   const cancelled = new Set<string>()
-  const unpacking = new Map<string, AbortController>()
+  /** What packs or unpacks an archive. */
+  const running = new Map<string, AbortController>()
   const skipped = new Map<string, Set<string>>()
   /** Each holds one archive, which goes with its import. */
   const downloadFolders = new Set<string>()
@@ -57,17 +58,46 @@ export function createStoreArchives({ askStores, askExporter, classic, notifyToW
       throw new Error(`${work} cancelled by user`)
   }
 
-  /** No other user of the machine can look into it, or put something there. */
-  const makeFolder = () => mkdtemp(join(tmpdir(), 'knowledge-archive-'))
   const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(error => log.warn('A temporary folder stays behind:', error))
+  // What the end of the program has cut off.
+  const emptying = removeFolder(arrivals)
 
-  async function inStagingFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
-    const folder = await makeFolder()
+  /** No other user of the machine can look into it, or put something there. The system's own folder may be too small. */
+  async function makeArrival(): Promise<string> {
+    await emptying
+    await mkdir(arrivals, { recursive: true, mode: 0o700 })
+    return mkdtemp(join(arrivals, 'archive-'))
+  }
+
+  async function inFolder<T>(making: Promise<string>, work: (folder: string) => Promise<T>): Promise<T> {
+    const folder = await making
     try {
       return await work(folder)
     }
     finally {
       await removeFolder(folder)
+    }
+  }
+
+  /** Ends at once when it is cancelled. */
+  async function runUnlessCancelled(id: string, kind: 'Export' | 'Import', work: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const stopper = new AbortController()
+    running.set(id, stopper)
+    await work(stopper.signal).finally(() => {
+      running.delete(id)
+      ensureGoesOn(id, kind)
+    })
+  }
+
+  /** An archive that stood at this path is replaced once the new one is whole. */
+  async function pack(folder: string, archive: string, exportId: string): Promise<void> {
+    const unfinished = `${archive}.part`
+    try {
+      await runUnlessCancelled(exportId, 'Export', signal => writeZip(unfinished, listFiles(folder, '', signal), signal))
+      await rename(unfinished, archive)
+    }
+    finally {
+      await rm(unfinished, { force: true })
     }
   }
 
@@ -85,7 +115,8 @@ export function createStoreArchives({ askStores, askExporter, classic, notifyToW
     try {
       ensureGoesOn(exportId, 'Export')
       report({ exportStatus: 'preparing', stage: 'preparing', overallProgress: 0 })
-      await inStagingFolder(async (folder) => {
+      // Where the archive has room, so have the stores that go in.
+      await inFolder(mkdtemp(join(dirname(outputPath), '.knowledge-archive-')), async (folder) => {
         await writeFile(join(folder, 'metadata.json'), JSON.stringify(metadata, null, 2))
         report({ stage: 'preparing', overallProgress: 20 })
         if (metadata.exportType === 'single') {
@@ -101,7 +132,7 @@ export function createStoreArchives({ askStores, askExporter, classic, notifyToW
         }
         report({ stage: 'archiving', overallProgress: 80 })
         ensureGoesOn(exportId, 'Export')
-        await zipFolder(folder, outputPath)
+        await pack(folder, outputPath, exportId)
       })
       report({ exportStatus: 'completed', stage: 'finalizing', overallProgress: 100 })
       return { success: true }
@@ -141,8 +172,8 @@ export function createStoreArchives({ askStores, askExporter, classic, notifyToW
     try {
       ensureGoesOn(importId, 'Import')
       report({ importStatus: 'importing', stage: 'extracting', overallProgress: 0 })
-      return await inStagingFolder(async (folder) => {
-        await unpack(folder)
+      return await inFolder(makeArrival(), async (folder) => {
+        await runUnlessCancelled(importId, 'Import', signal => readZip(filePath, folder, { isWanted: () => true, signal }))
         report({ stage: 'extracting', overallProgress: 20 })
         report({ stage: 'validating', overallProgress: 20 })
         const metadata = await readMetadata(folder)
@@ -183,15 +214,6 @@ export function createStoreArchives({ askStores, askExporter, classic, notifyToW
         await removeFolder(dirname(filePath))
     }
 
-    async function unpack(folder: string): Promise<void> {
-      const stop = new AbortController()
-      unpacking.set(importId, stop)
-      await readZip(filePath, folder, { isWanted: () => true, signal: stop.signal }).finally(() => {
-        unpacking.delete(importId)
-        ensureGoesOn(importId, 'Import')
-      })
-    }
-
     /** The store of a stack that the workspace has already stays as it is. */
     async function restore(record: KnowledgeStackExportRecord, slug: string, sourcePath: string): Promise<boolean> {
       const stack = { knowledgeStackId: newIdOf(record), workspaceSlug: slug }
@@ -199,7 +221,8 @@ export function createStoreArchives({ askStores, askExporter, classic, notifyToW
         return !knownStackIds?.includes(stack.knowledgeStackId) && classic.importStore(stack.knowledgeStackId, sourcePath, record.originalId ?? record.id)
       if (knownStackIds ? knownStackIds.includes(stack.knowledgeStackId) : await askStores('hasStore', stack))
         return false
-      await askStores('restoreStore', { ...stack, sourcePath, carriedId: record.originalId ?? record.id, vectorDimensions: record.vectorInfo?.dimensions })
+      await askExporter('adoptStore', { path: sourcePath, knowledgeStackId: stack.knowledgeStackId, carriedId: record.originalId ?? record.id, vectorDimensions: record.vectorInfo?.dimensions })
+      await askStores('restoreStore', { ...stack, sourcePath })
       return true
     }
   }
@@ -221,11 +244,11 @@ export function createStoreArchives({ askStores, askExporter, classic, notifyToW
     importStack,
     cancel(id: string): void {
       cancelled.add(id)
-      unpacking.get(id)?.abort()
+      running.get(id)?.abort()
     },
     skip: (exportId: string, stackId: string) => void skipped.set(exportId, (skipped.get(exportId) ?? new Set()).add(stackId)),
     async download(url: string, importId: string): Promise<string | null> {
-      const folder = await makeFolder()
+      const folder = await makeArrival()
       try {
         const path = join(folder, `import-${plainName(importId)}.vornks`)
         await downloadFile(url, path)

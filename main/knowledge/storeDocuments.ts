@@ -1,6 +1,7 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
 import { v7 as newId } from 'uuid'
+import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 import { statementsOf } from '../storage/keptStatements.ts'
 import { inTransaction } from './storeFile.ts'
 
@@ -134,13 +135,15 @@ export function updateStackId(db: DatabaseSync, oldId: string, newId: string): v
   if (oldId === newId)
     return
   inTransaction(db, () => {
-    for (const table of ['knowledgeStackDocuments', 'knowledgeStackChunksFts', 'knowledgeStackVectors'])
-      prepare(db, `UPDATE ${table} SET knowledgeStackId = ? WHERE knowledgeStackId = ?`).run(newId, oldId)
+    // The texts last: their pages would push those of the vectors out of the cache.
+    for (const table of ['knowledgeStackDocuments', 'knowledgeStackVectors', 'knowledgeStackChunksFts']) {
+      // One statement for all rows would first copy the table into a temporary file.
+      const update = prepare(db, `UPDATE ${table} SET knowledgeStackId = ? WHERE rowid = ?`)
+      for (const { rowid } of prepare(db, `SELECT rowid FROM ${table} WHERE knowledgeStackId = ?`).all(oldId))
+        update.run(newId, rowid!)
+    }
   })
 }
-
-/** What only means something on the machine that a store comes from. */
-export const MACHINE_PATHS = ['filePath', 'storagePath', 'opfsPath', 'sourceFolder', 'sourceFolderPath']
 
 export function forgetPaths(db: DatabaseSync): void {
   const update = prepare(db, 'UPDATE knowledgeStackDocuments SET metadata = ? WHERE id = ?')

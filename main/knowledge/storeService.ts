@@ -1,12 +1,13 @@
 import type { KnowledgeStackDocumentSummary, KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { dirname, join, sep } from 'node:path'
+import { accessSync, constants, existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { join, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setImmediate } from 'node:timers/promises'
 import { v7 as newId } from 'uuid'
 import { packValue } from '#shared/bridgeFrames.ts'
 import { createConnectionPool } from '../storage/connectionPool.ts'
+import { listRunnable } from '../storage/foreignSchema.ts'
 import { forgetDeleted } from '../storage/forgetDeleted.ts'
 import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
@@ -20,8 +21,10 @@ interface StoreFileFunctions {
   packDocuments: (request: StoreRequest) => Uint8Array<ArrayBuffer>
   /** Without what was deleted, and without the paths of this machine. */
   exportStore: (request: StoreRequest & { outputPath: string }) => StoreFileResult
-  /** Puts a store from elsewhere into place, as that of this stack. */
-  restoreStore: (request: { knowledgeStackId: string, workspaceSlug: string, sourcePath: string, carriedId: string, vectorDimensions?: unknown }) => void
+  /** Makes a store from elsewhere that of this stack, which takes seconds when it is large. */
+  adoptStore: (request: { path: string, knowledgeStackId: string, carriedId: string, vectorDimensions?: unknown }) => void
+  /** Puts it into its place. */
+  restoreStore: (request: { knowledgeStackId: string, workspaceSlug: string, sourcePath: string }) => void
   hasStore: (request: { knowledgeStackId: string, workspaceSlug: string }) => boolean
   releaseWorkspace: (slug: string) => void
   /** Stores and manifests follow a renamed workspace; copied files stay, since the stacks know them by their whole paths. */
@@ -36,7 +39,7 @@ const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : [
 
 const NO_DIMENSIONS = 'Vector dimensions are required'
 
-/** Copies that are not whole yet, with the files beside them. */
+/** Copies that are not whole yet, with the files beside them. Older versions made those that are "arriving". */
 const UNFINISHED = /\.(?:part|arriving)(?:-\w+)?$/
 
 export interface StoreSettings {
@@ -46,14 +49,18 @@ export interface StoreSettings {
 }
 
 function cleanExport(path: string): void {
-  const db = new DatabaseSync(path)
-  try {
-    forgetPaths(db)
-    forgetDeleted(db)
-  }
-  finally {
-    db.close()
-  }
+  using db = new DatabaseSync(path)
+  // Disks of other machines know no memory that connections could share.
+  db.exec('PRAGMA locking_mode = EXCLUSIVE')
+  forgetPaths(db)
+  forgetDeleted(db, path)
+}
+
+/** Only data may come from elsewhere. */
+function assertPlain(path: string): void {
+  using db = new DatabaseSync(path, { readOnly: true })
+  if (listRunnable(db).length > 0)
+    throw new Error('The knowledge stack holds commands that would run by themselves')
 }
 
 export function createService({ settings, log }: ThreadSurroundings<StoreSettings>): ThreadService<StoreFunctions> {
@@ -243,29 +250,16 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     'knowledgeStackV2SqliteVec:getKnowledgeStackAnalytics': request => getStackAnalytics(storeOf(request), request.knowledgeStackId),
 
     'exportStore': request => copy(pathOf(request), request.outputPath, 'EXPORT_FAILED', cleanExport),
-    async restoreStore({ sourcePath, carriedId, vectorDimensions, ...stack }) {
+    adoptStore({ path, knowledgeStackId, carriedId, vectorDimensions }) {
+      assertPlain(path)
+      using db = openStore(path, log, vectorDimensions as number | undefined)
+      updateStackId(db, carriedId, knowledgeStackId)
+      forgetPaths(db)
+    },
+    async restoreStore({ sourcePath, ...stack }) {
       const store = pathOf(stack)
-      // Made ready beside its place, so that a failure leaves the stack as it was.
-      const arriving = `${store}.arriving`
-      mkdirSync(dirname(store), { recursive: true })
-      try {
-        removeStore(arriving)
-        await copyStore(sourcePath, arriving)
-        const db = openStore(arriving, log, vectorDimensions as number | undefined)
-        try {
-          updateStackId(db, carriedId, stack.knowledgeStackId)
-          forgetPaths(db)
-        }
-        finally {
-          db.close()
-        }
-        close(path => path === store)
-        removeStore(store)
-        renameSync(arriving, store)
-      }
-      finally {
-        removeStore(arriving)
-      }
+      close(path => path === store)
+      await copyStore(sourcePath, store)
     },
     'hasStore': request => existsSync(pathOf(request)),
     'releaseWorkspace': slug => close(path => path.startsWith(folders.stores(slug) + sep)),

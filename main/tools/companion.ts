@@ -14,7 +14,7 @@ interface CompanionOptions {
   store: ConfigStore
   encryption: Pick<Host['encryption'], 'encrypt' | 'decrypt'>
   startServer: (access: { token: string, webPage?: string }) => ReturnType<typeof startCompanionServer>
-  openTunnel: (port: number) => Promise<Tunnel>
+  openTunnel: (port: number, signal: AbortSignal) => Promise<Tunnel>
   /** The servers that browsers have opened end with the companion, the desktop's own stay. */
   endSessions: () => Promise<void>
   log: DesktopLogger
@@ -30,12 +30,20 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
   /** Nobody sees how the start of the program went. */
   let failure: RemoteConnectorFailure | undefined
   let last: Promise<unknown> = Promise.resolve()
+  /** Ends the opening of a tunnel, whose program may have to be fetched first: nobody who turns the service off waits for that. */
+  let opening = new AbortController()
 
   /** A start and a stop at once would leave a server that nobody knows of. */
-  function inOrder<T>(work: () => Promise<T>): Promise<T> {
-    const next = last.then(work)
+  function inOrder<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const { signal } = opening
+    const next = last.then(() => work(signal))
     last = next.catch(() => {})
     return next
+  }
+
+  function stopOpening() {
+    opening.abort()
+    opening = new AbortController()
   }
 
   async function end() {
@@ -45,7 +53,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     await Promise.all([endingTunnel?.stop(), endingServer && endSessions()])
   }
 
-  async function become({ token, rememberToken, enableTunneling, webPage }: RemoteConnectorRequest): Promise<RemoteConnectorAnswer> {
+  async function become({ token, rememberToken, enableTunneling, webPage }: RemoteConnectorRequest, signal: AbortSignal): Promise<RemoteConnectorAnswer> {
     log.info('Becoming remote connector with...', { rememberToken, enableTunneling })
     const fail = (errorType: 'service' | 'tunneling', error: unknown): RemoteConnectorAnswer => {
       const message = (error as Error).message || 'Failed to start remote connector server'
@@ -72,7 +80,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     const { localUrl, port } = server
     if (enableTunneling) {
       try {
-        tunnel = await openTunnel(port)
+        tunnel = await openTunnel(port, signal)
       }
       catch (error) {
         await end()
@@ -86,26 +94,32 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
   }
 
   return {
-    become: (request: RemoteConnectorRequest) => inOrder(() => become(request)),
+    become: (request: RemoteConnectorRequest) => inOrder(signal => become(request, signal)),
     /** Waits for a start that is under way: whoever thinks it is off would begin another, with another token. */
     connectionInfo: () => inOrder(async () => live ? { status: 200 as const, data: live } : { status: 404 as const, failure }),
     /** For good: the next start of the program leaves it off. */
-    leave: () => inOrder(async () => {
-      try {
-        await end()
-        store.delete(RECORD)
-        return { status: 200, message: 'Remote connector server stopped successfully' }
-      }
-      catch (error) {
-        log.error('Failed to stop remote connector', (error as Error).message)
-        return { status: 500, message: 'Failed to stop remote connector server' }
-      }
-    }),
+    leave() {
+      stopOpening()
+      return inOrder(async () => {
+        try {
+          await end()
+          store.delete(RECORD)
+          return { status: 200, message: 'Remote connector server stopped successfully' }
+        }
+        catch (error) {
+          log.error('Failed to stop remote connector', (error as Error).message)
+          return { status: 500, message: 'Failed to stop remote connector server' }
+        }
+      })
+    },
     async init() {
       const { token, enableTunneling = false, webPage } = store.get<StoredConnection>(RECORD, {})
       if (token)
-        await inOrder(async () => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling, webPage }))
+        await inOrder(async signal => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling, webPage }, signal))
     },
-    stop: () => inOrder(end),
+    stop() {
+      stopOpening()
+      return inOrder(end)
+    },
   }
 }

@@ -3,6 +3,7 @@ import type { Host } from '../host/host.ts'
 import type { ChannelRouter, DesktopArea, RequestHandlers } from '../shell/channelRegistry.ts'
 import type { ConfigStore } from '../shell/configStore.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { join } from 'node:path'
 import { handleAll } from '../shell/channelRegistry.ts'
 import { createStoppableRequests } from '../shell/stoppableRequests.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
@@ -12,6 +13,7 @@ import { loginTexts } from './logins/loginTexts.ts'
 import { fetchToolDependencies } from './toolDependencies.ts'
 
 interface ToolsAreaOptions {
+  userDataPath: string
   store: ConfigStore
   secrets: SecureStore
   encryption: Host['encryption']
@@ -22,7 +24,7 @@ interface ToolsAreaOptions {
 }
 
 /** Tool servers with their logins, and the server that lends them to the program in a browser. */
-export function createToolsArea({ store, secrets, encryption, openLink, answer, createLog }: ToolsAreaOptions): DesktopArea {
+export function createToolsArea({ userDataPath, store, secrets, encryption, openLink, answer, createLog }: ToolsAreaOptions): DesktopArea {
   const log = createLog('tools')
   const companionLog = createLog('remote-connector')
   const requests = createStoppableRequests()
@@ -53,7 +55,7 @@ export function createToolsArea({ store, secrets, encryption, openLink, answer, 
       lentSessions = openLentSessions()
       return startCompanionServer({ ...access, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, localAIHost: () => store.get('localAIService.host'), log: companionLog })
     },
-    openTunnel: port => import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, guard, log: createLog('tunneling') })),
+    openTunnel: (port, signal) => import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, signal, folder: join(userDataPath, 'tunnel'), guard, log: createLog('tunneling') })),
     endSessions: async () => lentSessions?.stop(),
   })
 

@@ -1,29 +1,30 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../shell/system/processGuard.ts'
 import { spawn } from 'node:child_process'
-import { resolveCommandPath } from '../shell/system/commandPaths.ts'
 import { endServerProcess } from '../shell/system/processGuard.ts'
 import { serverEnvironment } from '../shell/system/serverEnvironment.ts'
+import { findTunnelProgram } from './tunnelProgram.ts'
 
-const PROGRAM = 'cloudflared'
 const ADDRESS_LIMIT_MS = 15_000
 
 interface TunnelOptions {
   port: number
+  /** Keeps the tunnel program. */
+  folder: string
   guard: ProcessGuard
-  log: Pick<DesktopLogger, 'info' | 'debug'>
+  log: DesktopLogger
+  signal: AbortSignal
   timeout?: number
 }
 
 export interface Tunnel { url: string, stop: () => Promise<void> }
 
-/** Gives a port of this machine a public address, through the tunnel program that the user has installed. */
-export async function openTunnel({ port, guard, log, timeout = ADDRESS_LIMIT_MS }: TunnelOptions): Promise<Tunnel> {
+/** Gives a port of this machine a public address. */
+export async function openTunnel({ port, folder, guard, log, signal, timeout = ADDRESS_LIMIT_MS }: TunnelOptions): Promise<Tunnel> {
   log.info(`Starting tunneling service on port ${port}...`)
   const env = await serverEnvironment()
-  const program = await resolveCommandPath(PROGRAM, env)
-  if (!program)
-    throw new Error(`Tunnel not started. Install "${PROGRAM}" on this computer first.`)
+  const program = await findTunnelProgram({ folder, env, signal, log })
+  signal.throwIfAborted()
 
   const child = spawn(program, ['tunnel', '--no-autoupdate', '--url', `http://127.0.0.1:${port}`], { env, stdio: ['ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32', windowsHide: true })
   guard.watch(child)
@@ -42,6 +43,7 @@ export async function openTunnel({ port, guard, log, timeout = ADDRESS_LIMIT_MS 
   }
   child.once('error', address.reject)
   child.once('exit', () => address.reject(new Error('Tunnel not started.')))
+  signal.addEventListener('abort', () => address.reject(signal.reason), { once: true })
   const timer = setTimeout(() => address.reject(new Error('Timed out while waiting for the tunnel URL. Check your internet connection and try again.')), timeout)
   try {
     const url = await address.promise

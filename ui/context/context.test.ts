@@ -1,10 +1,12 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import type { WebReader } from '#ui/data/attachments/webReaders.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { eq } from 'drizzle-orm'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
 import { saveAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchAllAttachments, saveAttachments } from '#ui/data/attachments/attachments.ts'
@@ -157,6 +159,7 @@ it('packs each kind in its own way, and pictures that were stored as documents a
   await store({ id: 'lost' })
   storedFiles.delete(`${PATH}/lost.txt`)
   const all = ['text', 'old', 'film', 'page', 'talk', 'lost'].map(id => ({ id, isSelected: true }))
+  const toast = vi.spyOn(useAppToast(), 'add')
   expect(await buildAttachmentPromptParts(all, PATH)).toEqual({
     filePart: '<FILES>\n<FILE_NAME>\nBudget.xlsx\n</FILE_NAME>\n<FILE_CONTENT>\nSheet: Sheet1\n=1+2\n</FILE_CONTENT>\n</FILES>',
     webpagePart: expect.stringContaining('Key Metadata:'),
@@ -164,6 +167,9 @@ it('packs each kind in its own way, and pictures that were stored as documents a
     imageParts: [{ type: 'image', image: PNG.toBase64(), mediaType: 'image/png' }],
   })
   expect(await buildAttachmentPromptParts([{ id: 'text', isSelected: false }], PATH)).toEqual({})
+  // Earlier attachments go along with every prompt.
+  await buildAttachmentPromptParts(all, PATH)
+  await vi.waitFor(() => expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', summary: 'The model did not get lost: the file cannot be read.' }]]))
 })
 
 describe('folders that the model looks into', () => {
@@ -234,10 +240,43 @@ describe('pages and videos', () => {
     await attachmentsStore.attachLinks(['https://www.a.org/final/#top'])
     expect(asked).toHaveLength(3)
     expect((await fetchAllAttachments()).unwrap()).toHaveLength(2)
-    // What it says may have changed since yesterday.
-    await getWorkspaceDb().update(schemaAttachments).set({ createdAt: new Date(Date.now() - 86_400_000).toISOString() })
+    // What it says may have changed since then.
+    await getWorkspaceDb().update(schemaAttachments).set({ createdAt: new Date(Date.now() - 120_000).toISOString() })
     await attachmentsStore.attachLinks(['https://a.org/final', 'https://youtu.be/abcdefghijk'])
     expect((await fetchAllAttachments()).unwrap()).toHaveLength(3)
+    closeReader()
+  })
+
+  it.each([
+    ['nothing', '', 'markdown'],
+    ['pictures alone', '[![](https://a.org/logo.png)](https://a.org)\n\n---', 'markdown'],
+    ['empty paragraphs', '<p>&nbsp;</p><img src="a.png">', 'html'],
+  ] as const)('are not attached when there is %s to read', async (_, content, contentFormat) => {
+    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: async url => ({ ...page(url), data: { ...page(url).data, content, contentFormat } }) }] })
+    const { attachmentsStore } = useSplitAttachmentsStore((await world.openNewChat()).splitId)
+    await attachmentsStore.attachLinks(['https://a.org/login'])
+    expect(attachmentsStore).toMatchObject({ all: [], arriving: [{ state: 'failed', error: 'The page holds no text that can be read. It may want a login.' }] })
+    closeReader()
+  })
+
+  it('say when a video has no transcript, and look for it again', async () => {
+    const toast = vi.spyOn(useAppToast(), 'add')
+    const readVideo = vi.fn<NonNullable<WebReader['readVideo']>>(async id => ({ status: 200, id, title: 'Talk', transcript: [] }))
+    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['youTubeLink'], isReady: () => true, readVideo }] })
+    const { attachmentsStore } = useSplitAttachmentsStore((await world.openNewChat()).splitId)
+    const attach = () => attachmentsStore.attachLinks(['https://youtu.be/abcdefghijk'])
+    await attach()
+    expect(toast.mock.lastCall).toMatchObject([{ severity: 'warn', detail: 'Talk: This video has no transcript. The model gets only its title.' }])
+    readVideo.mockRejectedValueOnce(new Error('offline'))
+    for (let count = 0; count < 2; count++)
+      await attach()
+    expect(attachmentsStore.all).toHaveLength(1)
+    readVideo.mockResolvedValue({ status: 200, id: 'abcdefghijk', title: 'Talk', transcript: [{ text: 'Hello', offset: 0, duration: 1 }] })
+    await attach()
+    await attach()
+    expect(readVideo).toHaveBeenCalledTimes(4)
+    expect(attachmentsStore.all).toHaveLength(1)
+    expect(await storedFiles.get(`${PATH}/${attachmentsStore.all[0]!.fileId}`)!.text()).toContain('Hello')
     closeReader()
   })
 

@@ -15,7 +15,7 @@ export const tools: Room = {
     { path: '/toolbox/:section(tools|toolsets|live-contexts)?/:item?', page: () => import('./toolbox/ToolboxStudio.vue'), layout: 'panel' },
     { path: '/pellore', page: () => import('./companion/PellorePage.vue'), layout: 'single' },
   ],
-  footer: [{ id: 'toolbox', order: 50, label: 'toolbox.title', icon: 'IconToolbox', route: '/toolbox' }],
+  footer: [{ id: 'toolbox', order: 70, label: 'toolbox.title', icon: 'IconToolbox', route: '/toolbox' }],
   settings: [{
     key: 'remote-tools',
     order: 10,
@@ -80,6 +80,7 @@ export const tools: Room = {
     load: async (formId, project) => (await ofProject()).loadProjectTools(formId, project),
     valuesOf: async formId => (await ofProject()).projectToolValues(formId),
   }],
+  answers: isRunningAsApp ? { noteLogins: workspace => import('./servers/toolLogins.ts').then(m => m.noteLogins(workspace)) } : {},
   // The web build borrows the tools of another machine.
   dialogs: [() => import('./toolbox/GlobalEditDrawers.vue'), ...isRunningAsApp ? [] : [() => import('./companion/PelloreConnectForm.vue')]],
   webReaders: isRunningAsApp ? [] : [{ id: 'companion', order: 30, kinds: ['webpage', 'youTubeLink'], isReady: () => false, notice: () => import('./companion/PelloreConnectInfo.vue') }],

@@ -1,7 +1,7 @@
 import type { PGlite, Transaction } from '@electric-sql/pglite'
 import type { KnowledgeStackChunkInput, KnowledgeStackDocumentInput, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
 import { v7 as newId } from 'uuid'
-import { MACHINE_PATHS } from '../storeDocuments.ts'
+import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 
 export type Database = PGlite | Transaction
 

@@ -6,7 +6,7 @@ import { ADMIN, MEMBER, startAccountService } from '#test/world/accountService.t
 import { useAccountSessionStore } from '../account/accountSessionStore.ts'
 import { resolveActiveTeamId } from '../account/activeTeam.ts'
 import { useProfileStore } from '../account/profileStore.ts'
-import { deleteTeamUser, inviteTeamUser, listTeamUsers, updateTeamUserTeams } from './administration/teamAdministration.ts'
+import { assignTeamUsers, deleteTeamUser, inviteTeamUser, listTeamUsers, setTeamUserActiveTeam, updateTeamUserTeams } from './administration/teamAdministration.ts'
 import { teamProviders, teamSearchProviders } from './teamAnswers.ts'
 
 const loadLanguageModels = vi.hoisted(() => vi.fn(async () => {}))
@@ -88,6 +88,10 @@ it('administrators invite people, and decide about their teams', async () => {
   // Who leaves the active team goes on in another one.
   ;(await updateTeamUserTeams(await findUser(MEMBER), ['research'])).unwrap()
   expect(await findUser(MEMBER)).toMatchObject({ teams: [{ name: 'Research' }], activeTeamId: 'research' })
+  ;(await assignTeamUsers('platform', [(await findUser(MEMBER)).id, (await findUser(email)).id])).unwrap()
+  expect([(await findUser(email)).teams, (await findUser(ADMIN)).teams]).toEqual([[{ id: 'platform', name: 'Platform' }], []])
+  ;(await setTeamUserActiveTeam((await findUser(MEMBER)).id, 'platform')).unwrap()
+  expect((await findUser(MEMBER)).activeTeamId).toBe('platform')
   ;(await deleteTeamUser(email)).unwrap()
   expect(await findUser(email)).toBeUndefined()
 })

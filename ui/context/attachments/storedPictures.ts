@@ -29,10 +29,10 @@ function letGo(path: string): void {
   void picture.url.then(url => url && URL.revokeObjectURL(url))
 }
 
-/** The address of a picture in the library; nothing while it is read, and when its file is missing. */
-export function useStoredPicture(fileId: () => string | undefined): Ref<string | undefined> {
+/** The address of a picture or video in the library; undefined while it is read, null when its file is missing. */
+export function useStoredPicture(fileId: () => string | undefined): Ref<string | null | undefined> {
   const workspaces = useWorkspacesStore()
-  const url = ref<string>()
+  const url = ref<string | null>()
   const pathOf = () => {
     const id = fileId()
     const slug = workspaces.activeWorkspace?.slug
@@ -48,7 +48,7 @@ export function useStoredPicture(fileId: () => string | undefined): Ref<string |
     before && letGo(before)
     const loaded = await loading
     if (taken === path)
-      url.value = loaded
+      url.value = path ? loaded ?? null : undefined
   }, { immediate: true })
   onScopeDispose(() => {
     const last = taken

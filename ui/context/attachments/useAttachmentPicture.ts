@@ -10,8 +10,8 @@ export type PicturedAttachment = Pick<AttachmentRow, 'type' | 'metadata' | 'file
 /** Earlier versions stored some pictures as documents. */
 export const isPicture = ({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): boolean => type === 'image' || (type === 'document' && isPictureType(metadata?.type))
 
-/** Pictures, videos and sounds have no text. */
-export const isMedia = (attachment: Pick<AttachmentRow, 'type' | 'metadata'>): boolean => isPicture(attachment) || /^(?:video|audio)\//i.test(attachment.metadata?.type ?? '')
+/** A video or sound that lies in the library itself. */
+export const isPlayable = ({ metadata }: Pick<AttachmentRow, 'metadata'>): boolean => /^(?:video|audio)\//i.test(metadata?.type ?? '')
 
 const TIMEOUT_MS = 15_000
 

@@ -5,11 +5,11 @@ import { fetchAttachmentsOfType } from '#ui/data/attachments/attachments.ts'
 import { findWebReader } from '#ui/data/attachments/webReaders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
-import { saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
+import { addTranscript, checkPage, saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
 
 const TIMEOUT_MS = 90_000
-/** Who attaches a page again later wants it as it is then. */
-const FRESH_MS = 60 * 60_000
+/** Several chats may take a page at once. Who attaches it again later wants it as it is then. */
+const FRESH_MS = 60_000
 
 /** One form for all ways to write the address of a page. */
 function normalizePageAddress(address: string | undefined): string | undefined {
@@ -21,6 +21,9 @@ const keyOf: Partial<Record<AttachmentType, (row: AttachmentRow) => string | und
   webpage: ({ metadata, createdAt }) => Date.now() - Date.parse(createdAt) < FRESH_MS ? normalizePageAddress(metadata?.url) : undefined,
   youTubeLink: ({ metadata }) => metadata?.videoId,
 }
+
+/** A video that was just streamed gets its transcript later. */
+const mayHaveGrown = ({ type, metadata }: AttachmentRow) => type === 'youTubeLink' && metadata?.hasText === false
 
 /** Answers a function that finds the attachment of an address, or makes it. Each video comes into the library once, a page anew when its copy is old. */
 export function addWebAttachments(folderId?: string): (address: string, signal: AbortSignal) => Promise<AttachmentRow> {
@@ -39,8 +42,9 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
     if (!known.has(type))
       known.set(type, loadKnown(type))
     const rows = await known.get(type)!
-    if (rows.has(key))
-      return rows.get(key)!
+    const before = await rows.get(key)
+    if (before && !mayHaveGrown(before))
+      return before
 
     const reader = findWebReader(type)
     const workspaces = useWorkspacesStore()
@@ -66,12 +70,18 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
       throw timeout.aborted && !callerSignal.aborted ? new Error(t('attachments.webTooSlow')) : error
     })
     if (videoId) {
-      const info = await inTime(reader.readVideo!(videoId, signal))
+      const info = await inTime(reader.readVideo!(videoId, signal)).catch((error) => {
+        if (!before)
+          throw error
+      })
+      if (!info || (before && info.transcript.length === 0))
+        return before!
+      if (before)
+        return addTranscript(before, info, slug)
       return once(info.id || videoId, () => saveYouTubeAttachments([info], slug, folderId))
     }
     const page = await inTime(reader.readPage!(address, signal))
-    if (page.code !== 200)
-      throw new Error(t('attachments.pageRefused', { status: page.code }))
+    checkPage(page)
     return once(normalizePageAddress(page.data.url), () => saveWebpageAttachments([page], slug, folderId))
   }
 }

@@ -33,11 +33,11 @@ export async function ensureTargetFolder(folderId: string): Promise<void> {
 }
 
 async function saveFile(file: File, { slug, source = 'upload', folderId, url, signal, onProgress }: SavingOptions): Promise<AttachmentRow> {
-  const { name, type, size, content, documentMetadata } = await convertBesidePage(file, { signal, onProgress: progress => onProgress?.(file, progress) })
+  const { name, type, size, content, documentMetadata, hasText } = await convertBesidePage(file, { signal, onProgress: progress => onProgress?.(file, progress) })
   const fileId = newFileId(name)
   return storeFileWithRow(slug, fileId, content, async () => {
     signal?.throwIfAborted()
-    const rows = await saveAttachmentRecords([{ name, fileId, metadata: { type, size, ...url && { url }, ...documentMetadata && { documentMetadata: { ...documentMetadata } } }, extras: { source } }], isPictureType(type) ? 'image' : 'document', folderId)
+    const rows = await saveAttachmentRecords([{ name, fileId, metadata: { type, size, hasText, ...url && { url }, ...documentMetadata && { documentMetadata: { ...documentMetadata } } }, extras: { source } }], isPictureType(type) ? 'image' : 'document', folderId)
     return rows.unwrap()[0]!
   })
 }

@@ -53,6 +53,7 @@ export function formatYouTubeTranscript(segments: readonly Partial<TranscriptSeg
 export function buildYouTubeAttachmentContent(info: Partial<YouTubeInfo>): { metadata: AttachmentMetadata & { title: string }, content: string } {
   const videoId = info.id?.trim() || undefined
   const title = info.title || 'YouTube Video'
+  const transcript = formatYouTubeTranscript(info.transcript)
   const metadata = {
     title,
     videoId,
@@ -61,6 +62,7 @@ export function buildYouTubeAttachmentContent(info: Partial<YouTubeInfo>): { met
     channel: info.channel,
     author: info.author,
     thumbnailUrl: info.thumbnail_url?.trim() || (videoId && `https://i.ytimg.com/vi/${encodeURIComponent(videoId)}/hqdefault.jpg`),
+    ...!transcript && { hasText: false },
   }
   const content = [
     `Title: ${title}`,
@@ -69,7 +71,7 @@ export function buildYouTubeAttachmentContent(info: Partial<YouTubeInfo>): { met
     `Duration in Seconds: ${info.duration_in_seconds ?? '-'}`,
     'Transcript:',
     '----------',
-    formatYouTubeTranscript(info.transcript) || '-',
+    transcript || '-',
   ].join('\n')
   return { metadata, content }
 }

@@ -1,16 +1,36 @@
-import type { WebContentResponse, WebFile, YouTubeInfo } from '#shared/web/webContent.ts'
+import type { WebContentInfo, WebContentResponse, WebFile, YouTubeInfo } from '#shared/web/webContent.ts'
 import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
-import { saveAttachmentRecords } from '#ui/data/attachments/attachments.ts'
+import { saveAttachmentRecords, updateAttachmentStructuredMetadata } from '#ui/data/attachments/attachments.ts'
+import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { UnreadableFile } from '../reading/unreadableFile.ts'
 import { reduceWhenWanted } from './reduceImageFile.ts'
 import { ensureTargetFolder, saveFileAttachments } from './saveFileAttachments.ts'
 import { shrinkPicture } from './shrinkPicture.ts'
 import { buildYouTubeAttachmentContent } from './videoContent.ts'
 import { buildWebpageAttachmentContent } from './webpageContent.ts'
+
+/** Pictures alone, or nothing at all: login forms and pages made by scripts come like this. */
+function isBlank({ content, contentFormat }: WebContentInfo): boolean {
+  const text = contentFormat === 'html'
+    ? content.replace(/<[^>]+>|&nbsp;/g, '')
+    : content.replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1').replace(/\[\s*\]\([^)]*\)|[#*_|>-]/g, '')
+  return !text.trim()
+}
+
+/** A page comes into the library only when there is something to read. */
+export function checkPage({ code, data, file }: WebContentResponse): void {
+  if (code !== 200)
+    throw new Error(t('attachments.pageRefused', { status: code }))
+  if (!file && isBlank(data))
+    throw new UnreadableFile('emptyPage')
+}
 
 interface BuiltContent { metadata: AttachmentMetadata & { title: string }, content: string }
 
@@ -43,6 +63,13 @@ export async function saveWebpageAttachments(pages: readonly WebContentResponse[
     return buildWebpageAttachmentContent({ ...data, thumbnailDataUrl })
   }))
   return [...files.flat(), ...contents.length > 0 ? await saveContents('webpage', contents, slug, folderId) : []]
+}
+
+/** To a video that had none when it came into the library. */
+export async function addTranscript(video: AttachmentRow, info: YouTubeInfo, slug: string): Promise<AttachmentRow> {
+  const { metadata, content } = buildYouTubeAttachmentContent(info)
+  await writeWorkspaceFile(fullAttachmentPath(slug, video.fileId), content)
+  return (await updateAttachmentStructuredMetadata({ attachmentId: video.id, metadata })).unwrap()
 }
 
 export const saveYouTubeAttachments = (videos: readonly YouTubeInfo[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> => saveContents('youTubeLink', videos.map(buildYouTubeAttachmentContent), slug, folderId)

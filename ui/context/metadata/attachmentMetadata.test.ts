@@ -5,8 +5,10 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { fetchAttachmentsByIds, saveAttachments, updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { processAttachmentMetadataBatch, queueNewAttachments } from './attachmentMetadata.ts'
 import { deriveDocumentMetadata, deriveYouTubeMetadata, mergeModelAndDerivedMetadata } from './derivedMetadata.ts'
@@ -19,7 +21,7 @@ const tasks = new Set<string>()
 /** Tasks whose model is not there. */
 const gone = new Set<string>()
 vi.mock('#ui/models/squad/modelSquadStore.ts', () => ({ useModelSquadStore: () => ({ findModelSquadAssignmentWithValidation: async (task: string) => ({ assignment: tasks.has(task) ? { modelInfo: { id: 'm', providerId: 'p' } } : undefined, hadInvalidAssignment: gone.has(task) }) }) }))
-vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ ensureInferenceProvidersReady: async () => {}, findModelAndProvider: () => ({ model: { metadata: { purpose: { vision: true } } } }) }) }))
+vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ loadLanguageModels: async () => {}, ensureInferenceProvidersReady: async () => {}, findModelAndProvider: () => ({ model: { metadata: { purpose: { vision: true } } } }) }) }))
 let answer: (request: GenerateTextOnceRequest) => Promise<string>
 vi.mock('#ui/models/oneShot/generateTextOnce.ts', () => ({ generateTextOnce: (request: GenerateTextOnceRequest) => answer(request) }))
 
@@ -61,6 +63,23 @@ describe('attachments are described by a model', () => {
     expect(asked[1]).toMatchObject({ systemPrompt: 'Return strict JSON only.', temperature: 0.2, maxOutputTokens: 800, userImageDataUrls: ['data:image/png;base64,iVBORw0KGgo='] })
   })
 
+  it('which waits while the workspace is locked', async () => {
+    tasks.add('attachmentsDocumentMetadataProcessing')
+    const lock = useWorkspaceLockStore();
+    (await lock.configure('secret')).unwrap()
+    let asked = 0
+    answer = async () => {
+      if (asked++ === 0)
+        (await lock.lock()).unwrap()
+      return good
+    }
+    const running = processAttachmentMetadataBatch([await add('first'), await add('second')])
+    await vi.waitFor(async () => expect(await find('first')).toMatchObject({ processingStatus: 'processed' }))
+    expect(asked).toBe(1)
+    await lock.unlock('secret')
+    expect(await running).toMatchObject({ processedCount: 2 })
+  })
+
   it('which leaves alone what somebody writes meanwhile', async () => {
     tasks.add('attachmentsDocumentMetadataProcessing')
     const ids = ['a', 'next', 'queued']
@@ -76,6 +95,17 @@ describe('attachments are described by a model', () => {
     await running
     for (const id of ['a', 'next', 'queued'])
       await vi.waitFor(async () => expect(await find(id)).toMatchObject({ processingStatus: 'processed', shortDescription: 'My own words', longDescription: SENTENCE.repeat(4).trim() }))
+  })
+
+  it('and says how many of the new ones it could not describe', async () => {
+    const toast = vi.spyOn(useAppToast(), 'add')
+    tasks.add('attachmentsDocumentMetadataProcessing')
+    answer = async ({ userMessage }) => userMessage.includes('odd') ? Promise.reject(new Error('busy')) : good
+    await queueNewAttachments([await add('odd elsewhere')])
+    expect(toast).not.toHaveBeenCalled()
+    const added = [await add('odd'), await add('good')]
+    await Promise.all(added.map(row => queueNewAttachments([row], { tellsFailures: true })))
+    await vi.waitFor(() => expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', detail: 'Processed 1 item. 1 failed.' }]]))
   })
 
   it('but by none that was chosen for others, when their own is away', async () => {

@@ -3,14 +3,15 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
 import type { AttachmentMetadataDraft } from './derivedMetadata.ts'
 import type { DescribingOutcome } from './describeInTurn.ts'
-import { readonly, ref, watch } from 'vue'
+import { readonly, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { fetchAttachmentsByIds, updateAttachmentProcessingState } from '#ui/data/attachments/attachments.ts'
-import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
@@ -39,6 +40,8 @@ interface BatchOptions {
   onMissingModel?: (attachment: AttachmentRow, task: ModelSquadTask) => void
   requireAllModels?: boolean
 }
+
+const TOAST_LIFE_MS = 3500
 
 const isRunning = ref(false)
 export const isProcessingAttachments = readonly(isRunning)
@@ -118,9 +121,6 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
     return result
   isRunning.value = true
   result.started = true
-  // The models' keys are gone while the workspace is locked.
-  const lock = new AbortController()
-  let stopWatching = () => {}
   try {
     const models = new Map<ModelSquadTask, ModelInfo | undefined>()
     for (const attachment of attachments) {
@@ -140,9 +140,7 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
     if (able.length === 0)
       return result
     const maxTags = await loadAttachmentMetadataTagCountSetting()
-    stopWatching = watch(() => useWorkspaceLockStore().isWorkspaceLocked, isLocked => isLocked && lock.abort())
-    await runJob({ name: t('attachments.metadataProcessing.job', {}, able.length), leaving: 'stop' }, async ({ signal: jobSignal, report }) => {
-      const signal = AbortSignal.any([jobSignal, lock.signal])
+    await runJob({ name: t('attachments.metadataProcessing.job', {}, able.length), leaving: 'stop' }, async ({ signal, report }) => {
       let done = 0
       await describeInTurn(able, signal, (attachment, ownSignal) => {
         report({ progress: done / able.length, detail: attachment.name })
@@ -155,7 +153,6 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
     return result
   }
   finally {
-    stopWatching()
     isRunning.value = false
     // Files that were added meanwhile have waited for it.
     void queueNewAttachments([])
@@ -165,10 +162,27 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
 /** As they were when they were added. */
 const waiting = new Map<string, AttachmentRow>()
 const isDraining = ref(false)
+/** Those of which the user is told when they could not be described. */
+const awaited = new Set<string>()
+
+async function tellFailures(): Promise<void> {
+  const ids = [...awaited]
+  awaited.clear()
+  const rows = (await fetchAttachmentsByIds(ids)).unwrap(found => found, () => [])
+  const countOf = (status: AttachmentRow['processingStatus']) => rows.filter(({ processingStatus }) => processingStatus === status).length
+  const count = countOf('failed')
+  if (count > 0) {
+    const detail = formatSentences([t('studio3.context.messages.processedDetail', {}, countOf('processed')), t('studio3.context.messages.failedDetail', { count })])
+    useAppToast().add({ severity: 'warn', summary: t('studio3.context.messages.someNotProcessed'), detail, life: TOAST_LIFE_MS })
+  }
+}
 
 /** Describes new attachments in the background when the user has it so; those without a model are left alone. */
-export async function queueNewAttachments(attachments: readonly AttachmentRow[]): Promise<void> {
-  attachments.forEach(row => waiting.set(row.id, row))
+export async function queueNewAttachments(attachments: readonly AttachmentRow[], { tellsFailures = false } = {}): Promise<void> {
+  attachments.forEach((row) => {
+    waiting.set(row.id, row)
+    tellsFailures && awaited.add(row.id)
+  })
   if (isDraining.value || isRunning.value)
     return
   isDraining.value = true
@@ -185,5 +199,6 @@ export async function queueNewAttachments(attachments: readonly AttachmentRow[])
   }
   finally {
     isDraining.value = false
+    await tellFailures()
   }
 }

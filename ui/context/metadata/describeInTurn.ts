@@ -1,5 +1,6 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { shallowReactive } from 'vue'
+import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 
 export type DescribingOutcome = 'processed' | 'failed' | 'skipped'
 
@@ -26,11 +27,13 @@ export async function describeInTurn(attachments: readonly AttachmentRow[], sign
   let longestMs = 0
   // It grows while it is walked.
   for (const [index, { attachment, leftOut }] of queue.entries()) {
+    const given = AbortSignal.any([signal, leftOut])
+    const canAsk = await untilUnlocked(given).then(() => !given.aborted, () => false)
     const holdsUpOthers = longestMs > 0 && index < attachments.length - 1
     const patience = holdsUpOthers ? AbortSignal.timeout(Math.max(PATIENCE.leastMs, PATIENCE.times * longestMs)) : undefined
     const begin = performance.now()
-    const outcome = signal.aborted || leftOut.aborted ? 'skipped' : await describe(attachment, AbortSignal.any([signal, leftOut, ...patience ? [patience] : []]))
-    if (outcome === 'skipped' && patience?.aborted && !signal.aborted && !leftOut.aborted) {
+    const outcome = canAsk ? await describe(attachment, patience ? AbortSignal.any([given, patience]) : given) : 'skipped'
+    if (outcome === 'skipped' && patience?.aborted && !given.aborted) {
       queue.push({ attachment, leftOut })
       continue
     }

@@ -11,6 +11,8 @@ export interface ConvertedAttachmentFile {
   /** What is stored: a text, or the file itself where it is one already or a picture or video. */
   content: string | Blob
   documentMetadata?: DocumentMetadata
+  /** False when there was nothing to read in it. */
+  hasText?: false
 }
 
 /** The bridge and the reading hold a file in memory several times. */
@@ -92,10 +94,10 @@ export async function convertFile(file: File, options: ReadingOptions = {}): Pro
   if (kind === 'picture' || kind === 'media')
     return { ...converted, content: file }
   const bytes = await readBytes(file)
-  if (kind === 'text' && options.maxChars === undefined && isPlainUtf8(bytes))
+  if (kind === 'text' && bytes.length > 0 && options.maxChars === undefined && isPlainUtf8(bytes))
     return { ...converted, content: file }
   const { metadata, pieces } = await readDocument(bytes, name, options)
   const text = await joinPieces(pieces, options)
   // A scan would otherwise reach the model as an empty file that nobody explains.
-  return { ...converted, content: text || (kind === 'pdf' ? NO_TEXT : ''), documentMetadata: metadata }
+  return { ...converted, content: text || (kind === 'pdf' ? NO_TEXT : ''), documentMetadata: metadata, ...!text && { hasText: false } }
 }

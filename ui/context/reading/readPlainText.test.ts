@@ -10,7 +10,11 @@ it.each([
   ['a Korean table', 'wMy4pyyx3b7XLLOvwqUKsejDtrz2LDEyMDAsMjAyNi0wMS0wMwrAzL+1yPEsMzQwMCwyMDI2LTAxLTA0Cg==', '이름,금액,날짜\n김철수,1200,2026-01-03\n이영희,3400,2026-01-04\n'],
   ['a Russian table', 'yOz/LNHz7OzgLMTg8uAKyOLg7e7iIM+48vAsMTIwMCwyMDI2LTAxLTAzCtHo5O7w7uLgIMDt7eAsMzQwMCwyMDI2LTAxLTA0Cg==', 'Имя,Сумма,Дата\nИванов Пётр,1200,2026-01-03\nСидорова Анна,3400,2026-01-04\n'],
   ['a German table', 'TmFtZTtTdHJh32U7T3J0Ck38bGxlcjtIYXVwdHN0cmHfZSAzO0v2bG4K', 'Name;Straße;Ort\nMüller;Hauptstraße 3;Köln\n'],
+  ['a short Japanese table with signs', 'ie+O0CyLQ4m3CoeKk2OShiwyNYGOCpHljeOBqJOMi54sMzCBjgo=', '会社,気温\n㈱田中,25℃\n大阪→東京,30℃\n'],
+  ['a short Russian table', 'yOz/O8Pu8O7kCsDt7eA7zO7x6uLgCg==', 'Имя;Город\nАнна;Москва\n'],
+  ['a Polish table', 'SW1p6jtNaWVqc2Nvd2+c5gqjdWthc3ogV2+fbmlhazuj82SfCk1hs2dvcnphdGE7R2Rh8XNrCg==', 'Imię;Miejscowość\nŁukasz Woźniak;Łódź\nMałgorzata;Gdańsk\n'],
+  ['a text of today with a damaged letter', 'R3LDtsOfZTtNYcOfO8OWbDtGw7zDn2U7QsOkdW1lO0jDtmhlO1TDvHI7U8O8w587S8Okc2U7w5xidW5nO8OEcmdlcjtNw7xsbAr/Cg==', 'Größe;Maß;Öl;Füße;Bäume;Höhe;Tür;Süß;Käse;Übung;Ärger;Müll\n�\n'],
   ['a French price', 'R2Fy529uOzMggAo=', 'Garçon;3 €\n'],
-])('reads %s in its old encoding', (_, bytes, text) => {
+])('reads %s in its encoding', (_, bytes, text) => {
   expect(decodeText(Uint8Array.fromBase64(bytes))).toBe(text)
 })

@@ -6,25 +6,25 @@ import { logError, logWarn } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { buildYouTubeAttachmentsPrompt } from '#ui/models/prompts/promptBuilders.ts'
-import { isPictureType } from '../reading/fileKind.ts'
+import { isPicture, isPlayable } from '../attachments/useAttachmentPicture.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
 import { toModelPicture } from './modelPictures.ts'
+import { tellUnread } from './tellUnread.ts'
 
-/** Earlier versions stored some pictures as documents. */
-const isPicture = ({ type, metadata }: AttachmentRow) => type === 'image' || (type === 'document' && isPictureType(metadata?.type))
-const isDocument = (row: AttachmentRow) => row.type === 'document' && !isPicture(row) && !/^(?:video|audio)\//i.test(row.metadata?.type ?? '')
+const isDocument = (row: AttachmentRow) => row.type === 'document' && !isPicture(row) && !isPlayable(row)
 
 interface ReadText { name: string, text: string }
 
 /** What cannot be read is left out; the rest of the prompt goes on its way. */
 async function readTexts(rows: AttachmentRow[], attachmentsPath: string, signal?: AbortSignal): Promise<ReadText[]> {
-  const texts = await Promise.all(rows.map(async ({ name, fileId }): Promise<ReadText[]> => {
+  const texts = await Promise.all(rows.map(async ({ id, name, fileId }): Promise<ReadText[]> => {
     try {
       return [{ name, text: await readAttachmentText({ attachmentsPath, fileId, signal }) }]
     }
     catch (error) {
       signal?.throwIfAborted()
       logError('Error reading attachment %o. It will be ignored. %o', name, error)
+      tellUnread({ id, name })
       return []
     }
   }))
@@ -51,7 +51,7 @@ async function buildVideoPart(videos: AttachmentRow[], attachmentsPath: string, 
 }
 
 async function buildImagePromptParts(attachmentsPath: string | undefined, images: AttachmentRow[] = []): Promise<ImagePart[]> {
-  const parts = await Promise.all(images.map(async ({ name, fileId, metadata }): Promise<ImagePart[]> => {
+  const parts = await Promise.all(images.map(async ({ id, name, fileId, metadata }): Promise<ImagePart[]> => {
     try {
       const file = attachmentsPath && await getWorkspaceFile(`${attachmentsPath}/${fileId}`)
       if (file) {
@@ -64,6 +64,7 @@ async function buildImagePromptParts(attachmentsPath: string | undefined, images
     catch (error) {
       logError('Error reading image attachment. Maybe the attachment was removed?', name, error)
     }
+    tellUnread({ id, name })
     return []
   }))
   return parts.flat()

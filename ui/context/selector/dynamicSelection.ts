@@ -49,8 +49,8 @@ export const useDynamicSelection = defineScopedStore((ownerId) => {
       await session.setChatSplitAttributesByKey(ownerId, 'extras', { ...extras, attachmentsStudioDynamicSelection: { ...chosen }, attachmentsStudioDynamicSelectionOverridesProject: true })
   }
 
-  /** Models that draw or film look into no folders. */
-  const isPossible = computed(() => !findSplit() || !session.activeConversation.isImageStudioSession)
+  /** Models that draw or film look into no folders, and coding agents have tools of their own. */
+  const isPossible = computed(() => !findSplit() || !(session.activeConversation.isImageStudioSession || session.activeConversation.isAgentMode))
 
   return { selection, isPossible, isActive: computed(() => isPossible.value && hasDynamicSelection(selection.value)), choose }
 })

@@ -4,14 +4,14 @@ import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { saveFileAttachments } from '../library/saveFileAttachments.ts'
 import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
-import { describeAttachmentError, reportFailedItems } from '../store/attachmentErrors.ts'
+import { reportFailedItems } from '../store/attachmentErrors.ts'
 import { extractGeneratedFiles } from './generatedFiles.ts'
 
 /** What a model made comes into the library; with what it read and named as its sources it hangs under the reply. */
 export async function attachmentsOfReply({ files, readIds, citedIds }: ReplyMedia): Promise<AttachmentReference[]> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
   const { saved, failed } = files.length > 0 && slug ? await saveFileAttachments(await extractGeneratedFiles(files), { slug, source: 'generation' }) : { saved: [], failed: [] }
-  reportFailedItems(failed.map(({ file, error }) => ({ name: file.name, message: describeAttachmentError(error) })))
+  reportFailedItems(failed.map(({ file, error }) => ({ name: file.name, error })))
   void queueNewAttachments(saved)
   const known = (await fetchAttachmentsByIds([...readIds, ...citedIds])).unwrap(rows => rows, () => [])
   return [...saved, ...known].map(({ id }) => ({ id, isSelected: true }))

@@ -1,11 +1,14 @@
+import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { ReaderKeyMissing } from '#ui/data/attachments/webReaders.ts'
 import { UnreadableFile } from '../reading/unreadableFile.ts'
 
 const TOAST_LIFE_MS = 8000
 const MAX_LINES = 5
 
-export interface FailedItem { name: string, message: string }
+export interface FailedItem { name: string, error: unknown }
 
 export function describeAttachmentError(error: unknown): string {
   if (error instanceof UnreadableFile)
@@ -13,11 +16,20 @@ export function describeAttachmentError(error: unknown): string {
   return (error instanceof Error && error.message) || t('attachments.unreadable.damaged')
 }
 
-/** Says of each which it was and why; what else came with it has arrived. */
-export function reportFailedItems(items: FailedItem[]): void {
+const messageOfTextless = ({ type }: AttachmentRow) => t(type === 'youTubeLink' ? 'attachments.noTranscript' : 'attachments.noTextInFile')
+
+/** Says of each that has failed which it was and why, and of which models get only the name although it has arrived. */
+export function reportFailedItems(failed: readonly FailedItem[], arrived: readonly AttachmentRow[] = []): void {
+  const textless = arrived.filter(({ metadata }) => metadata?.hasText === false)
+  const items = [...failed.map(({ name, error }) => ({ name, message: describeAttachmentError(error) })), ...textless.map(row => ({ name: row.name, message: messageOfTextless(row) }))]
   if (items.length === 0)
     return
   const lines = items.slice(0, MAX_LINES).map(({ name, message }) => `${name}: ${message}`)
   const more = items.length > MAX_LINES ? [t('attachments.andMore', {}, items.length - MAX_LINES)] : []
-  useAppToast().add({ severity: 'error', summary: t('attachments.notAttached', {}, items.length), detail: [...lines, ...more].join('\n'), life: TOAST_LIFE_MS })
+  useAppToast().add({
+    ...failed.length > 0 ? { severity: 'error', summary: t('attachments.notAttached', {}, failed.length) } : { severity: 'warn', summary: t('attachments.noTextFound', {}, textless.length) },
+    detail: [...lines, ...more].join('\n'),
+    life: TOAST_LIFE_MS,
+    action: failed.some(({ error }) => error instanceof ReaderKeyMissing) ? { label: t('jinaAPI.keyNeeded.add'), run: () => (useUiFlags().isJinaManageApiKeysUIVisible.value = true) } : undefined,
+  })
 }

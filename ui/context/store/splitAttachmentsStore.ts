@@ -2,7 +2,7 @@ import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { FailedItem } from './attachmentErrors.ts'
 import { until } from '@vueuse/core'
-import { computed, onScopeDispose, shallowReactive, watch } from 'vue'
+import { computed, effectScope, onScopeDispose, shallowReactive, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices, withAttachment } from '#ui/chat/split/splitChoices.ts'
@@ -114,12 +114,11 @@ const useOwnerStore = defineScopedStore((ownerId) => {
             entry.arrive()
             return []
           }
-          const message = describeAttachmentError(error)
-          entry.fail(message, () => {
+          entry.fail(describeAttachmentError(error), () => {
             entry.arrive()
             void take([{ ...item, load, pictureUrl: undefined }], isSelected)
           })
-          failed.push({ name: item.name, message })
+          failed.push({ name: item.name, error })
           return []
         }
         finally {
@@ -128,9 +127,9 @@ const useOwnerStore = defineScopedStore((ownerId) => {
       }))
       return arrived.flat()
     })
-    reportFailedItems(failed)
+    reportFailedItems(failed, attached)
     void queueNewAttachments(attached.filter(({ processingStatus }) => processingStatus === 'notProcessed'))
-    return attached.length === 0 && failed.length > 0 ? Result.err(new Error(failed[0]!.message)) : Result.ok(attached)
+    return attached.length === 0 && failed.length > 0 ? Result.err(new Error(describeAttachmentError(failed[0]!.error))) : Result.ok(attached)
   }
 
   async function addAttachmentFiles(files: readonly File[], { isSelected = true, source, folderId }: AddingOptions = {}): Promise<Result<AttachmentRow[]>> {
@@ -180,7 +179,8 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     pictureUrlOf: (attachmentId: string) => pictureUrls.get(attachmentId),
     dismiss: arrivals.dismiss,
     dismissFailed: () => arriving.value.filter(({ state }) => state === 'failed').forEach(({ id }) => arrivals.dismiss(id)),
-    untilArrived: () => until(() => arriving.value.some(({ state }) => state === 'reading')).toBe(false, { flush: 'sync' }),
+    /** In a scope of its own: a component that asks while it ends would take the answer along. */
+    untilArrived: () => effectScope(true).run(() => until(() => arriving.value.some(({ state }) => state === 'reading')).toBe(false, { flush: 'sync' }))!,
     addAttachmentFiles,
     attachLinks,
     loadSelectableAttachments: (references?: readonly AttachmentReference[] | null) => choices.load('attachments', references ? [...references] : null),

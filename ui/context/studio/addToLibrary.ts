@@ -1,4 +1,5 @@
-import type { WebReaderKind } from '#ui/data/attachments/webReaders.ts'
+import type { WebContentResponse } from '#shared/web/webContent.ts'
+import type { WebReader, WebReaderKind } from '#ui/data/attachments/webReaders.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { FailedItem } from '../store/attachmentErrors.ts'
 import { findAddresses } from '#ui/core/findAddresses.ts'
@@ -7,10 +8,10 @@ import { runJob } from '#ui/core/jobs.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
-import { findWebReader } from '#ui/data/attachments/webReaders.ts'
+import { findWebReader, ReaderKeyMissing } from '#ui/data/attachments/webReaders.ts'
 import { DEFAULT_IMAGE_QUALITY, reduceImageFile } from '../library/reduceImageFile.ts'
 import { saveFileAttachments } from '../library/saveFileAttachments.ts'
-import { saveWebpageAttachments, saveYouTubeAttachments } from '../library/webAttachments.ts'
+import { checkPage, saveWebpageAttachments, saveYouTubeAttachments } from '../library/webAttachments.ts'
 import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 import { describeAttachmentError, reportFailedItems } from '../store/attachmentErrors.ts'
@@ -41,6 +42,7 @@ export async function addFilesToLibrary(files: readonly File[], { slug, folderId
     return
   const qualityPercent = await qualityFor(files, ask)
   const failures: FailedItem[] = []
+  const added: AttachmentRow[] = []
   await runJob({ name: t('studio3.context.messages.adding', {}, files.length) }, async ({ signal, report }) => {
     const waiting = [...files]
     let done = 0
@@ -51,19 +53,33 @@ export async function addFilesToLibrary(files: readonly File[], { slug, folderId
       const prepared = qualityPercent === undefined ? file : await reduceImageFile({ file, qualityPercent })
       const { saved, failed } = await saveFileAttachments([prepared], { slug, folderId, signal })
       if (!signal.aborted)
-        failures.push(...failed.map(({ error }) => ({ name: file.name, message: describeAttachmentError(error) })))
-      void queueNewAttachments(saved)
+        failures.push(...failed.map(({ error }) => ({ name: file.name, error })))
+      added.push(...saved)
+      void queueNewAttachments(saved, { tellsFailures: true })
       report({ progress: ++done / files.length, detail: file.name })
       await takeNext()
     }
     await Promise.all(Array.from({ length: FILES_AT_ONCE }, takeNext))
   })
-  reportFailedItems(failures)
+  reportFailedItems(failures, added)
 }
 
 /** The addresses in a pasted text, each once; of videos those that name one. */
 export function parseAddresses(text: string, kind: WebReaderKind): string[] {
   return findAddresses(text, { isField: true }).filter(address => kind === 'webpage' || parseYouTubeVideoId(address))
+}
+
+/** Of several, the one that cannot be read is named. */
+function readAll<T>(addresses: readonly string[], signal: AbortSignal, read: (address: string) => Promise<T>): Promise<T[]> {
+  return Promise.all(addresses.map(address => read(address).catch((error) => {
+    throw addresses.length === 1 || signal.aborted || error instanceof ReaderKeyMissing ? error : new Error(t('labelled', { label: address, value: describeAttachmentError(error) }), { cause: error })
+  })))
+}
+
+async function readPage(reader: WebReader, address: string, signal: AbortSignal): Promise<WebContentResponse> {
+  const page = await reader.readPage!(address, signal)
+  checkPage(page)
+  return page
 }
 
 /** Adds pages or videos; when one cannot be read, none is added and it throws. */
@@ -72,8 +88,8 @@ export async function addLinksToLibrary(addresses: readonly string[], kind: WebR
   if (!reader)
     throw new Error(t(kind === 'webpage' ? 'attachments.noPageReader' : 'attachments.noVideoReader'))
   const saved = kind === 'webpage'
-    ? await saveWebpageAttachments(await Promise.all(addresses.map(address => reader.readPage!(address, signal))), slug, folderId)
-    : await saveYouTubeAttachments(await Promise.all(addresses.map(address => reader.readVideo!(parseYouTubeVideoId(address)!, signal))), slug, folderId)
-  void queueNewAttachments(saved)
+    ? await saveWebpageAttachments(await readAll(addresses, signal, address => readPage(reader, address, signal)), slug, folderId)
+    : await saveYouTubeAttachments(await readAll(addresses, signal, address => reader.readVideo!(parseYouTubeVideoId(address)!, signal)), slug, folderId)
+  void queueNewAttachments(saved, { tellsFailures: true })
   return saved
 }

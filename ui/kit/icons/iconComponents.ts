@@ -66,7 +66,7 @@ export const ICON_COMPONENTS: Record<string, string | SvgModule> = {
   IconSqlite: 'file-icons:sqlite',
   IconMcp: () => import('@lobehub/icons-static-svg/icons/mcp.svg?raw'),
   IconSmithery: () => import('@lobehub/icons-static-svg/icons/smithery.svg?raw'),
-  IconZed: 'tabler:letter-z',
+  IconZed: 'simple-icons:zedindustries',
   IconOpenCode: () => import('@lobehub/icons-static-svg/icons/opencode.svg?raw'),
 
   // The application's own features.

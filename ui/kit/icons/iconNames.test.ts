@@ -2,7 +2,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
 
 // A name that its set lacks is drawn as nothing, and nobody says so.
-it.each(['tabler', 'ph', 'file-icons', 'svg-spinners'])('names only icons that are in the set %s', (prefix) => {
+it.each(['tabler', 'ph', 'file-icons', 'simple-icons', 'svg-spinners'])('names only icons that are in the set %s', (prefix) => {
   const { icons, aliases = {} } = JSON.parse(readFileSync(`node_modules/@iconify-json/${prefix}/icons.json`, 'utf8'))
   const named = globSync('{ui,shared,registries}/**/*.{vue,ts,json}')
     .flatMap(file => readFileSync(file, 'utf8').match(new RegExp(`(?<=['"\`]${prefix}:)[a-z0-9-]+(?=['"\`])`, 'g')) ?? [])

@@ -9,6 +9,8 @@ interface ConfirmRequest {
   header: string
   message: string
   onConfirm: () => unknown
+  /** Also of those who hold Shift: the question tells them something new, or Shift is a part of what they pressed. */
+  isAlwaysAsked?: boolean
 }
 interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
@@ -17,8 +19,6 @@ interface ActionRequest extends ConfirmRequest {
   /** A third answer, and what it does. Such a question is always asked: Shift can only say yes. */
   otherLabel?: string
   onOther?: () => unknown
-  /** Also of those who hold Shift: the question tells them something new. */
-  isAlwaysAsked?: boolean
 }
 
 /** Questions before something that cannot be undone. Who holds Shift means it and is not asked. */

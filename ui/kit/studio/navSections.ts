@@ -5,7 +5,7 @@ export interface ShellNavItem {
   icon: string
   group?: string
   /** Room for a ring at the end of the row. */
-  progress?: { active: boolean, value: number, label: string }
+  progress?: { active: boolean, value: number, label: string, hasFailed?: boolean }
 }
 
 export interface NavSection { group?: string, items: ShellNavItem[] }

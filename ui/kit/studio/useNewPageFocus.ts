@@ -9,7 +9,8 @@ const labelOf = ({ ariaLabel, labels }: Field) => ariaLabel ?? labels?.[0]?.text
 /** Where one types on while something new is written: its first save leads to a page of its own, and "+" to the page that is open already. */
 export function useNewPageFocus(region: Ref<HTMLElement | undefined>): void {
   const fields = () => [...region.value?.querySelectorAll<Field>('input, textarea') ?? []]
-  const hasNoFocus = () => document.activeElement === document.body
+  // The heading takes it where nothing else does.
+  const hasNoFocus = () => document.activeElement?.matches('body, h1') === true
 
   /** Remembered, because some pages are gone before the address changes. */
   let typedIn: { field: Field, label?: string | null } | undefined

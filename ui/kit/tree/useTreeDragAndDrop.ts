@@ -4,7 +4,7 @@ import { useEventListener } from '@vueuse/core'
 import { reactive } from 'vue'
 import { canDrop, withoutDescendants } from './treeDrop.ts'
 
-interface TreeDragOptions<Node extends TreeNode> {
+export interface TreeDragOptions<Node extends TreeNode> {
   /** A selected node takes the whole selection along. */
   getSelectedNodes: () => Node[]
   isNodeSelected: (node: Node) => boolean

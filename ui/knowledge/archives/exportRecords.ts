@@ -3,11 +3,14 @@ import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { appVersion } from '#ui/core/appVersion.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 
-export const VERSION = '2.0.0'
-/** Told of stacks whose store is of the older kind. */
+const VERSION = '2.0.0'
+/** Told of stacks of older versions. */
 const CLASSIC_VERSION = '1.0.0'
+
+const hasMarker = ({ extras }: KnowledgeStackRow) => readKnowledgeStackV2Marker(extras) !== null
 
 interface Placed { name?: string, path?: string, storagePath?: string, opfsPath?: string | null, sourceFolderId?: string, sourceFolderPath?: string }
 
@@ -21,45 +24,57 @@ export const asImportedFolder = <T extends Placed>(folder: T) => ({ ...folder, p
 /** What went wrong names such places, too. */
 const withoutErrors = <T extends KnowledgeStackItem>(items: T[] | null | undefined) => (items ?? []).map(item => ({ ...item, error: undefined }))
 
+/** Readers elsewhere take a time without a zone for one of their own. Rows of older versions may have any form. */
+function withZone(time: string): string {
+  const date = parseDatabaseTimestamp(String(time).replace(/Z$/, ''))
+  return Number.isNaN(date.getTime()) ? time : date.toISOString()
+}
+
 function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRecord {
   const { id, title, text, createdAt, updatedAt, status, composeSettings, querySettings, composeStats, vectorInfo } = stack
   const { processingError, ...extras } = stack.extras ?? {}
   const exportId = generateId()
+  const isCurrent = hasMarker(stack)
   return {
     id,
     name: title,
     ...text && { description: text },
-    createdAt,
-    updatedAt,
+    createdAt: withZone(createdAt),
+    updatedAt: updatedAt && withZone(updatedAt),
     status: status ?? 'draft',
     files: withoutErrors(stack.files).map(withoutPlace),
     notes: withoutErrors(stack.notes),
     youTubeLinks: withoutErrors(stack.youTubeLinks).map(withoutCache),
     folders: withoutErrors(stack.folders).map(asImportedFolder),
     obsidianVaults: withoutErrors(stack.obsidianVaults).map(asImportedFolder),
-    webLinks: withoutErrors(stack.webLinks).map(withoutCache),
-    conversations: withoutErrors(stack.conversations),
-    conversationProjects: withoutErrors(stack.conversationProjects),
+    ...isCurrent && {
+      webLinks: withoutErrors(stack.webLinks).map(withoutCache),
+      conversations: withoutErrors(stack.conversations),
+      conversationProjects: withoutErrors(stack.conversationProjects),
+    },
     composeSettings,
     querySettings,
     composeStats,
     extras,
     ...vectorInfo && { vectorInfo: { ...vectorInfo, path: exportId } },
-    exportVersion: readKnowledgeStackV2Marker(extras) ? VERSION : CLASSIC_VERSION,
+    exportVersion: isCurrent ? VERSION : CLASSIC_VERSION,
     originalId: id,
     exportId,
   }
 }
 
-const facts = (workspaceSlug: string) => ({ version: VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, knowledgeStackVersion: 2, workspaceSlug })
+function facts(stacks: KnowledgeStackRow[], workspaceSlug: string) {
+  const isCurrent = stacks.some(hasMarker)
+  return { version: isCurrent ? VERSION : CLASSIC_VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, knowledgeStackVersion: isCurrent ? 2 : 1, workspaceSlug }
+}
 
 export function stackMetadata(stack: KnowledgeStackRow, workspaceSlug: string): KnowledgeStackExportMetadata {
-  return { ...facts(workspaceSlug), exportType: 'single', data: { knowledgeStack: toExportRecord(stack) } }
+  return { ...facts([stack], workspaceSlug), exportType: 'single', data: { knowledgeStack: toExportRecord(stack) } }
 }
 
 export function folderMetadata({ id, name, folderParentId, createdAt }: KnowledgeStackFolderRow, stacks: KnowledgeStackRow[], workspaceSlug: string): KnowledgeStackExportMetadata {
-  const info = { id, name, ...folderParentId && { parentId: folderParentId }, ...createdAt && { createdAt } }
-  return { ...facts(workspaceSlug), exportType: 'folder', data: { folder: { info, knowledgeStacks: stacks.map(toExportRecord), subfolders: [] } } }
+  const info = { id, name, ...folderParentId && { parentId: folderParentId }, ...createdAt && { createdAt: withZone(createdAt) } }
+  return { ...facts(stacks, workspaceSlug), exportType: 'folder', data: { folder: { info, knowledgeStacks: stacks.map(toExportRecord), subfolders: [] } } }
 }
 
 /** "My Notes!" becomes "my-notes.knowledge-stack.vornks". */

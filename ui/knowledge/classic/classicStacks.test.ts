@@ -1,5 +1,5 @@
 import { existsSync, mkdtempSync } from 'node:fs'
-import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
@@ -98,6 +98,32 @@ it.each([
   await expect.poll(async () => (await desktop.call('knowledgeStack:search', search)).map(({ chunkText }) => chunkText).toSorted(), { timeout: 20_000 }).toEqual(['The ferry leaves at 07:15 now.', 'What was known of pier'])
   await store.whenComposed('old')
   expect(store.knowledgeStacksById.get('old')).toMatchObject({ status: 'completed', vectorInfo: { path: 'data.vectors/old', totalChunks: 2 } })
+})
+
+it('reads the folders of an old stack again, and keeps what it had of files that fail or are away', async () => {
+  const docs = join(desktop.userDataPath, 'docs')
+  await mkdir(docs)
+  await makeOldStore()
+  const placed = (name: string) => ({ knowledgeStackId: 'old', document: { itemId: `by-chance-${name}`, documentType: 'file', documentMetadata: { fileName: name, filePath: join(docs, name) } }, chunks: [{ chunkText: `Old ${name}`, chunkOrder: 0, startIndex: 0, vector: Float32Array.of(1, 0) }] })
+  for (const name of ['a.txt', 'b.txt', 'gone.txt'])
+    await desktop.call('knowledgeStack:replaceDocument', placed(name))
+  await writeFile(join(docs, 'a.txt'), 'New a.txt')
+  await writeFile(join(docs, 'b.txt'), 'New b.txt')
+  embed.mockImplementation(async (texts: string[]) => {
+    if (texts.includes('New b.txt'))
+      throw new Error('Too many letters')
+    return texts.map(() => [1, 0])
+  })
+  const store = await makeOldStack({ folders: [{ id: 'f', name: 'docs', path: docs, loadMode: 'dynamic', watchMode: 'watchCompose', processingStatus: 'completed' }] })
+  onTestFinished(await startBackgroundWatch())
+  const texts = async () => (await desktop.call('knowledgeStack:search', { knowledgeStackId: 'old', searchType: 'semantic', queryEmbedding: Float32Array.of(1, 0), matchCount: 9 })).map(({ chunkText }) => chunkText).filter(text => text.endsWith('.txt')).toSorted()
+  await expect.poll(texts, { timeout: 20_000 }).toEqual(['New a.txt', 'Old b.txt'])
+  await store.whenComposed('old')
+
+  await rm(docs, { recursive: true })
+  await mkdir(docs)
+  await store.composeKnowledgeStackV2ById('old')
+  expect(await texts()).toEqual(['New a.txt', 'Old b.txt'])
 })
 
 it.each([

@@ -9,6 +9,7 @@ import type { ComposeTimings } from './composeTimings.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { isTooLongForModel } from '../embedding/isTooLongForModel.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
@@ -129,6 +130,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     signal.throwIfAborted()
     const vectors = await run.takeEmbeddingTurn(async () => {
       signal.throwIfAborted()
+      await untilUnlocked(signal)
       return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, { signal, hasMarkedTexts: run.hasMarkedTexts, onBusy: run.onBusy }))
     })
     await run.ensureStore(vectors[0]?.length ?? 0)

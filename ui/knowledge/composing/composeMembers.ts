@@ -1,3 +1,4 @@
+import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackProject } from '#ui/data/schema/knowledgeRecords.ts'
 import type { FileFailure } from '../records/processingErrors.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
@@ -5,7 +6,9 @@ import type { StackRun } from './stackRun.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { keepsClassicStore } from '../records/nextGenMarker.ts'
+import { itemsOf } from '../records/indexState.ts'
+import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
+import { askStore } from '../retrieval/askStore.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
 import { isFileStitchable } from '../sources/stackFiles.ts'
 import { composeFresh } from './composeFresh.ts'
@@ -23,16 +26,31 @@ function isWithoutText({ name }: KnowledgeStackFile, error: unknown): boolean {
   return error instanceof UnreadableFile && ['unknownFormat', 'noText'].includes(error.reason) && !DOCUMENT.test(name) && !isFileStitchable(name)
 }
 
+const isBelow = (path: unknown, folder: string) => typeof path === 'string' && path.startsWith(folder) && (/[\\/]$/.test(folder) || /^[\\/]/.test(path.slice(folder.length)))
+
+/** An older store gave the files of a folder ids of chance, and knows them by their places alone. */
+async function listDocumentsOfOwner({ knowledgeStackId, stack }: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string): Promise<KnowledgeStackDocumentSummary[]> {
+  if (!hasClassicStore(stack))
+    return listDocumentsOfItems(knowledgeStackId, [owner])
+  const own = new Set(itemsOf(stack).map(({ id }) => id))
+  const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId })
+  return documents.filter(({ itemId, documentMetadata: { filePath, sourceFolder } }) => !own.has(itemId) && (sourceFolder ? sourceFolder === ownerPath : isBelow(filePath, ownerPath)))
+}
+
 /** Brings the store to what a folder or project holds now; the manifest remembers each source that is done. */
 async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string, members: Member[], toItem: (member: Member) => ComposeItem): Promise<void> {
   const { knowledgeStackId, workspaceSlug, signal, failures } = run
   const place = { workspaceSlug, knowledgeStackId, folderId: owner.id }
   const manifest = await readFolderManifest(place, ownerPath)
-  const documents = await listDocumentsOfItems(knowledgeStackId, [owner])
+  const documents = await listDocumentsOfOwner(run, owner, ownerPath)
   addFinished(manifest, members, documents)
   const { toCompose, removed } = planFolder(manifest, members)
   const known = new Set(members.map(({ id }) => id))
-  await deleteItemChunks(knowledgeStackId, documents.flatMap(({ itemId }) => known.has(itemId) ? [] : itemId))
+  const places = new Set(toCompose.map(({ path }) => path))
+  /** By place what the store has under other ids. It goes once the new one is there. */
+  const earlier = Map.groupBy(documents.filter(({ itemId }) => !known.has(itemId)), ({ documentMetadata: { filePath } }) => places.has(filePath as string) ? filePath as string : undefined)
+  const deleteEarlier = (path?: string) => deleteItemChunks(knowledgeStackId, (earlier.get(path) ?? []).map(({ itemId }) => itemId))
+  await deleteEarlier()
   removed.forEach(path => delete manifest.completed[path])
   await writeFolderManifest(place, manifest)
   const failedFiles: FileFailure[] = []
@@ -56,6 +74,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
             delete manifest.completed[member.path]
         },
       })
+      await deleteEarlier(member.path)
       manifest.completed[member.path] = entry
       done++
     }
@@ -64,6 +83,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
         return
       if (isWithoutText(member, error)) {
         await deleteItemChunks(knowledgeStackId, [member.id])
+        await deleteEarlier(member.path)
         manifest.completed[member.path] = entry
         done++
         return
@@ -97,8 +117,8 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
 
 export async function composeFolder(run: StackRun, folder: KnowledgeStackFolderItem): Promise<void> {
   const files = await listFolderFileItems(run.knowledgeStackId, folder, await findIgnoreRules(run.stack.folderId))
-  // What was found in it stays, as it does when the folder itself is missing. Of a migrated stack that lies in the old store.
-  if (!files && (keepsClassicStore(run.stack) || (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length))
+  // What was found in it stays, as it does when the folder itself is missing. Of a migrated stack that lies in the old store, where a folder's files are not known by its id.
+  if (!files && (hasClassicStore(run.stack) || keepsClassicStore(run.stack) || (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length))
     throw new Error(t('knowledgeStack.problems.emptyFolder'))
   await composeMembers(run, folder, folder.path, files ?? [], file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
 }
@@ -109,8 +129,8 @@ export async function composeProject(run: StackRun, project: KnowledgeStackProje
     await deleteItemChunks(run.knowledgeStackId, await findDocumentsOfItems(run.knowledgeStackId, [project]))
     throw new Error(t('knowledgeStack.problems.projectGone'))
   }
-  await composeMembers(run, project, project.projectId, members, ({ id, processingStatus, conversation }) => {
+  await composeMembers(run, project, project.projectId, members, ({ id, processingStatus, size: messageCount, conversation }) => {
     const { id: conversationId, title, projectId, projectName, lastActivityAt } = conversation
-    return { id, type: 'conversation', processingStatus, data: { id, processingStatus, conversationId, title, projectId, projectName, lastActivityAt, ignored: project.ignored } }
+    return { id, type: 'conversation', processingStatus, data: { id, processingStatus, conversationId, title, projectId, projectName, lastActivityAt, messageCount, ignored: project.ignored } }
   })
 }

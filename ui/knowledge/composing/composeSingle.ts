@@ -6,7 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { updateStackItems } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
-import { hashOfSplitOrder } from '../sources/conversationSources.ts'
+import { countMessages, findProjectName, hashOfSplitOrder } from '../sources/conversationSources.ts'
 import { readLink } from '../sources/linkSources.ts'
 import { fetchStackFileInfo, resolveFileSourcePath } from '../sources/stackFiles.ts'
 import { composeFresh } from './composeFresh.ts'
@@ -38,7 +38,8 @@ export async function composeConversation(run: StackRun, item: KnowledgeStackCon
     await deleteItemChunks(run.knowledgeStackId, [item.id])
     throw new Error(t('knowledgeStack.problems.conversationGone'))
   }
-  const now = { title: conversation.title ?? item.title, lastActivityAt: conversation.lastActivityAt, chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder) }
+  const messageCount = (await countMessages([conversation.id]))(conversation.id)
+  const now = { title: conversation.title ?? item.title, projectId: conversation.projectId, projectName: await findProjectName(conversation.projectId), lastActivityAt: conversation.lastActivityAt, messageCount, chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder) }
   await composeFresh(run, { id: item.id, type: 'conversation', data: { ...item, ...now }, processingStatus: item.processingStatus })
   run.readSources.set(item.id, now)
 }

@@ -1,6 +1,7 @@
 import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
+import { Result } from '#ui/core/result.ts'
 import { askStore } from '../retrieval/askStore.ts'
 
 /** What a store keeps with an item's chunks, and search results tell of their source. */
@@ -23,15 +24,15 @@ export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unk
       return { webLinkId: item.id, webLinkTitle: title, webLinkUrl: url, description, tokenBudget, storagePath, sourceType: 'webLink', mimeType: 'text/markdown' }
     }
     case 'conversation': {
-      const { conversationId, title, projectId, projectName, lastActivityAt, chatSplitsOrderHash, branchMode = 'all' } = item.data
-      return { conversationId, conversationTitle: title, projectId, projectName, lastActivityAt, chatSplitsOrderHash, branchMode, sourceType: 'conversation', mimeType: 'text/markdown' }
+      const { conversationId, title, projectId, projectName, lastActivityAt, messageCount, chatSplitsOrderHash, branchMode = 'all' } = item.data
+      return { conversationId, conversationTitle: title, projectId, projectName, lastActivityAt, messageCount, chatSplitsOrderHash, branchMode, sourceType: 'conversation', mimeType: 'text/markdown' }
     }
   }
 }
 
 /** A source as it was when its document was made, so that later changes show. */
-export function sourceAsRead({ documentType, documentMetadata: { fileSize: size, lastModifiedAt, lastActivityAt, chatSplitsOrderHash } }: KnowledgeStackDocumentSummary): object {
-  return documentType === 'file' ? { size, lastModifiedAt } : documentType === 'conversation' ? { lastActivityAt, chatSplitsOrderHash } : {}
+export function sourceAsRead({ documentType, documentMetadata: { fileSize: size, lastModifiedAt, lastActivityAt, messageCount, chatSplitsOrderHash } }: KnowledgeStackDocumentSummary): object {
+  return documentType === 'file' ? { size, lastModifiedAt } : documentType === 'conversation' ? { lastActivityAt, messageCount, chatSplitsOrderHash } : {}
 }
 
 /** What a store keeps of these items: a folder has a document for each file, a project one for each conversation. */
@@ -46,6 +47,16 @@ export async function listDocumentsOfItems(knowledgeStackId: string, items: read
 
 /** The ids under which it keeps them. */
 export const findDocumentsOfItems = async (...of: Parameters<typeof listDocumentsOfItems>): Promise<string[]> => (await listDocumentsOfItems(...of)).map(({ itemId }) => itemId)
+
+/** Replies name a conversation as its document does. */
+export async function renameDocuments(knowledgeStackId: string, conversations: readonly (KnowledgeStackItem & { title?: string, projectId?: string | null, projectName?: string })[]): Promise<void> {
+  const documents = await Result.from(() => listDocumentsOfItems(knowledgeStackId, conversations))
+  // A stack that was never composed has none.
+  for (const { itemId, documentType, documentMetadata } of documents.isOk ? documents.value : []) {
+    const { title: conversationTitle, projectId, projectName } = conversations.find(({ id }) => id === itemId)!
+    await askStore('upsertDocument', { knowledgeStackId, document: { itemId, documentType, documentMetadata: { ...documentMetadata, conversationTitle, projectId, projectName } } })
+  }
+}
 
 /** Search leaves them out at once, or finds them again; their chunks stay. */
 export async function storeIgnored(knowledgeStackId: string, items: readonly KnowledgeStackItem[], ignored: boolean): Promise<void> {

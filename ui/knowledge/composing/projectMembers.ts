@@ -1,8 +1,8 @@
 import type { KnowledgeStackFile, KnowledgeStackProject } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ConversationOption } from '../sources/conversationSources.ts'
-import { listConversationSourceOptions } from '../sources/conversationSources.ts'
+import { countMessages, listConversationSourceOptions } from '../sources/conversationSources.ts'
 
-/** A conversation, described like a file: its last activity tells whether it has changed. */
+/** A conversation, described like a file: its last activity and the number of its messages tell whether it has changed. */
 export type ProjectMember = KnowledgeStackFile & { conversation: ConversationOption }
 
 /** All conversations that a project and those below it hold now; nothing when it is gone. */
@@ -10,11 +10,13 @@ export async function listProjectMembers({ id, projectId }: KnowledgeStackProjec
   const { projects, conversations } = (await listConversationSourceOptions()).unwrap()
   if (!projects.some(project => project.id === projectId))
     return undefined
-  return conversations.filter(({ projectLineage }) => projectLineage.includes(projectId)).map(conversation => ({
+  const inside = conversations.filter(({ projectLineage }) => projectLineage.includes(projectId))
+  const countOf = await countMessages(inside.map(conversation => conversation.id))
+  return inside.map(conversation => ({
     id: `${id}::${conversation.id}`,
     path: conversation.id,
     name: conversation.title,
-    size: 0,
+    size: countOf(conversation.id),
     lastModifiedAt: conversation.lastActivityAt ?? '',
     processingStatus: 'pending',
     conversation,

@@ -31,9 +31,11 @@ export function queueForNewStore<Item extends QueuedItem>(item: Item, status: 'p
 /** What a run has composed, as it stays in its stack. */
 export const settled = (item: QueuedItem): QueuedItem => item.lockAfter && item.processingStatus === 'completed' ? { ...withStatus(item, item.lockAfter), lockAfter: undefined } : item
 
-/** What is composed into a store of the older kind. It names the files of folders otherwise, so all of them would go before the first is there again. */
-const CLASSIC_LISTS: ItemList[] = ['files', 'notes', 'youTubeLinks']
+/** What is composed into a store of the older kind. */
+const CLASSIC_LISTS: ItemList[] = ['files', 'folders', 'notes', 'youTubeLinks']
 
-export function queuedItemsOf(stack: Pick<KnowledgeStackRow, ItemList | 'extras'>, list: ItemList): QueuedItem[] {
-  return hasClassicStore(stack) && !CLASSIC_LISTS.includes(list) ? [] : ((stack[list] ?? []) as QueuedItem[]).filter(isQueued)
-}
+type StackLists = Pick<KnowledgeStackRow, ItemList | 'extras'>
+
+export const composableItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] => hasClassicStore(stack) && !CLASSIC_LISTS.includes(list) ? [] : (stack[list] ?? []) as QueuedItem[]
+
+export const queuedItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] => composableItemsOf(stack, list).filter(isQueued)

@@ -54,6 +54,19 @@ it('waits while documents are more than a service takes in a minute, but not for
   expect(doEmbed).toHaveBeenCalledTimes(7)
 })
 
+it('asks again when the computer has slept while a service was answering', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockImplementationOnce(() => {
+    vi.setSystemTime(Date.now() + 60 * 60_000)
+    return AbortSignal.abort()
+  })
+  onTestFinished(() => {
+    limit.mockRestore()
+    vi.useRealTimers()
+  })
+  expect(await generateEmbeddings(['cat'], { id: 'asleep', providerId: 'p' })).toEqual([[3]])
+})
+
 it('asks with less of a text that is too long for the model, and tells questions from documents', async () => {
   const model = { id: 'nomic-embed-text', providerId: 'p' }
   doEmbed.mockImplementation(async (options: EmbeddingModelV4CallOptions) => {

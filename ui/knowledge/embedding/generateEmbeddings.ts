@@ -10,7 +10,9 @@ import { describeModelError, findExplanation } from '#ui/models/call/describeMod
 import { askSettledServer } from '#ui/models/call/modelServer.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { localEngines } from '#ui/models/discovery/localEngines.ts'
+import { bearer } from '#ui/models/discovery/modelListRequest.ts'
 import { VENDOR_LOOKS } from '#ui/models/discovery/vendorLooks.ts'
+import { withoutOpenAIPath } from '#ui/models/providers/splitInferenceEndpoint.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
 import { embedInBatches } from './embedInBatches.ts'
@@ -56,10 +58,14 @@ let textsUnderWay = 0
 /** Time enough for a model that has to be loaded first and runs on a slow machine. A server that takes longer has gone silent. */
 const timeLimitNow = () => 60_000 + 2000 * textsUnderWay
 
-/** Ends a request that nobody answers, with a message by which the failure is known as one of transport. */
+/** A limit that ends so late by the clock has slept with the computer. */
+const SLEPT_MS = 10_000
+
+/** Ends a request that nobody answers, with a message by which the failure is known as one of transport. One that the computer has slept through is made again. */
 async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined, ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
   textsUnderWay += texts.length
   const ms = timeLimitNow()
+  const begunAt = Date.now()
   const limit = AbortSignal.timeout(ms)
   const either = AbortSignal.any([limit, ...signal ? [signal] : []])
   try {
@@ -69,6 +75,8 @@ async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined
     signal?.throwIfAborted()
     if (!limit.aborted)
       throw error
+    if (Date.now() - begunAt > ms + SLEPT_MS)
+      return await withTimeLimit(texts, signal, ask)
     throw tagEmbeddingTransportError(new Error(`The embedding service timed out after ${Math.round(ms / 1000)} seconds`), { embeddingTransportTransient: true, embeddingTransportRetryExhausted: true })
   }
   finally {
@@ -97,9 +105,9 @@ async function embedByLlamaCpp(texts: string[], { id, providerId }: EmbeddingMod
   if (typeof endpoint !== 'string' || !endpoint)
     throw new Error('LLaMA.cpp inference endpoint is not configured.')
   return askServerOf(provider, signal, () => withTimeLimit(texts, signal, async (signal) => {
-    const response = await (getDesktopFetch() ?? fetch)(`${endpoint.replace(/\/+$/, '')}/v1/embeddings`, {
+    const response = await (getDesktopFetch() ?? fetch)(`${withoutOpenAIPath(endpoint.replace(/\/+$/, ''))}/v1/embeddings`, {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
+      headers: { 'Content-Type': 'application/json', ...bearer(provider?.metadata.credentials?.apiKey) },
       body: JSON.stringify({ input: texts, model: id }),
       signal,
     })

@@ -4,6 +4,8 @@ import { isQueued } from '../composing/queuedItems.ts'
 import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { countFailedItems } from '../records/processingErrors.ts'
+import { isArchived } from '../records/stackMarks.ts'
+import { comparedItemsOf, FOLLOWED_LISTS, followedItemsOf } from '../watching/changedSources.ts'
 
 /** What a stack needs next. Texts: `knowledgeStack.compose.<phase>`. */
 export interface ComposeState {
@@ -11,11 +13,20 @@ export interface ComposeState {
   queued: number
   failed: number
   chunks: number
+  /** Nobody watches some of the sources, so it takes a look to know whether all is up to date. */
+  mayBeStale: boolean
+}
+
+function mayBeStale(stack: KnowledgeStackRow): boolean {
+  return FOLLOWED_LISTS.some((list) => {
+    const followed = isArchived(stack) ? [] : followedItemsOf(stack, list)
+    return comparedItemsOf(stack, list).some(item => !item.ignored && !followed.includes(item))
+  })
 }
 
 export function composeStateOf(stack: KnowledgeStackRow, liveStatus?: KnowledgeStackStatus): ComposeState {
   const waiting = itemsOf(stack).filter(isQueued)
-  const figures = { queued: waiting.length, failed: countFailedItems(stack), chunks: countSearchableChunks(stack) }
+  const figures = { queued: waiting.length, failed: countFailedItems(stack), chunks: countSearchableChunks(stack), mayBeStale: mayBeStale(stack) }
   const phase = (): ComposeState['phase'] => {
     if (liveStatus === 'processing')
       return 'composing'

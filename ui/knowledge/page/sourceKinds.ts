@@ -35,6 +35,6 @@ export const UPDATE_MODES = {
 } as const
 export type UpdateMode = keyof typeof UPDATE_MODES
 
-export const LOAD_MODES: UpdateMode[] = ['dynamic', 'static', 'sync']
+export const LOAD_MODES: UpdateMode[] = ['static', 'dynamic', 'sync']
 export const WATCH_MODES: UpdateMode[] = ['manual', 'watchReprocess', 'watchCompose', 'ignore']
 export const isWatchable = (kind: ItemList): boolean => kind === 'folders' || kind === 'conversations' || kind === 'conversationProjects'

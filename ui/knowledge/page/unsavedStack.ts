@@ -2,14 +2,16 @@ import type { KnowledgeStackForm } from '../store/stacksState.ts'
 import { watch } from 'vue'
 import { z } from 'zod'
 import { useDraft } from '#ui/core/drafts.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { noteDraftKey } from '../store/stackEditing.ts'
 
-const storedForm = z.looseObject({ title: z.string() })
+const storedForm = z.looseObject({ title: z.string(), newId: z.string().default(generateId) })
 
 /** Whether something would be lost with a new stack. */
-export const isBegun = (form: KnowledgeStackForm | null): form is KnowledgeStackForm => Boolean(form && (form.title || form.text || ITEM_LISTS.some(list => form[list]?.length)))
+export const isBegun = (form: KnowledgeStackForm | null): form is KnowledgeStackForm => Boolean(form && (form.title || form.text || ITEM_LISTS.some(list => form[list]?.length) || useDraft(() => noteDraftKey(form.newId!)).value))
 
 /** Keeps a new stack that is not saved beyond a reload. What waits from before is there again. */
 export function keepUnsavedStack(): void {

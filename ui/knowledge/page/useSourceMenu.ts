@@ -79,12 +79,12 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
     const temporary = items.filter(({ processingStatus }) => processingStatus === 'lockedTemporary')
     const changeable = items.filter(({ processingStatus }) => processingStatus !== 'lockedPermanent')
     const isSaved = stack().id !== undefined
-    const isReadable = isSaved && !!only && kind !== 'folders' && kind !== 'conversationProjects'
+    const isReadable = !!only && kind !== 'folders' && kind !== 'conversationProjects'
     const isIgnored = items.every(({ ignored }) => ignored)
     return [
       { label: t('knowledgeStack.item.edit'), icon: 'tabler:pencil', visible: kind === 'notes' && !!only && !isLocked(only), command: () => void editNote(only!) },
       { label: t('knowledgeStack.item.view'), icon: 'tabler:file-text', visible: isReadable, command: () => void view(only!) },
-      { label: t('knowledgeStack.item.chunks'), icon: 'tabler:layout-list', visible: isReadable && (only!.processingStatus === 'completed' || isLocked(only!)), command: () => void showChunks(only!) },
+      { label: t('knowledgeStack.item.chunks'), icon: 'tabler:layout-list', visible: isSaved && isReadable && (only!.processingStatus === 'completed' || isLocked(only!)), command: () => void showChunks(only!) },
       { label: t('knowledgeStack.item.composeAgain'), icon: 'tabler:refresh-dot', visible: isSaved, disabled: composable.length === 0, command: () => void change(composable, (id, itemIds) => markStackItemsForReprocessing(id, itemIds, kind)) },
       { label: t('knowledgeStack.item.mode'), icon: 'tabler:refresh', visible: kind === 'files' || isWatchable(kind), disabled: changeable.length === 0, command: () => { modeOf.value = changeable } },
       { separator: true, visible: isSaved },

@@ -8,6 +8,7 @@ import { Result } from '#ui/core/result.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { changeKnowledgeStack, stillThere } from '../records/knowledgeStacks.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
+import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { mergeSources } from './newSources.ts'
@@ -18,20 +19,24 @@ export type SourceItem = KnowledgeStackItem & {
   title?: string
   content?: string
   conversationId?: string
-  projectId?: string
+  projectId?: string | null
+  projectName?: string
   loadMode?: KnowledgeStackLoadMode
   watchMode?: KnowledgeStackWatchMode
+  /** The stack's own copy of it. */
+  storagePath?: string
 }
 
-/** The sources of one kind in a stack. Those of a stack that has no row yet change in its form alone. */
+/** The sources of one kind in a stack. Those of a stack that has no row yet change in its form alone; it may get one while a page is being read for it. */
 export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStackForm) {
   const store = useKnowledgeStackV2Store()
   const { take } = useStackActions()
+  const items = computed(() => (stack()[kind()] ?? []) as SourceItem[])
 
   /** Answers whether it is stored. */
   async function change(list: ItemList, next: (items: SourceItem[]) => SourceItem[]): Promise<boolean> {
-    const { id } = stack()
-    if (!id) {
+    const { newId, id = newId! } = stack()
+    if (newId && store.isNewDraft && store.currentForm?.newId === newId) {
       store.currentForm = { ...store.currentForm!, [list]: next((store.currentForm![list] ?? []) as SourceItem[]) }
       return true
     }
@@ -39,7 +44,7 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
   }
 
   return {
-    items: computed(() => (stack()[kind()] ?? []) as SourceItem[]),
+    items,
 
     async add(sources: object[], list = kind()): Promise<boolean> {
       let duplicates: SourceItem[] = []
@@ -60,7 +65,11 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
 
     async remove(ids: string[]): Promise<void> {
       const { id } = stack()
-      await (id ? take(removeStackItems(id, kind(), ids)) : change(kind(), items => items.filter(item => !ids.includes(item.id))))
+      if (id)
+        return void await take(removeStackItems(id, kind(), ids))
+      const copies = items.value.flatMap(({ id, storagePath }) => ids.includes(id) && storagePath ? storagePath : [])
+      await change(kind(), items => items.filter(item => !ids.includes(item.id)))
+      await Promise.all(copies.map(deleteCachedKnowledgeStackFile))
     },
   }
 }

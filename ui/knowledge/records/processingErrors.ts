@@ -36,7 +36,7 @@ export function buildProcessingError(itemId: string, itemType: string, stage: st
   }
 }
 
-interface NamedItem extends KnowledgeStackItem { name?: string, title?: string, url?: string, path?: string, storagePath?: string, conversationId?: string, projectId?: string }
+interface NamedItem extends KnowledgeStackItem { name?: string, title?: string, url?: string, path?: string, storagePath?: string, conversationId?: string, projectId?: string | null }
 
 export const nameOfItem = ({ name, title, path, url, conversationId, projectId, id }: NamedItem): string => name || title || path || url || conversationId || projectId || id
 

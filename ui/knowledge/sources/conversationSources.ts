@@ -1,5 +1,5 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
-import { isNull } from 'drizzle-orm'
+import { count, eq, inArray, isNull, sql } from 'drizzle-orm'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -7,7 +7,7 @@ import { fetchChatSplitsWithMessagesByConversationId, inSplitOrder } from '#ui/d
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextChatSplits as chatSplits, schemaConversationTextMessages as messages, schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 
 export interface ProjectOption { id: string, name: string, path: string, conversationCount: number }
 export interface ConversationOption {
@@ -52,6 +52,21 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
     walk(null, [])
     return { projects, conversations: conversations.toSorted(({ lastActivityAt: one }, { lastActivityAt: other }) => Number((one ?? '') < (other ?? '')) - Number((one ?? '') > (other ?? ''))) }
   })
+}
+
+export async function findProjectName(projectId: string | null): Promise<string | undefined> {
+  const { id, name } = schemaConversationTextProjects
+  const [project] = projectId ? await getWorkspaceDb().select({ name }).from(schemaConversationTextProjects).where(eq(id, projectId)) : []
+  return project?.name
+}
+
+/** How many messages each of these conversations holds. */
+export async function countMessages(conversationIds: string[]): Promise<(conversationId: string) => number> {
+  const wanted = sql`(SELECT value FROM json_each(${JSON.stringify(conversationIds)}))`
+  const { conversationId } = chatSplits
+  const rows = await getWorkspaceDb().select({ conversationId, total: count() }).from(chatSplits).innerJoin(messages, eq(messages.chatSplitId, chatSplits.id)).where(inArray(conversationId, wanted)).groupBy(conversationId)
+  const totals = new Map(rows.map(row => [row.conversationId, row.total]))
+  return id => totals.get(id) ?? 0
 }
 
 const HIDDEN = ['hidden', 'isolatedContextHidden']

@@ -72,7 +72,8 @@ export function addFinished({ begunAt, completed }: FolderManifest, members: rea
   const finished = new Map(documents.filter(({ isWhole, createdAt }) => isWhole && createdAt.getTime() >= begun).map(({ itemId, documentMetadata }) => [itemId, documentMetadata]))
   for (const { id: itemId, path, size = 0, lastModifiedAt } of members) {
     const source = finished.get(itemId)
-    if (lastModifiedAt && lastModifiedAt === (source?.lastModifiedAt ?? source?.lastActivityAt))
+    const isSame = size === (source?.fileSize ?? source?.messageCount ?? size) && lastModifiedAt === (source?.lastModifiedAt ?? source?.lastActivityAt)
+    if (lastModifiedAt && isSame)
       completed[path] = { itemId, size, modifiedAt: lastModifiedAt }
   }
 }
@@ -91,7 +92,8 @@ export async function deleteFolderManifest(of: StackFolder): Promise<void> {
 
 /** What has to be done so that the store matches the folder. */
 export function planFolder<Member extends KnowledgeStackFile>({ completed }: FolderManifest, files: readonly Member[]) {
-  const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) => completed[path]?.size === size && completed[path]?.modifiedAt === lastModifiedAt
+  // The size of conversations was not always noted; theirs is 0 then.
+  const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) => [0, size].includes(completed[path]?.size ?? -1) && completed[path]?.modifiedAt === lastModifiedAt
   const paths = new Set(files.map(({ path }) => path))
   const toCompose = files.filter(file => !isUnchanged(file) || completed[file.path]!.lastCompletedPage)
   return {

@@ -55,7 +55,7 @@ export async function readLink(kind: LinkKind, place: LinkPlace, source: Knowled
 }
 
 /** Reads links as they come into a stack. */
-export async function readLinks(kind: LinkKind, knowledgeStackId: string, links: string[], tokenBudget?: number): Promise<{ sources: object[], failures: LinkFailure[] }> {
+export async function readLinks(kind: LinkKind, knowledgeStackId: string, links: string[], tokenBudget?: number): Promise<{ sources: (KnowledgeStackWebLink | KnowledgeStackYouTubeLink)[], failures: LinkFailure[] }> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
   const failures: LinkFailure[] = []
   const sources = await Promise.all(links.map(async (link) => {

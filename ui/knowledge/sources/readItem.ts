@@ -23,7 +23,7 @@ export type ComposeItem = { [Type in ComposeItemType]: { id: string, type: Type,
 async function decode(data: string | Uint8Array): Promise<string> {
   if (typeof data === 'string')
     return data
-  const { encodingOf } = await import('#ui/context/reading/readPlainText.ts')
+  const { encodingOf } = await import('#shared/web/encodingOf.ts')
   return new TextDecoder(encodingOf(data)).decode(data)
 }
 

@@ -66,7 +66,7 @@ export const fetchStackFileInfo = async (source: SourceOfFile) => answered(await
 /** A large text in decoded pieces. Ends the reading in the desktop process when nobody wants the rest. */
 export async function* streamStackFile(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<string> {
   const desktop = desktopFor(source.name)
-  const { encodingOf } = await import('#ui/context/reading/readPlainText.ts')
+  const { encodingOf } = await import('#shared/web/encodingOf.ts')
   let decoder: TextDecoder | undefined
   /** The first piece with other than plain letters tells the encoding. */
   function decode(chunk: Uint8Array): string {

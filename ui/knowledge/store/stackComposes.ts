@@ -1,3 +1,4 @@
+import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
 import type { StacksState } from './stacksState.ts'
@@ -8,7 +9,7 @@ import { takeOverCopies } from '../classic/classicCopies.ts'
 import { countStored } from '../composing/endRun.ts'
 import { isQueued } from '../composing/queuedItems.ts'
 import { countSearchableChunks, itemsOf, needsEmbeddingIndexRebuild, withLostIndex } from '../records/indexState.ts'
-import { changeKnowledgeStack, fetchComposeProgress, fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, fetchComposeProgress, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { withUsersPause } from '../records/usersPause.ts'
 import { composeQueuedItems } from './composeQueuedItems.ts'
@@ -17,7 +18,6 @@ import { markStackItemsForReprocessing } from './itemActions.ts'
 import { markChangedSources } from './markChangedSources.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 import { recoverInterruptedCompose } from './recoverInterruptedCompose.ts'
-import { writeStack } from './writeStack.ts'
 
 /** Begins and ends the composes of stacks: one for each at a time. */
 export function createStackComposes(state: StacksState) {
@@ -54,7 +54,8 @@ export function createStackComposes(state: StacksState) {
         // Fails where it is missing, as after the restore of an old backup.
         if (countSearchableChunks(stack) > 0)
           await countStored(id)
-        return takeOverCopies(stack, itemsOf(stack).filter(isQueued))
+        // Its page has no way to compose, so each time counts for all that has changed.
+        return markChangedSources(await takeOverCopies(stack, itemsOf(stack).filter(isQueued)), signal)
       })
     }
     // A store that was lost would be made anew with no more than what is queued now.
@@ -102,9 +103,11 @@ export function createStackComposes(state: StacksState) {
     processing.abortProcessing({ knowledgeStackId, reason })
     if (processing.getAbortController(knowledgeStackId))
       return
-    const stack = await fetchKnowledgeStackById(knowledgeStackId)
-    if (stack?.status === 'paused' || stack?.status === 'processing')
-      applyUpdatedStack(await writeStack(knowledgeStackId, { status: 'aborted' }))
+    const row = await changeKnowledgeStack(knowledgeStackId, stack => stack.status !== 'paused' && stack.status !== 'processing'
+      ? {}
+      : { status: 'aborted', ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => item.processingStatus === 'paused' ? withStatus(item, 'aborted') : item)])) })
+    if (row)
+      applyUpdatedStack(row)
   }
 
   /** Noted with the stack: the watch leaves it alone until somebody resumes it. */

@@ -1,23 +1,38 @@
 import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { KnowledgeStackForm, StacksState } from './stacksState.ts'
+import { useDraft } from '#ui/core/drafts.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { fetchKnowledgeStackById, fetchKnowledgeStackFolders, ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { withKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 import { resolveStackFolder } from '../records/stackFolders.ts'
+import { forgetStackFiles } from '../sources/stackFiles.ts'
 import { findComposeDefaults } from './stackSettings.ts'
 import { writeStack } from './writeStack.ts'
 
 const EMPTY_LISTS = { files: [], folders: [], notes: [], youTubeLinks: [], webLinks: [], conversations: [], conversationProjects: [], obsidianVaults: [] }
 
+/** Where a note waits that is being written for a stack, or being changed. */
+export const noteDraftKey = (ownerId: string): string => `stack-note:${ownerId}`
+
+/** Pages and videos were read as they came in, and a note may stand half written. */
+function forgetDraft({ newId }: KnowledgeStackForm): void {
+  useDraft(() => noteDraftKey(newId!)).value = undefined
+  void forgetStackFiles({ workspaceSlug: useWorkspacesStore().activeWorkspace!.slug, knowledgeStackId: newId! })
+}
+
 /** The stack in the editor, and how new ones are made. */
 export function createStackEditing({ knowledgeStacksById, folders, expandedKeys, selectedKnowledgeStackId, selectedFolderId, defaultFolderId, currentForm, isNewDraft, applyUpdatedStack, attempt }: StacksState, load: () => Promise<void>) {
   function close(): void {
+    if (isNewDraft.value && currentForm.value)
+      forgetDraft(currentForm.value)
     selectedKnowledgeStackId.value = null
     currentForm.value = null
     isNewDraft.value = false
@@ -37,13 +52,13 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
     const composeSettings = await findComposeDefaults()
     selectedKnowledgeStackId.value = null
     selectedFolderId.value = target
-    currentForm.value = { ...copyRecord(EMPTY_LISTS)!, title, text: '', source: 'custom', sortOrder: null, folderId: target, status: 'draft', composeStats: null, composeSettings, querySettings: {}, vectorInfo: null, extras: null, createdAt: '', updatedAt: null }
+    currentForm.value = { ...copyRecord(EMPTY_LISTS)!, newId: generateId(), title, text: '', source: 'custom', sortOrder: null, folderId: target, status: 'draft', composeStats: null, composeSettings, querySettings: {}, vectorInfo: null, extras: null, createdAt: '', updatedAt: null }
     isNewDraft.value = true
   }
 
   async function insert(form: Partial<KnowledgeStackForm> & { title: string }): Promise<KnowledgeStackRow> {
-    const { id, createdAt, updatedAt, composeStats, vectorInfo, ...values } = form
-    const [row] = await getWorkspaceDb().insert(schemaKnowledgeStacks).values({ ...EMPTY_LISTS, text: '', status: 'draft', source: 'custom', querySettings: {}, ...values, composeSettings: form.composeSettings ?? await findComposeDefaults(), folderId: await resolveStackFolder(form.folderId, defaultFolderId.value, selectedFolderId.value), extras: withKnowledgeStackV2Marker(form.extras ?? null) }).returning()
+    const { id, newId, createdAt, updatedAt, composeStats, vectorInfo, ...values } = form
+    const [row] = await getWorkspaceDb().insert(schemaKnowledgeStacks).values({ ...EMPTY_LISTS, id: newId, text: '', status: 'draft', source: 'custom', querySettings: {}, ...values, composeSettings: form.composeSettings ?? await findComposeDefaults(), folderId: await resolveStackFolder(form.folderId, defaultFolderId.value, selectedFolderId.value), extras: withKnowledgeStackV2Marker(form.extras ?? null) }).returning()
     return row!
   }
 

@@ -5,8 +5,8 @@ import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { buildKnowledgeStackTree } from './stackTree.ts'
 
-/** A stack that is being edited; a new one has no id yet. */
-export type KnowledgeStackForm = Omit<KnowledgeStackRow, 'id'> & { id?: string }
+/** A stack that is being edited. A new one has no id yet, only the one that its row will get. */
+export type KnowledgeStackForm = Omit<KnowledgeStackRow, 'id'> & { id?: string, newId?: string }
 
 /** What the parts of the store share. */
 export function createStacksState() {

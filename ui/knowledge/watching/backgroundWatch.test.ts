@@ -4,9 +4,12 @@ import { join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
-import { activateWorkspaceDatabaseClient, getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
+import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
+import { activateWorkspaceDatabaseClient, getActiveWorkspaceDbHandle, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
+import { schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
@@ -78,6 +81,43 @@ it('no longer finds what was said in a conversation that was deleted', async () 
   await deleteConversationTexts([conversation.id])
   expect(await documents()).toEqual([])
   expect(store.knowledgeStacksById.get(id)?.conversations).toMatchObject([{ processingStatus: 'error' }])
+})
+
+it.each(['conversations', 'conversationProjects'] as const)('no longer finds a message that was deleted at the end of followed %s', async (list) => {
+  const projectId = 'harbour'
+  await getWorkspaceDb().insert(schemaConversationTextProjects).values({ id: projectId, name: 'Harbour' })
+  const { id: conversationId } = (await createNewConversationText({ title: 'Ferry', projectId })).unwrap()
+  const [split] = (await saveConversationTextChatSplit([{ conversationId }])).unwrap()
+  const write = async (text: string) => (await saveNewConversationTextMessages([{ chatSplitId: split!.id, role: 'user', content: [{ type: 'text', text }] }])).unwrap().id
+  await write('When does the ferry leave?')
+  const last = await write('My password is swordfish.')
+  const { id, store } = await composeStack({ [list]: [{ id: 'c', processingStatus: 'pending', conversationId, projectId, title: 'Ferry', name: 'Ferry', watchMode: 'watchCompose' }] })
+  await watchAll()
+  const find = (queryText: string) => desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:search', { knowledgeStackId: id, workspaceSlug: 'default', searchType: 'keyword', queryText, matchCount: 5 })
+  expect(await find('swordfish')).toHaveLength(1)
+  await deleteConversationTextMessages([last])
+  await expect.poll(() => find('swordfish'), { timeout: 5000 }).toEqual([])
+  expect(await find('ferry')).toHaveLength(1)
+  await store.whenComposed(id)
+})
+
+it('tells once for each stack what has changed while the program did not run, and tries again what failed without a network', async () => {
+  const folder = await mkdtemp(join(homedir(), 'offline-'))
+  const files = ['a', 'b', 'c'].map(name => ({ id: name, processingStatus: 'pending', name: `${name}.txt`, path: join(folder, `${name}.txt`), loadMode: 'sync' }))
+  const writeAll = (time: string) => Promise.all(files.map(({ name, path }) => writeFile(path, `The ferry leaves at ${time}, says ${name}.`)))
+  await writeAll('nine')
+  const { id, store } = await composeStack({ files })
+  await writeAll('half past ten')
+  embed.mockRejectedValue(new Error('fetch failed'))
+  await watchAll()
+  const status = () => store.knowledgeStacksById.get(id)!.status
+  await expect.poll(status).toBe('completedWithErrors')
+  const messages = (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message).filter(message => message.includes('changed'))
+  expect(messages).toEqual(['3 sources of "Ferry" have changed. It is composed again by itself: at once.\nNew: 0. Changed: 3. Gone: 0.'])
+  embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(status).toBe('completed')
+  await store.whenComposed(id)
 })
 
 it('keeps a followed file that its program writes anew, and lets one go that was deleted', async () => {

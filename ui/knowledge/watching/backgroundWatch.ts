@@ -1,7 +1,7 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { FollowedList, SourceChange, WatchedItem } from './changedSources.ts'
 import type { WatchComposeSchedule } from './composeSchedule.ts'
-import { until, useDebounceFn, useEventBus } from '@vueuse/core'
+import { until, useDebounceFn, useEventBus, useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -30,6 +30,11 @@ import { tellClassicFailures } from './tellClassicFailures.ts'
 
 /** One look at the conversations for all that is written close together. */
 const CONVERSATIONS_DELAY = 1000
+
+/** Read before, or tried; what was only just added waits for the user's first compose. */
+const RETRIED = ['error', 'paused', 'needsReprocessing']
+
+interface ChangeNote { item: WatchedItem, isQueued: boolean, members?: SourceChange['members'] }
 
 const scheduleOf = ({ composeSettings }: KnowledgeStackRow) => toWatchComposeSchedule(composeSettings?.advanced?.watchComposeSchedule)
 
@@ -101,6 +106,19 @@ export async function startBackgroundWatch(): Promise<() => void> {
     return stack && item && isInWorkspace() ? { stack, item } : undefined
   }
 
+  async function tellChanges(stack: KnowledgeStackRow, notes: ChangeNote[]): Promise<void> {
+    const [{ item, members: ownMembers }] = notes as [ChangeNote]
+    const isQueued = notes.some(note => note.isQueued)
+    const values = { stack: stack.title, name: nameOfItem(item), count: notes.length, when: isQueued && t(`knowledgeStack.watch.when.${scheduleOf(stack)}`) }
+    const what = t(`knowledgeStack.watch.${isQueued ? 'composeQueued' : 'marked'}${notes.length > 1 ? 'Many' : ''}`, values)
+    const sum = (kind: 'added' | 'changed' | 'removed') => notes.reduce((total, { members }) => total + (members ? members[kind] : Number(kind === 'changed')), 0)
+    const members = notes.length > 1 ? { added: sum('added'), changed: sum('changed'), removed: sum('removed') } : ownMembers
+    await useNotificationLogger().exposeInfo({ message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what, metadata: { knowledgeStackId: stack.id, itemIds: notes.map(note => note.item.id) } })
+  }
+
+  /** By stack what the first look finds. It may be so much that one would read nothing else. */
+  let firstNotes: Map<string, ChangeNote[]> | undefined = new Map()
+
   /** Sources that changed while their stack was composed. */
   const deferred = new Set<string>()
 
@@ -127,10 +145,11 @@ export async function startBackgroundWatch(): Promise<() => void> {
         return logWarn('[ks2] a changed source could not be marked', marked.error)
     }
     const isQueued = (list === 'files' || item.watchMode === 'watchCompose') && queueCompose(stackId)
-    if (!isNew)
-      return
-    const what = t(isQueued ? 'knowledgeStack.watch.composeQueued' : 'knowledgeStack.watch.marked', { name: nameOfItem(item), stack: stack.title, when: isQueued && t(`knowledgeStack.watch.when.${scheduleOf(stack)}`) })
-    await useNotificationLogger().exposeInfo({ message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what, metadata: { knowledgeStackId: stackId, itemId, watchMode: item.watchMode } })
+    const note = { item, isQueued, members }
+    if (isNew && firstNotes)
+      firstNotes.set(stackId, [...firstNotes.get(stackId) ?? [], note])
+    else if (isNew)
+      await tellChanges(stack, [note])
   }
 
   async function noteIfChanged(stackId: string, list: FollowedList, itemId: string): Promise<void> {
@@ -221,6 +240,8 @@ export async function startBackgroundWatch(): Promise<() => void> {
   stops.push(
     useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(() => void lookAtConversations()),
     useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(() => void lookAtConversations()),
+    onDeleted('message', () => void lookAtConversations()),
+    onDeleted('split', () => void lookAtConversations()),
     onDeleted('conversation', forgetConversations),
   )
 
@@ -277,7 +298,24 @@ export async function startBackgroundWatch(): Promise<() => void> {
 
   // What has changed while the program did not run, and what had waited for its compose.
   await lookForChanges(FOLLOWED_LISTS)
+  const found = firstNotes
+  firstNotes = undefined
+  for (const [stackId, notes] of found) {
+    const stack = store.knowledgeStacksById.get(stackId)
+    if (stack)
+      await tellChanges(stack, notes)
+  }
   followingStacks().forEach(queueWaiting)
+
+  // What failed without a network is tried again.
+  stops.push(useEventListener(window, 'online', async () => {
+    for (const stack of followingStacks()) {
+      for (const list of FOLLOWED_LISTS) {
+        for (const { id } of followedItemsOf(stack, list).filter(({ processingStatus }) => RETRIED.includes(processingStatus)))
+          await noteChange(stack.id, list, id)
+      }
+    }
+  }))
 
   return () => {
     isOn = false

@@ -7,10 +7,12 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { listDocumentsOfItems } from '../composing/itemDocument.ts'
 import { listProjectMembers } from '../composing/projectMembers.ts'
+import { composableItemsOf } from '../composing/queuedItems.ts'
 import { needsProcessing } from '../records/indexState.ts'
+import { countMessages } from '../sources/conversationSources.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
 
-export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: KnowledgeStackWatchMode, path?: string, conversationId?: string, projectId?: string }
+export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: KnowledgeStackWatchMode, path?: string, opfsPath?: string | null, conversationId?: string, projectId?: string }
 
 /** The kinds of sources that a stack can follow. */
 export const FOLLOWED_LISTS = ['files', 'folders', 'conversations', 'conversationProjects'] as const satisfies readonly ItemList[]
@@ -21,7 +23,13 @@ function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, w
   return isFree && (list === 'files' ? loadMode === 'sync' : watchMode === 'watchReprocess' || watchMode === 'watchCompose')
 }
 
-export const followedItemsOf = (stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] => ((stack[list] ?? []) as WatchedItem[]).filter(item => isFollowed(list, item))
+export const followedItemsOf = (stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] => composableItemsOf(stack, list).filter(item => isFollowed(list, item))
+
+/** One that nobody watches still counts when the user composes. */
+export function comparedItemsOf(stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] {
+  // Of a file of older versions that has a copy, the copy is what counts.
+  return (composableItemsOf(stack, list) as WatchedItem[]).filter(({ processingStatus, opfsPath, loadMode = opfsPath ? 'static' : 'dynamic', watchMode }) => processingStatus === 'completed' && loadMode !== 'static' && watchMode !== 'ignore')
+}
 
 /** A conversation is read when the reply that it waits for is whole; its end is a change of its own. */
 const isStreaming = (conversationId: string) => Boolean(useConversationTextProjectsStore().streamingSplitIds[conversationId]?.length)
@@ -29,14 +37,16 @@ const isStreaming = (conversationId: string) => Boolean(useConversationTextProje
 async function hasFileChanged({ path, size, lastModifiedAt }: KnowledgeStackFile): Promise<boolean> {
   const info = await requireDesktopApi().sendAndReceive('knowledgeStackV2:fetchFileInfo', path)
   if (info.error)
-    return false
+    throw new Error(info.message)
   const modifiedAt = info.mtimeMs ? new Date(info.mtimeMs).toISOString() : undefined
   return info.size !== size || Boolean(lastModifiedAt && modifiedAt && modifiedAt !== lastModifiedAt)
 }
 
-async function hasConversationChanged({ conversationId, lastActivityAt }: KnowledgeStackConversation): Promise<boolean> {
+async function hasConversationChanged({ conversationId, lastActivityAt, messageCount }: KnowledgeStackConversation): Promise<boolean> {
   const conversation = isStreaming(conversationId) ? undefined : (await fetchConversationTextById(conversationId)).unwrap()
-  return Boolean(conversation && !conversation.archivedAt && conversation.lastActivityAt !== lastActivityAt)
+  if (!conversation || conversation.archivedAt)
+    return false
+  return conversation.lastActivityAt !== lastActivityAt || (messageCount !== undefined && messageCount !== (await countMessages([conversationId]))(conversationId))
 }
 
 /** What is no longer as the stack has read it. Folders and projects tell how many of their members. */

@@ -6,11 +6,11 @@ import { queuedItemsOf } from '../composing/queuedItems.ts'
 import { collectKnowledgeStackItemErrors, nameOfItem } from '../records/processingErrors.ts'
 import { isMissingStore } from '../retrieval/askStore.ts'
 
-/** The page of a classic stack lists no failures: each file that could not be taken in since then is told of by itself. */
+/** The page of a classic stack lists no failures: each file and folder that could not be taken in since then is told of by itself. */
 export async function tellClassicFailures(stack: KnowledgeStackRow, composed: Result<KnowledgeStackRow>, since: string): Promise<void> {
   const failures = composed.isOk
-    ? collectKnowledgeStackItemErrors(composed.value).filter(({ timestamp }) => timestamp >= since)
-    : queuedItemsOf(stack, 'files').map(item => ({ itemId: item.id, itemName: nameOfItem(item), message: isMissingStore(composed.error) ? t('knowledgeStack.compose.rebuild.lostIndex') : composed.error.message }))
+    ? collectKnowledgeStackItemErrors(composed.value).filter(({ itemId, timestamp }) => !itemId.includes('::') && timestamp >= since)
+    : (['files', 'folders'] as const).flatMap(list => queuedItemsOf(stack, list)).map(item => ({ itemId: item.id, itemName: nameOfItem(item), message: isMissingStore(composed.error) ? t('knowledgeStack.compose.rebuild.lostIndex') : composed.error.message }))
   for (const { itemId, itemName: name, message: reason } of failures)
     await useNotificationLogger().exposeError({ message: t('knowledgeStack.watch.notTaken', { name, stack: stack.title, reason }), metadata: { knowledgeStackId: stack.id, itemId } })
 }

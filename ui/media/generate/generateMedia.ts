@@ -1,6 +1,6 @@
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
-import type { MediaStudioPromptEntry } from '../session/mediaState.ts'
+import type { MediaStudioPromptEntry, MediaStudioRun } from '../session/mediaState.ts'
 import type { MediaOutcome } from './mediaRequest.ts'
 import type { ModelResult } from './mediaRun.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
@@ -19,10 +19,17 @@ import { abilitiesOf } from './mediaModels.ts'
 import { noteJob, runMedia, takeInLate, warn } from './mediaRun.ts'
 import { resumeVideo } from './resumeVideo.ts'
 
+const untilFilesArrived = ({ splitId }: MediaSession) => useSplitAttachmentsStore(splitId).attachmentsStore.untilArrived()
+
+/** What goes along with a prompt. */
+const attachmentsOf = ({ splitId, frameRoles }: MediaSession): NonNullable<MediaStudioRun['attachments']> => selectedAttachments(splitId).map(({ id }) => ({ id, role: frameRoles[id] }))
+
 /** Providers work side by side, the models of one provider in turn. In the order of the providers. */
 async function askModels(session: MediaSession, models: readonly RegistryModel[], { entry, count, signal }: { entry: MediaStudioPromptEntry, count: number, signal: AbortSignal }): Promise<ModelResult[]> {
-  await untilAborted(useSplitAttachmentsStore(session.splitId).attachmentsStore.untilArrived(), signal)
-  const input = await buildMediaGenerationInput({ prompt: entry.prompt, attachmentIds: selectedAttachments(session.splitId).map(({ id }) => id) })
+  await untilAborted(untilFilesArrived(session), signal)
+  const attachments = attachmentsOf(session)
+  entry.run!.attachments = attachments
+  const input = await buildMediaGenerationInput({ prompt: entry.prompt, attachmentIds: attachments.map(({ id }) => id) })
   const keeper = createOutputKeeper({ session, title: deriveOutputTitle(entry.prompt), prompt: input.historyPrompt, source: 'generation' })
   const abilities = session.run?.makesVideos ? abilitiesOf(models[0]!) : undefined
   if (abilities)
@@ -55,9 +62,13 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
   if (!model)
     return warn(t('mediaStudio.errors.noModel'), 2500)
   // Its service did not answer, but goes on making it: the same again would be a second video.
-  const ordered = session.state.promptHistory.find(({ prompt: former, run }) => run?.job && former === prompt && run.modelId === model.id && run.providerId === model.providerId)
-  if (ordered)
-    return resumeVideo(session, ordered)
+  const ordered = session.state.promptHistory.filter(({ prompt: former, run }) => run?.job && former === prompt && run.modelId === model.id && run.providerId === model.providerId)
+  if (ordered.length > 0)
+    await untilFilesArrived(session)
+  const attachments = JSON.stringify(attachmentsOf(session))
+  const same = ordered.find(({ run }) => !run?.attachments || JSON.stringify(run.attachments) === attachments)
+  if (same)
+    return resumeVideo(session, same)
   // What is changed from now on is for the next one.
   const perModel = session.state.imagesPerModel
   const count = perModel * models.length

@@ -3,9 +3,13 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { startVideoQueue } from '#test/world/videoQueue.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { saveAttachments } from '#ui/data/attachments/attachments.ts'
+import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { getImageStudioSplitUiState, hydrateMediaStudioState } from '../session/mediaSession.ts'
+import { readMediaState } from '../session/mediaState.ts'
+import { takeInCutRun } from '../session/takeInCutRun.ts'
 import { videoTimes } from '../videos/videoJob.ts'
 import { generateMedia } from './generateMedia.ts'
 import { noteJob, runMedia } from './mediaRun.ts'
@@ -65,7 +69,8 @@ it('fetches the video whose service did not answer, and orders no second one, wh
   const id = 'bytedance/seedance-2.0/text-to-video'
   const [provider] = (await useLanguageModelsRegistryStore().addNewLanguageModelsProvider({ name: 'Films', providerId: 'fal', credentials: { apiKey: 'key' }, models: [{ id, label: id, purpose: { video: true } }], extras: { inferenceEndpoint: films.address } }, {})).unwrap()
   const { status_url, response_url } = await (await fetch(`${films.address}/${id}`, { method: 'POST', headers: { 'Authorization': 'Key key', 'Content-Type': 'application/json' }, body: '{"prompt":"Waves"}' })).json()
-  session.state.promptHistory = [{ id: 'ordered', prompt: 'Waves', run: { ...runOf(id, provider!.id), job: { status_url, response_url } } }]
+  const orderedWith = (attachments?: { id: string }[]) => session.state.promptHistory = [{ id: 'ordered', prompt: 'Waves', run: { ...runOf(id, provider!.id), attachments, job: { status_url, response_url } } }]
+  orderedWith()
 
   await generate(id, 'Waves')
   expect(session.state.history).toMatchObject([{ outputType: 'video', prompt: 'Waves' }])
@@ -73,6 +78,23 @@ it('fetches the video whose service did not answer, and orders no second one, wh
   expect(orders()).toBe(1)
   await generate(id, 'Waves')
   expect(orders()).toBe(2)
+  orderedWith([{ id: 'another start picture' }])
+  await generate(id, 'Waves')
+  expect(orders()).toBe(3)
+})
+
+it('gives the pictures that a crash has left to the run that ordered them, while a video is waited for', async () => {
+  const { session } = await openSession()
+  const folderId = (await ensureMediaStudioSessionAttachmentsFolder({ conversationId: session.conversationId }))!.id
+  const at = (minute: number) => Date.now() - 3_600_000 + minute * 60_000
+  const files = [['Waves v1', 1], ['Fox v1', 11], ['Fox v2', 12]] as const;
+  (await saveAttachments(files.map(([name, minute]) => ({ id: name, name, type: 'image', fileId: name, folderId, extras: { source: 'generation' }, createdAt: new Date(at(minute)).toISOString() })))).unwrap()
+  const runAt = (minute: number) => ({ ...runOf('film'), startedAt: at(minute) })
+  const state = readMediaState({ promptHistory: [{ id: 'film', prompt: 'Waves', run: { ...runAt(0), job: { id: '1' } } }, { id: 'done', prompt: 'Owl' }, { id: 'cut', prompt: 'Fox', run: runAt(10) }] })
+  expect(await takeInCutRun(session, state)).toMatchObject({ outputIds: ['Fox v1', 'Fox v2'] })
+  expect(state.history.map(({ prompt, attachmentId, generationIndex }) => [prompt, attachmentId, generationIndex])).toEqual([['Waves', 'Waves v1', 1], ['Fox', 'Fox v1', 2], ['Fox', 'Fox v2', 2]])
+  expect(state.promptHistory).toMatchObject([{ run: { job: { id: '1' } } }, { id: 'done' }, { historyAttachmentId: 'Fox v2' }])
+  expect(state.promptHistory[2]).not.toHaveProperty('run')
 })
 
 it('ends at once when it is stopped, and takes in the picture that comes all the same', async () => {

@@ -1,4 +1,5 @@
 import type { MediaSession } from '../session/mediaSession.ts'
+import type { MediaStudioPromptEntry } from '../session/mediaState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
@@ -7,8 +8,8 @@ import { persistMediaStudioState } from '../session/mediaSession.ts'
 import { canStillCome, runMedia } from './mediaRun.ts'
 
 /** Goes on waiting for a video that was being made when an earlier page ended: it is paid for. */
-export async function resumeVideo(session: MediaSession, entry = session.state.promptHistory.find(({ run }) => run?.job)): Promise<void> {
-  if (!entry || session.isGenerating)
+export async function resumeVideo(session: MediaSession, entry: MediaStudioPromptEntry): Promise<void> {
+  if (session.isGenerating)
     return
   const registry = useLanguageModelsRegistryStore()
   await registry.ensureInferenceProvidersReady(entry.run?.providerId)
@@ -33,4 +34,10 @@ export async function resumeVideo(session: MediaSession, entry = session.state.p
     const arrived = session.state.history.filter(({ createdAt }) => createdAt >= startedAt).length + items.length
     return [{ ...outcome, errorMessage: outcome.errorMessage ?? (arrived < count ? t('mediaStudio.run.cut', {}, arrived) : undefined), model, items }]
   })
+}
+
+/** One after the other: a session has one run at a time. */
+export async function resumeVideos(session: MediaSession): Promise<void> {
+  for (const entry of session.state.promptHistory.filter(({ run }) => run?.job))
+    await resumeVideo(session, entry)
 }

@@ -35,14 +35,25 @@ interface MediaStudioContextItem {
 /** What a service answers to the order of a video, and is asked with for it, perhaps by a later page. */
 export type VideoJob = Partial<Record<string, string>>
 
+export interface MediaStudioRun {
+  startedAt: number
+  modelId: string
+  providerId: string
+  count?: number
+  /** What went along with the prompt. */
+  attachments?: { id: string, role?: FrameRole }[]
+  /** That of a video which is still being made. */
+  job?: VideoJob
+}
+
 export interface MediaStudioPromptEntry {
   id: string
   prompt: string
   /** The last output that it gave. */
   historyAttachmentId?: string
   responseText?: string
-  /** Stands here as long as the run goes on. Found in a stored session, it tells of a run that the end of the program has cut. The job is that of a video which is still being made. */
-  run?: { startedAt: number, modelId: string, providerId: string, count?: number, job?: VideoJob }
+  /** Stands here as long as the run goes on. Found in a stored session, it tells of a run that the end of the program has cut. */
+  run?: MediaStudioRun
 }
 
 export interface MediaStudioState {

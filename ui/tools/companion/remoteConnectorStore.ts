@@ -61,7 +61,7 @@ export const useRemoteConnectorStore = defineStore('remoteConnectorStore', () =>
         logError('Error while stopping remote connector', message)
         return Result.err(new Error('Unexpected status while stopping remote connector'))
       }
-      remoteConnectionInfo.value = undefined
+      remoteConnectionInfo.value = latestError.value = undefined
       return Result.ok(null)
     }
     catch (error) {

@@ -1,9 +1,14 @@
-import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
+import type { ToolboxSection } from '../toolbox/toolboxSections.ts'
+import type { ToolTab } from '../toolbox/tools/toolEditor.ts'
 import { shallowRef, watch } from 'vue'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { findLiveContextsByIds } from '#ui/data/tools/liveContexts.ts'
 import { fetchToolsetByIdWithShebang } from '#ui/data/tools/toolsets.ts'
+
+/** What the Toolbox makes in a drawer, or the tool that it edits there. */
+export const toolboxForm = shallowRef<{ section: ToolboxSection, folderId: string } | { section: 'tools', tool: ToolRow, tab?: ToolTab }>()
 
 /** What any screen has asked to edit. An id that names nothing lowers its flag again, which would keep other dialogs shut. */
 export function useEditDrawers() {

@@ -67,7 +67,7 @@ async function send({ url, method, headers, body }: SentRequest, signal?: AbortS
   const limit = AbortSignal.timeout(ANSWER_LIMIT_MS)
   try {
     const response = await (getDesktopFetch() ?? fetch)(url, { method: method.toUpperCase(), headers: { ...(isJson && { 'Content-Type': 'application/json' }), ...headers }, body, signal: AbortSignal.any([limit, ...signal ? [signal] : []]) })
-    const text = decodePage(new Uint8Array(await response.arrayBuffer()), response.headers.get('content-type') ?? '')
+    const text = await decodePage(new Uint8Array(await response.arrayBuffer()), response.headers.get('content-type') ?? '')
     if (!response.ok)
       throw new Error(`${host} answered ${response.status} ${response.statusText}`.trim())
     return text

@@ -1,4 +1,5 @@
 import type { LoginTexts, OAuthAnswer, OAuthCheck, OAuthState } from '#shared/channels/tools.ts'
+import type { WorkspaceTarget } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import type { NamedServerConfig, ToolServer } from './serverConfig.ts'
 import { reactive, watchEffect } from 'vue'
 import { LOGIN_TEXTS } from '#shared/channels/tools.ts'
@@ -8,7 +9,10 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
+import { schemaTools } from '#ui/data/schema/schema.ts'
 import { fetchToolsElsewhere } from '#ui/data/tools/fetchToolsElsewhere.ts'
+import { fetchTools } from '#ui/data/tools/tools.ts'
 import { withVariables } from './mcpCalls.ts'
 import { buildHttpServerConfig, isHttpTool } from './serverConfig.ts'
 
@@ -97,6 +101,15 @@ export async function forgetLogins(deleted: readonly ToolServer[], remaining: re
       await Promise.all(unused.filter(areUnusedIn(elsewhere.value)).map(tool => oauthReset(buildHttpServerConfig(tool))))
   }
   deleted.forEach(({ toolId }) => delete oauthStates[toolId])
+}
+
+/** Reads the tools of a workspace that is about to be deleted. Answers what ends their servers and forgets their logins afterwards. */
+export async function noteLogins(workspace: Pick<WorkspaceTarget, 'slug'>): Promise<() => Promise<void>> {
+  const tools = await withWorkspaceDatabase(workspace, db => db.select().from(schemaTools))
+  return async () => {
+    requireDesktopApi().send('tools:endServersOf', tools.map(({ id }) => id))
+    await forgetLogins(tools, (await fetchTools()).unwrap())
+  }
 }
 
 export function oauthStatus(config: NamedServerConfig): Promise<Result<Pick<OAuthCheck, 'lastAuthUrl' | 'hasVerifier'>>> {

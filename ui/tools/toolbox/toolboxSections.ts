@@ -1,6 +1,7 @@
 import type { Result } from '#ui/core/result.ts'
 import type { LiveContextRow, ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
 import type { ToolboxFolderRow, ToolboxFolderValues } from '#ui/data/tools/toolboxFolders.ts'
+import { builtInTools } from '#registries/tools.ts'
 import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID, DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { useLiveContextsStore } from '../library/liveContextsStore.ts'
 import { guessToolCategory, toolCategoryIcon } from '../library/toolCategories.ts'
@@ -55,7 +56,10 @@ export function useToolboxSections(): Record<ToolboxSection, SectionLibrary> {
       miscFolderId: DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID,
       folders: () => tools.toolsetFolders,
       items: () => tools.toolsets,
-      iconOf: ({ colorIcon }) => colorIcon?.name ?? 'tabler:tools',
+      iconOf({ name, colorIcon, folderId }) {
+        const builtIn = folderId === DEFAULT_TOOLSET_OOTB_FOLDER_ID ? builtInTools.find(tool => tool.name === name) : undefined
+        return colorIcon?.name ?? builtIn?.colorIcon.name ?? 'tabler:tools'
+      },
       load: tools.loadToolsets,
       saveFolder: tools.saveToolsetFolder,
       updateFolder: (id, folder) => tools.updateToolsetFolder({ id, folder }),

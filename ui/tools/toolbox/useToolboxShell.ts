@@ -16,10 +16,12 @@ export function useToolboxShell() {
   const chosen = useKeyedState<Partial<Record<ToolboxSection, string>>>('toolbox-selected-folders', () => ({}))
   const folderForm = useKeyedState<{ section: ToolboxSection, folder?: ToolboxFolderRow } | undefined>('toolbox-folder-form', () => undefined)
 
-  /** A folder that is gone gives way to "Misc". */
-  const selectedFolderId = computed(() => Object.fromEntries(Object.entries(sections).map(([key, { folders, miscFolderId }]) => {
+  /** Until one is chosen, and when it is gone, "Misc" is open; while that is empty, the first that holds something. */
+  const selectedFolderId = computed(() => Object.fromEntries(Object.entries(sections).map(([key, { folders, items, miscFolderId }]) => {
     const id = chosen.value[key as ToolboxSection]
-    return [key, folders().some(folder => folder.id === id) ? id : miscFolderId]
+    const isFilled = (folder: { id: string }) => items().some(({ folderId }) => folderId === folder.id)
+    const first = isFilled({ id: miscFolderId }) ? undefined : folders().find(isFilled)
+    return [key, folders().some(folder => folder.id === id) ? id : first?.id ?? miscFolderId]
   })) as Record<ToolboxSection, string>)
 
   const selectFolder = (section: ToolboxSection, id: string) => void (chosen.value = { ...chosen.value, [section]: id })

@@ -1,5 +1,6 @@
 import type { WebContentResponse } from '#shared/web/webContent.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { ReaderKeyMissing } from '#ui/data/attachments/webReaders.ts'
 import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
 
 /** One page, read by Jina with a key of the user's; throws when that cannot be done. */
@@ -7,7 +8,7 @@ export async function readWithJina(address: string, signal?: AbortSignal, tokenB
   const keys = useJinaApiKeysStore()
   await keys.ensureLoaded()
   if (!keys.hasValidJinaApiKeys)
-    throw new Error(t('jinaAPI.keyNeeded.forPages'))
+    throw new ReaderKeyMissing(t('jinaAPI.keyNeeded.forPages'))
   const [page] = (await keys.fetchWebpages([address], undefined, signal, tokenBudget)).unwrap().webpageResponses
   if (!page)
     throw new Error(t('jinaAPI.pageFailed'))

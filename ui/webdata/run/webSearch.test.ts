@@ -4,6 +4,7 @@ import { overrideAddresses } from '#shared/addresses.ts'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { startSearchService } from '#test/world/searchServices.ts'
 import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
+import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
@@ -69,6 +70,20 @@ it('does not search again for a reply that goes on', async () => {
   expect(service.requests).toHaveLength(1)
   expect(world.chatRequests()).toHaveLength(2)
   expect(JSON.stringify(world.chatRequests()[1].messages)).toContain('What page 1 says of quokka diet.')
+})
+
+it('numbers what is left of a search as the reply cites it, also where another reply to its prompt has searched anew', async () => {
+  const { send, split } = await openSearchingChat({ customSearchQuery: 'quokka diet' })
+  const { runs: [run] } = await send('Hi')
+  const reply = split.leafNode!
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(reply.branchParentId!)!)
+  await world.untilIdle(split)
+  await storedSearches.toggleSourceSelection(run!.id, run!.sources![0]!.id)
+  await useEditedBranches(split).continueGeneration({ messageInAction: split.tree.findNodeInTree(reply.id)! })
+  await world.untilIdle(split)
+  const [asked] = world.chatRequests().at(-1).messages
+  expect(asked.content).toContain('## SOURCE 2:\nWhat page 2 says')
+  expect(asked.content).not.toContain('What page 1 says')
 })
 
 it('lets a model write the query from the conversation', async () => {

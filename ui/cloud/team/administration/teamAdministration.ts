@@ -43,6 +43,10 @@ export function updateTeamUserTeams({ id, activeTeamId }: TeamUser, teamIds: str
   return call('Error updating user teams', 'PATCH', '/team/user/teams', { userId: id, teamIds, activeTeamId: remaining })
 }
 
+export const setTeamUserActiveTeam = (userId: string, teamId: string) => call('Error updating user active team', 'POST', '/team/user/active-team', { userId, teamId })
+
 export const createTeam = (name: string) => call('Error creating team', 'POST', '/team', { name })
 export const updateTeam = (teamId: string, changes: { name: string }) => call('Error updating team', 'PATCH', `/team/${encodeURIComponent(teamId)}`, changes)
+/** From now on the team has these people and no others. */
+export const assignTeamUsers = (teamId: string, users: string[]) => call('Error assigning users', 'POST', `/team/${encodeURIComponent(teamId)}/assign`, { users, mode: 'replace' })
 export const deleteTeam = (teamId: string) => call('Error deleting team', 'DELETE', `/team/${encodeURIComponent(teamId)}`)

@@ -8,8 +8,10 @@ import { useRouter } from 'vue-router'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { findTeamSharing } from '#ui/core/teamSharing.ts'
+import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
+import { toolboxForm } from '../../library/editDrawers.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { usePelloreStore } from '../../servers/pelloreStore.ts'
@@ -28,9 +30,28 @@ export function useItemMenus(shell: ToolboxShell) {
   const { authStateForTool } = useToolOAuthState()
   const { confirmDelete } = useConfirmDialogs()
   const { startFeatureChat } = useStartFeatureChat()
+  const { openToolsetEditDrawer, openLiveContextEditDrawer } = useUiFlags()
   const exportRequest = shallowRef<ExportRequest>()
 
-  const open = (section: ToolboxSection, id: string, query?: Record<string, string>) => void router.push({ path: `/toolbox/${section}/${id}`, query })
+  const open = (section: ToolboxSection, id: string) => void router.push(`/toolbox/${section}/${id}`)
+  const isOpen = (item: ToolboxItem) => router.currentRoute.value.params.item === item.id
+
+  /** Over the page that one is on. */
+  function edit(section: ToolboxSection, item: ToolboxItem): void {
+    if (section === 'tools')
+      toolboxForm.value = { section, tool: item as ToolRow }
+    else if (section === 'toolsets')
+      openToolsetEditDrawer(item.id)
+    else
+      openLiveContextEditDrawer(item.id)
+  }
+
+  function editParameters(tool: ToolRow): void {
+    if (isOpen(tool))
+      void router.replace({ query: { tab: 'parameters' } })
+    else
+      toolboxForm.value = { section: 'tools', tool, tab: 'parameters' }
+  }
 
   async function clone(section: ToolboxSection, { id }: ToolboxItem): Promise<void> {
     const item = shell.wordInText(section, 1)
@@ -84,10 +105,10 @@ export function useItemMenus(shell: ToolboxShell) {
   function menuOf(section: ToolboxSection, item: ToolboxItem, showNotes?: () => void): MenuItem[] {
     const source = section === 'tools' && /^https?:/.test(String(item.extras?.src)) ? String(item.extras?.src) : undefined
     return [
-      { label: t('edit'), icon: 'tabler:edit', visible: router.currentRoute.value.params.item !== item.id, command: () => open(section, item.id) },
+      { label: t('edit'), icon: 'tabler:edit', visible: !isOpen(item), command: () => edit(section, item) },
       { label: t('toolbox.studio.startChat'), icon: 'tabler:message-plus', visible: section !== 'tools', command: () => void startFeatureChat({ handoff: section === 'toolsets' ? { toolsetId: item.id } : { liveContextId: item.id } }) },
       { label: t('toolbox.studio.clone'), icon: 'tabler:copy-plus', command: () => void clone(section, item) },
-      { label: t('toolbox.params.setDefaults'), icon: 'tabler:code-asterisk', visible: section === 'tools', command: () => open(section, item.id, { tab: 'parameters' }) },
+      { label: t('toolbox.params.setDefaults'), icon: 'tabler:code-asterisk', visible: section === 'tools', command: () => editParameters(item as ToolRow) },
       { label: t('toolbox.auth.authorize'), icon: 'tabler:key', visible: isRunningAsApp && 'toolId' in item && isHttpTool(item.config) && authStateForTool(item) !== 'authorized', command: () => void authorize(item as ToolRow) },
       { label: t('liveContexts.viewNotes'), icon: 'tabler:notes', visible: section === 'live-contexts' && Boolean(item.notes?.trim() && showNotes), command: showNotes },
       { label: t('toolbox.tools.viewSource'), icon: 'tabler:external-link', visible: source !== undefined, command: () => void window.open(source, '_blank', 'noopener,noreferrer') },
