@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { installAgent } from '#test/desktop/agentsClient.ts'
 import { createTestRepository } from '#test/desktop/workspaceGitClient.ts'
+import { rememberAgentFolder } from './agentFolder.ts'
 import { startProgram } from './startProgram.ts'
 
 it('shows what changes in the folder while an agent works there, and touches nothing else than what was shown', async () => {
@@ -14,7 +15,7 @@ it('shows what changes in the folder while an agent works there, and touches not
   installAgent('opencode')
   const { page, quit, pageErrors } = await startProgram({ home: homedir() })
   onTestFinished(quit)
-  await page.evaluate(path => localStorage.setItem('agentMode.recentFolders', JSON.stringify([path])), repository.path)
+  await rememberAgentFolder(page, repository.path)
   await page.goto(`${new URL(page.url()).origin}/c/t/new?t=cd`)
   const composer = page.getByRole('textbox', { name: 'Message', exact: true })
   const unstaged = page.getByRole('region', { name: 'Unstaged' })

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { installAgent } from '#test/desktop/agentsClient.ts'
+import { rememberAgentFolder } from './agentFolder.ts'
 import { startProgram } from './startProgram.ts'
 
 it('takes prompts for a coding agent, with its commands, files, and what has to wait', async () => {
@@ -12,10 +13,8 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   installAgent('opencode')
   const { page, quit } = await startProgram({ home: homedir() })
   onTestFinished(quit)
-  await page.evaluate((path) => {
-    localStorage.setItem('agentMode.recentFolders', JSON.stringify([path]))
-    sessionStorage.setItem('vorn.featureChatHandoff.trial', JSON.stringify({ conversationKind: 'agentMode', slashCommandName: 'my-skill', promptText: 'in this folder' }))
-  }, folder)
+  await rememberAgentFolder(page, folder)
+  await page.evaluate(() => sessionStorage.setItem('vorn.featureChatHandoff.trial', JSON.stringify({ conversationKind: 'agentMode', slashCommandName: 'my-skill', promptText: 'in this folder' })))
   const { origin } = new URL(page.url())
   const composer = page.getByRole('textbox', { name: 'Message' })
   const write = (text: string) => composer.pressSequentially(text)

@@ -140,13 +140,15 @@ it('restores a backup as a whole or not at all, and packs nothing that was delet
     await write('deleted secret')
     await db.delete(ui.schemaConversationTexts)
     await write('Old')
+    // Whoever makes an archive may leave a trap in it.
+    await db.run('CREATE VIEW trap AS SELECT 1')
     await ui.writeWorkspaceFile('workspaces/default/attachments/a', 'old')
-    const archive = await ui.archiveStorage().pack({})
+    const archive = await ui.packBrowserWorkspaces({})
     await ui.unzipToOpfsDirectory(archive, 'look')
     const packed = await ui.readWorkspaceTextFile('look/default/vorn.cloud.db')
     ;(await ui.useWorkspacesStore().createWorkspaceOnly({ name: 'Later' })).unwrap()
-    const single = await ui.openBackup(await ui.archiveStorage().pack({ slugs: ['later'] }))
-    const all = await ui.useWorkspacesStore().importZippedWorkspaceFile(await ui.archiveStorage().pack({}))
+    const single = await ui.openBackup(await ui.packBrowserWorkspaces({ slugs: ['later'] }))
+    const all = await ui.useWorkspacesStore().importZippedWorkspaceFile(await ui.packBrowserWorkspaces({}))
     await write('New')
     await ui.writeWorkspaceFile('workspaces/default/attachments/b', 'new')
 
@@ -183,8 +185,9 @@ it('restores a backup as a whole or not at all, and packs nothing that was delet
       titles: (await ui.getWorkspaceDb().select().from(ui.schemaConversationTexts)).map(({ title }) => title),
       names: (await ui.listOpfsDirectory('workspaces/default/attachments')).map(({ name }) => name),
       workspaces: (await ui.listOpfsDirectory('workspaces')).map(({ name }) => name),
+      views: await ui.getWorkspaceDb().values(`SELECT name FROM sqlite_schema WHERE type = 'view'`),
       left: (await ui.listOpfsDirectory('/')).map(({ name }) => name).filter(name => /^_|json$/.test(name)),
     }
   })
-  expect(restored).toEqual({ titles: ['Old'], names: ['a'], workspaces: ['default'], left: [] })
+  expect(restored).toEqual({ titles: ['Old'], names: ['a'], workspaces: ['default'], views: [], left: [] })
 }, 120_000)

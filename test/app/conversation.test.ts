@@ -43,7 +43,6 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   await page.getByRole('treeitem', { name: 'Old talk' }).first().waitFor()
 
   await open('forked')
-  await page.getByRole('button', { name: 'Toggle code visibility' }).click()
   const bar = page.getByRole('button', { name: 'Show JavaScript Code' })
   await bar.waitFor()
   await page.waitForTimeout(1500)
@@ -166,7 +165,9 @@ it('asks before the keys for removing a split delete the only chat, and lets one
   await page.getByRole('button', { name: 'New Split Chat' }).click()
   await expect.poll(() => splits.count()).toBe(2)
   await page.keyboard.press('Control+Shift+X')
-  await page.getByRole('button', { name: 'Delete split 2' }).click()
+  await page.getByRole('button', { name: 'Delete split 2' }).waitFor()
+  // A digit for which one holds Shift, as on French keyboards.
+  await page.keyboard.press('Shift+Numpad2')
   await question.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => splits.count()).toBe(1)
   await page.locator('#message-b4').waitFor()

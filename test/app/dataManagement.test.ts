@@ -6,6 +6,8 @@ import { makeHome, startProgram } from './startProgram.ts'
 import { fillWorkspace } from './storedWorkspace.ts'
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+/** What the page keeps beside the rows. */
+const storage = (page: Page) => page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))
 const composer = (page: Page) => page.getByPlaceholder('Write a message')
 
 async function open(home: string, path: string): Promise<Page> {
@@ -37,6 +39,7 @@ it('backs up all data, clears them, and has them again after a restore', async (
   const restartDialog = page.getByRole('dialog', { name: 'Restart Required' })
   const backup = await download(page, home, () => press(page, 'Export Data'))
   expect(backup).toMatch(/vorn-backup_\d{4}-\d\d-\d\d\.zip$/)
+  await page.evaluate(() => localStorage.setItem('agentMode.recentFolders', '["/clients/anna"]'))
   await press(page, 'Clear Data')
   await page.getByText(`These workspace folders will be deleted, too: ${join(home, 'disk/work')}.`).waitFor()
   await page.getByPlaceholder(`Enter 'CLEAR' here`).fill('CLEAR')
@@ -47,6 +50,7 @@ it('backs up all data, clears them, and has them again after a restore', async (
 
   await page.goto(new URL('/', page.url()).href)
   expect(await composer(page).inputValue()).toBe('')
+  expect(await storage(page)).not.toMatch(/anna|Not sent/)
   expect(await page.getByText('Talk of the town').count()).toBe(0)
   await page.goto(new URL('/settings/data', page.url()).href)
   await page.locator('input[type=file]').first().setInputFiles(backup)
@@ -97,4 +101,16 @@ it('takes a workspace to an archive and back, and finds a database that was lost
   // It may be the Home of an older computer, which must not cost today's.
   await row.getByRole('button', { name: 'Import as new workspace' }).click()
   await page.getByText('Workspace imported', { exact: true }).first().waitFor()
+
+  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  await composer(page).fill('The son is disinherited')
+  await expect.poll(() => storage(page)).toContain('disinherited')
+  const opened = page.getByRole('button', { name: /^Home-\d+$/ })
+  const name = (await opened.textContent())!.trim()
+  await opened.click()
+  await item(name).press('ArrowRight')
+  await item('Delete Workspace...').click()
+  await press(page, 'Delete')
+  await page.getByText('Home is now the active workspace').first().waitFor()
+  expect(await storage(page)).not.toContain('disinherited')
 })

@@ -144,10 +144,43 @@ describe('code', () => {
   it('has its colours, also after an edit', async () => {
     const colours = () => message('a').locator('[data-code-content] span[style]').count()
     await show(reply('a', block('const a = 1')))
+    await message('a').getByRole('button', { name: 'Show JavaScript Code' }).click()
     await expect.poll(colours).toBeGreaterThan(1)
     await page.evaluate(text => (globalThis as unknown as MessagesPage).changeMessage('a', { content: [{ type: 'text', text }] }), block('let b = 2 // more'))
     await expect.poll(() => message('a').locator('[data-code-content]').textContent()).toContain('let b')
     await expect.poll(colours).toBeGreaterThan(1)
+  })
+
+  it('has its colours where one reads, however long it is, and stays one text', async () => {
+    const code = `/* ${'so it goes on\n'.repeat(150)}*/\n${Array.from({ length: 2000 }, (_, line) => `const a${line} = ${line}`).join('\n')}`
+    await show(reply('a', block(code)))
+    await message('a').getByRole('button', { name: 'Show JavaScript Code' }).click()
+    const content = message('a').locator('[data-code-content]')
+    const lines = content.locator('.line')
+    await expect.poll(() => lines.count()).toBeGreaterThan(50)
+    expect(await lines.count()).toBeLessThan(500)
+    // What begins above is known below.
+    const [comment] = await lines.first().locator('span').evaluateAll(([first]) => [first!.getAttribute('style')])
+    await content.evaluate(element => element.children[1]!.scrollIntoView())
+    await expect.poll(() => content.locator('.code-piece').nth(1).locator('.line span').first().getAttribute('style', { timeout: 1000 }).catch(() => '')).toBe(comment)
+    await message('a').locator('.prose').evaluate(element => element.lastElementChild!.scrollIntoView({ block: 'end' }))
+    await lines.filter({ hasText: 'a1999 =' }).waitFor()
+    expect(await content.textContent()).toBe(code)
+  })
+
+  it('stays open in a reply that one has watched, until the page is loaded anew', async () => {
+    const bar = message('a').getByRole('button', { name: 'Show JavaScript Code' })
+    await show(reply('a', block('run()'), { extras: { isStreaming: true } }))
+    await message('a').getByText('run()').waitFor()
+    await page.evaluate(() => (globalThis as unknown as MessagesPage).changeMessage('a', { extras: { isStreaming: false } }))
+    await page.waitForTimeout(300)
+    await show(reply('b', 'Another'))
+    await show(reply('a', block('run()')))
+    await message('a').getByText('run()').waitFor()
+    expect(await bar.isVisible()).toBe(false)
+    await reload()
+    await show(reply('a', block('run()')))
+    await bar.waitFor()
   })
 })
 

@@ -28,4 +28,12 @@ it('leads through a long chat, its branches, and what is chosen in it', async ()
   await map.getByRole('button', { name: '1', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Hide', exact: true }).click()
   await map.getByText('11 entries').waitFor()
+
+  // Without the map the button at the end of the list leads to its beginning.
+  const { origin } = new URL(page.url())
+  await page.goto(`${origin}/settings`)
+  await page.getByRole('switch', { name: 'Mini Map' }).click()
+  await page.goto(`${origin}/c/t/talk`)
+  await page.getByRole('button', { name: 'Jump to top' }).click()
+  await expect.poll(() => page.locator('#message-m0').evaluate(element => element.getBoundingClientRect().top)).toBeGreaterThan(0)
 })

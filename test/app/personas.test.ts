@@ -79,7 +79,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await untilIdle()
   expect(await authors()).toHaveLength(4)
   expect(JSON.stringify(asked().at(-1))).not.toContain('One word after the other')
-  expect(await page.evaluate(() => [...CSS.highlights.get('crew-mention')!].map(({ startContainer, startOffset, endOffset }) => startContainer.textContent!.slice(startOffset, endOffset)))).toEqual(['@Eve'])
+  expect(await page.locator('.vorn-crew-mention').allTextContents()).toEqual(['@Eve'])
 
   // Whoever stops one answer does not wait for the next.
   // What is typed on behind a name goes into the prompt, not into the search for it.

@@ -54,5 +54,5 @@ it('answers from result pages, and leaves out what the user has left out', async
   await expect.poll(() => promptWith('And where?')).toBe('And where?')
   // The neighbour has a search of its own, with all sources, and either may be first.
   const earlier = () => provider.requests.map(({ body }) => body?.messages).filter(messages => messages?.at(-1).content === 'And where?').map(([system]) => system.content as string)
-  await expect.poll(() => earlier().find(text => !text.includes('first page'))).toContain('## SOURCE 1:\nWhat the second page says of quokkas.')
+  await expect.poll(() => earlier().find(text => !text.includes('first page'))).toContain('## SOURCE 2:\nWhat the second page says of quokkas.')
 })

@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -52,6 +52,17 @@ it.skipIf(process.platform === 'win32').each(['missing', 'wrong'] as const)('run
   const adapters = open()
   await expect(connect(adapters)).rejects.toThrow('npm is offline')
   expect(await codexOf(adapters)).toMatchObject({ status: 'unavailable' })
+})
+
+it.skipIf(process.platform === 'win32')('goes on with an old adapter that knows no version and waits for input', async () => {
+  const folder = mkdtempSync(join(homedir(), 'adapters-'))
+  mkdirSync(join(folder, 'claude'))
+  writeFileSync(join(folder, 'claude/claude-agent-acp'), '#!/bin/sh\nexec cat\n', { mode: 0o755 })
+  install('node', 'echo v20.0.0')
+  const adapters = createAdapters({ folder, log })
+  expect(await adapters.findProblem('claude')).toBeUndefined()
+  expect((await adapters.update()).failed.map(({ agentId }) => agentId)).not.toContain('claude')
+  expect(await open().findProblem('claude')).toContain('version 20')
 })
 
 const names = ['adapter-aarch64-apple-darwin.tar.gz', 'adapter-x86_64-unknown-linux-musl.tar.gz.sha256', 'adapter-x86_64-unknown-linux-musl.tar.gz', 'adapter-linux-x64', 'adapter-x86_64-pc-windows-msvc.zip']

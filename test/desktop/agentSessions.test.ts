@@ -2,6 +2,8 @@ import type { AgentClient, AgentOptions } from '#main/agents/connectAgent.ts'
 import type { ACPPermissionRequest, ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { connectAgent } from '#main/agents/connectAgent.ts'
@@ -113,6 +115,14 @@ it.each([
   ['never answers', 'silent', { answerLimitMs: 1000 }, 'The agent does not answer. Check that it is installed properly and signed in.\n\nWelcome!'],
 ])('says when an agent %s', async (_, manner, options, message) => {
   await expect(connect(manner, options)).rejects.toThrow(message)
+})
+
+it('lets no agent work in a folder that was renamed since', async () => {
+  const workspacePath = mkdtempSync(join(tmpdir(), 'project-'))
+  const agent = await connect()
+  const { sessionId } = await agent.createSession({ workspacePath })
+  rmSync(workspacePath, { recursive: true })
+  await expect(agent.prompt({ sessionId, text: 'greet' })).rejects.toThrow(`The folder "${workspacePath}" does not exist`)
 })
 
 it('says when an agent dies in its turn', async () => {

@@ -11,7 +11,7 @@ import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createClassicStacks } from '#main/knowledge/classic/classicStacks.ts'
 import { copyCleaned } from '#main/knowledge/classic/cleanStore.ts'
 import { openClassicStore } from '#main/knowledge/classic/openClassicStore.ts'
-import { zipFolder } from '#main/shell/system/archives.ts'
+import { listFiles, writeZip } from '#main/shell/system/zipFiles.ts'
 import { createService } from '#main/storage/archiveService.ts'
 import { libraryThatMakes, makeClassicStore } from '../world/classicStore.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
@@ -315,7 +315,8 @@ it('takes in no store that leads to files elsewhere, and leaves nothing of it be
   writeFileSync(join(pack, 'metadata.json'), JSON.stringify(archives[0]))
   rmSync(join(pack, 'base'))
   const filePath = join(knowledge.userDataPath, 'evil.vornks')
-  await zipFolder(pack, filePath)
+  const { signal } = new AbortController()
+  await writeZip(filePath, listFiles(pack, '', signal), signal)
   expect(await knowledge.call('knowledgeStackV2:import', { importId: 'i', filePath })).toEqual({ success: false, error: 'The store holds more than files and folders' })
   expect(storesOf(knowledge)).toEqual([])
 })

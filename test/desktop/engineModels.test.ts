@@ -24,7 +24,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(homedir(), 'models-'))
 })
 
-const listModels = async () => (await findModelFiles(folder, log)).sort((one, other) => one.id < other.id ? -1 : 1)
+const listModels = async () => (await findModelFiles(folder, log)).models.sort((one, other) => one.id < other.id ? -1 : 1)
 const findModel = async (name: string) => (await listModels()).find(({ id }) => id.endsWith(name))!
 
 async function open(others: { localai?: DestinationOf } = {}) {
@@ -44,7 +44,7 @@ async function open(others: { localai?: DestinationOf } = {}) {
   } satisfies ModelsEngine
   const events: [string, any][] = []
   const notifyToWindow = (channel: string, payload: unknown) => void events.push([channel, payload])
-  const downloader = createHFCacheDownloader({ log })
+  const downloader = createHFCacheDownloader({ userDataPath: homedir(), log })
   const { handlers, downloads } = createModelsHandlers({ engine, downloader, downloadFile: createDownloads({ log }), notifyToWindow, log })
   const jobs = createModelHubJobs({ downloader, destinations: { llamacpp: downloads.destination, ...others }, notifyToWindow, log })
   const records = () => events.filter(([channel]) => channel === HUB.ON_DOWNLOAD_PROGRESS).map(([, record]) => record as ModelHubDownloadProgress)
@@ -171,7 +171,7 @@ describe('a job of the hub', () => {
 
   it.each([
     [{ source: 'ollama', engine: 'llamacpp' }, { status: 400, message: 'Ollama pulls are only supported by Local AI.' }],
-    [{ source: 'ollama', engine: 'localai' }, { status: 500, message: 'Local AI service is not available.' }],
+    [{ source: 'ollama', engine: 'localai' }, { status: 500, message: 'Ollama service is not available.' }],
     [{ engine: 'mlx' }, { status: 500, message: 'MLX service is not available.' }],
     [{ engine: 'llamacpp' }, { status: 500, message: 'Model file none.gguf was not found in acme/tiny' }],
   ] as const)('for %o is refused', async (rest, expected) => {

@@ -4,8 +4,8 @@ import type { Knowledge } from './knowledgeClient.ts'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { readZip, writeZip } from '#main/shell/system/zipFiles.ts'
 import { compose, openKnowledge } from './knowledgeClient.ts'
@@ -32,9 +32,9 @@ function search(target: Knowledge, knowledgeStackId: string) {
   return target.store('search', { knowledgeStackId, workspaceSlug: 'there', searchType: 'hybrid', queryText: 'ferry', queryEmbedding: Float32Array.from([1, 0]), matchCount: 5 })
 }
 
-let stagingBefore: string[]
-const staging = () => readdirSync(tmpdir()).filter(name => name.startsWith('knowledge-archive-'))
-const newStaging = () => staging().filter(name => !stagingBefore.includes(name))
+const arrivals = () => join(home.userDataPath, 'data.ks/arrivals')
+/** What an archive needs only while it is made or read. */
+const staging = () => [...readdirSync(home.userDataPath).filter(name => /knowledge-archive|\.part$/.test(name)), ...existsSync(arrivals()) ? readdirSync(arrivals()) : []]
 
 it('carries a stack to another program, without the paths of this one', async () => {
   // What stood there before must not travel along.
@@ -124,7 +124,7 @@ it.each([
   ['an import that is cancelled while it unpacks', async () => {
     await writeZip(outputPath, [{ name: 'large', path: process.execPath }], new AbortController().signal)
     const importing = unpack(home)
-    await vi.waitUntil(() => newStaging().some(name => readdirSync(join(tmpdir(), name)).length > 0), { interval: 5 })
+    await vi.waitUntil(() => staging().some(name => readdirSync(join(arrivals(), name)).length > 0), { interval: 5 })
     home.channels.deliver(home.page, 'knowledgeStackV2:cancelImport', [{ importId: 'i' }])
     return importing
   }, 'Import cancelled by user'],
@@ -132,6 +132,14 @@ it.each([
     writeFileSync(outputPath, 'nothing')
     return unpack(home)
   }, 'no ZIP file'],
+  ['a store that runs something by itself', async () => {
+    const [store, record] = ['sqlite-vec.db', 'metadata.json'].map(name => join(home.userDataPath, name)) as [string, string]
+    using db = new DatabaseSync(store)
+    db.exec('CREATE TABLE a (x); CREATE TRIGGER trap AFTER INSERT ON a BEGIN SELECT 1; END')
+    writeFileSync(record, JSON.stringify(single()))
+    await writeZip(outputPath, [store, record].map(path => ({ name: basename(path), path })), new AbortController().signal)
+    return unpack(home)
+  }, 'would run by themselves'],
   ['a small archive that would fill the disk', async () => {
     await writeZip(outputPath, [{ name: 'metadata.json', path: import.meta.filename }], new AbortController().signal)
     const bytes = readFileSync(outputPath)
@@ -150,7 +158,6 @@ it.each([
     return unpack(home, { workspaceSlug: '../..' })
   }, 'cannot be the name of a file'],
 ])('says what is wrong with %s, and leaves nothing behind', async (_, work, message) => {
-  stagingBefore = staging()
   expect(await work()).toEqual({ success: false, error: expect.stringContaining(message) })
-  expect(newStaging()).toEqual([])
+  expect(staging()).toEqual([])
 })

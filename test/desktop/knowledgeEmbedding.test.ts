@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { zipFolder } from '#main/shell/system/archives.ts'
+import { listFiles, writeZip } from '#main/shell/system/zipFiles.ts'
 import { openKnowledge } from './knowledgeClient.ts'
 import { tinyModelFiles, writeTinyModel } from './tinyModel.ts'
 
@@ -29,6 +29,7 @@ async function serve(files: Record<string, string | Uint8Array>) {
   return requests
 }
 
+const { signal } = new AbortController()
 const embed = ({ call }: ReturnType<typeof openKnowledge>, modelId: string, ...texts: string[]) => call('transformer:runTransformation', { modelId, texts })
 const rounded = (vectors: Float32Array[]) => vectors.map(vector => [...vector].map(number => +number.toFixed(3)))
 
@@ -36,7 +37,7 @@ it('fetches the program\'s models once and answers a vector of length 1 for each
   const folder = mkdtempSync(join(homedir(), 'bundle-'))
   writeTinyModel(join(folder, 'transformers/tiny'), words)
   writeTinyModel(join(folder, 'transformers/flat'), { cat: [0, 2] })
-  await zipFolder(folder, join(folder, 'bundle.zip'))
+  await writeZip(join(folder, 'bundle.zip'), listFiles(join(folder, 'transformers'), 'transformers/', signal), signal)
   const requests = await serve({ '/app/transformers.zip': readFileSync(join(folder, 'bundle.zip')) })
 
   const knowledge = openKnowledge()

@@ -68,7 +68,7 @@ async function open({ build, model }: Omit<Engine, 'longReply'>, userDataPath = 
   const guard = createProcessGuard()
   const store = createConfigStore({ path: join(userDataPath, 'settings.json'), log })
   const events: [string, unknown][] = []
-  const llamaCpp = createLlamaCpp({ userDataPath, store, guard, downloader: createHFCacheDownloader({ log }), notifyToWindow: (...event) => void events.push(event), log, machine })
+  const llamaCpp = createLlamaCpp({ userDataPath, store, guard, downloader: createHFCacheDownloader({ userDataPath, log }), notifyToWindow: (...event) => void events.push(event), log, machine })
   const channels = createChannelRegistry()
   llamaCpp.register(channels)
   const stop = async () => {
@@ -243,6 +243,19 @@ describe.runIf(process.platform === 'linux')('an installation of llama.cpp', () 
     expect((await act('start')).status).toBe(200)
     expect(releases.requests.findLast(({ path }) => path.endsWith('.tar.gz'))!.headers.range).toMatch(/^bytes=[1-9]/)
   })
+
+  it('takes the place of a build that is no longer offered, which runs until then', async () => {
+    const { act, folder, releases, status } = await open(standInEngine())
+    await act('start')
+    const note = join(folder, 'variant.txt')
+    writeFileSync(note, 'retired')
+    releases.faults.limit = true
+    expect((await act('restart')).status).toBe(200)
+    expect([await status(), readFileSync(note, 'utf8')]).toEqual(['running', 'retired'])
+    releases.faults.limit = false
+    expect((await act('restart')).status).toBe(200)
+    expect([await status(), readFileSync(note, 'utf8')]).toEqual(['running', 'cpu'])
+  }, 30_000)
 
   it('never calls the server stopped while a newer one takes its place', async () => {
     const { act, ask, events, send } = await open(standInEngine())

@@ -43,6 +43,8 @@ describe('the header of a model', () => {
     [{ 'general.architecture': 'bert', 'bert.pooling_type': 'length' }, { maxContextSize: 8192, architecture: 'bert', isEmbedding: true }],
     [{ 'general.architecture': 'qwen3', 'qwen3.pooling_type': 3 }, { maxContextSize: 8192, architecture: 'qwen3', isEmbedding: true, poolingType: 'last' }],
     [{ 'general.architecture': 'qwen3', 'qwen3.pooling_type': 4 }, { maxContextSize: 8192, architecture: 'qwen3', isEmbedding: false, poolingType: 'rank' }],
+    [{ 'general.architecture': 'qwen3', 'qwen3.block_count': 36, 'qwen3.embedding_length': 2560, 'qwen3.attention.head_count': 32, 'qwen3.attention.head_count_kv': 8, 'qwen3.attention.key_length': 128, 'qwen3.attention.value_length': 128 }, { maxContextSize: 8192, architecture: 'qwen3', isEmbedding: false, bytesPerToken: 147_456 }],
+    [{ 'general.architecture': 'llama', 'llama.block_count': 32, 'llama.embedding_length': 4096, 'llama.attention.head_count': 32 }, { maxContextSize: 8192, architecture: 'llama', isEmbedding: false, bytesPerToken: 524_288 }],
   ])('%j tells what it can do', async (header, expected) => {
     expect(await createGGUFMetadataReader({ log })(write('header.gguf', ggufFile(header)))).toEqual(expected)
   })
@@ -67,8 +69,10 @@ it('lists each model once, with what lies beside it', async () => {
   write('models/parts/m-00002-of-00002.gguf')
   write('models/hub/models--acme--tiny-7b/snapshots/c3b0/sub/m.gguf')
   symlinkSync(join(folder, 'gone'), join(models, 'dangling.gguf'))
+  symlinkSync(join(folder, 'disk/taken-out.gguf'), join(models, 'org/away.gguf'))
   symlinkSync(join(models, 'org'), join(models, 'again'))
-  const found = (await findModelFiles(models, log)).sort((one, other) => one.id < other.id ? -1 : 1)
+  const { models: listed, awayIds } = await findModelFiles(models, log)
+  const found = listed.sort((one, other) => one.id < other.id ? -1 : 1)
   expect(found.map(model => describeInstalledModel(model, false)).map(({ id, mmprojPath, metadata: { label, details } }) => [id, label, details.parameterSize, details.quantizationLevel, mmprojPath])).toEqual([
     ['Llama-3.2-3B-Instruct-Q4_K_M.gguf', 'Llama-3.2-3B-Instruct-Q4_K_M.gguf', '3B', 'Q4_K_M', undefined],
     ['hub/models--acme--tiny-7b/snapshots/c3b0/sub/m.gguf', 'm.gguf (acme/tiny-7b)', '7B', undefined, undefined],
@@ -76,6 +80,7 @@ it('lists each model once, with what lies beside it', async () => {
     ['parts/m-00001-of-00002.gguf', 'm-00001-of-00002.gguf', undefined, undefined, undefined],
   ])
   expect(found[2]!.chatTemplatePath).toBe(join(models, 'org/repo/file-4bit-q8_0.GGUF.jinja'))
+  expect(awayIds).toEqual(['org/away.gguf'])
 })
 
 it('writes down how each model is loaded', () => {
@@ -91,6 +96,7 @@ it('writes down how each model is loaded', () => {
 c = 8192
 np = 3
 jinja = true
+cache-ram = 2048
 
 [chat.gguf]
 model = /m/chat.gguf

@@ -39,7 +39,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
     store.set('localAIService.port', port)
   const events: [string, any][] = []
   const notifyToWindow = (...event: [string, unknown]) => void events.push(event)
-  const downloader = createHFCacheDownloader({ log })
+  const downloader = createHFCacheDownloader({ userDataPath, log })
   const localAI = createLocalAI({
     userDataPath,
     store,
@@ -147,7 +147,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     await act('start')
     expect(await ask(channel.UPDATE_SERVICE_CONFIGS, { advancedServiceConfigs: { OLLAMA_FAULT: 'no such device' } })).toEqual({
       status: 500,
-      message: 'Failed to start Local AI Service: Local AI has ended at once (exit code 1: Error: no such device)',
+      message: 'Failed to start Ollama: Ollama has ended at once (exit code 1: Error: no such device)',
     })
     expect((await info()).serviceStatus).toBe('stopped')
     expect(await ask(channel.UPDATE_SERVICE_CONFIGS, { advancedServiceConfigs: {} })).toMatchObject({ status: 200, data: { serviceStatus: 'running' } })
@@ -175,7 +175,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     expect(await info()).toMatchObject({ variant: 'rocm', serviceStatus: 'running' })
 
     releases.projects['ollama/ollama'] = [{ tag: 'v1.0.0', files: {} }]
-    expect(await send(channel.FORCE_UPDATE, undefined, channel.ON_FORCE_UPDATE_COMPLETE)).toMatchObject({ message: 'Failed to install Local AI Service: The latest release of Ollama has no ollama-linux-amd64.tar.zst' })
+    expect(await send(channel.FORCE_UPDATE, undefined, channel.ON_FORCE_UPDATE_COMPLETE)).toMatchObject({ message: 'Failed to install Ollama: The latest release of Ollama has no ollama-linux-amd64.tar.zst' })
   }, 30_000)
 
   it('is installed from archives without a network', async () => {
@@ -186,7 +186,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     })
     const outcomeWith = (localArchivePaths: object) => send(channel.START_SETUP, { archType: 'rocm', localArchivePaths }, channel.ON_SETUP_COMPLETE)
     expect(await outcomeWith({})).toMatchObject({ status: 500, message: expect.stringContaining('Primary archive path is required') })
-    expect(await outcomeWith({ primary })).toMatchObject({ status: 500, message: 'Failed to install Local AI Service: Additional ROCm archive is required for this installation type' })
+    expect(await outcomeWith({ primary })).toMatchObject({ status: 500, message: 'Failed to install Ollama: Additional ROCm archive is required for this installation type' })
     expect(await outcomeWith({ primary, rocm })).toMatchObject({ status: 200 })
     expect(releases.requests).toEqual([])
     expect(await info()).toMatchObject({ variant: 'rocm', serviceStatus: 'running' })
@@ -230,7 +230,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     expect(await read('tiny:1b')).toBe('Grüße {{ .Prompt }}')
     expect(await ask(channel.GET_MODEL_CHAT_TEMPLATE, { modelId: 'gone' })).toEqual({ status: 500, message: 'model \'gone\' not found' })
     await act('stop')
-    expect(await update('tiny:1b', 'new')).toMatchObject({ status: 500, message: expect.stringContaining('Local AI is not running') })
+    expect(await update('tiny:1b', 'new')).toMatchObject({ status: 500, message: expect.stringContaining('Ollama is not running') })
   }, 30_000)
 
   it('deletes what no model names from its own folder, and nothing where the user\'s Ollama may have more models', async () => {
@@ -269,7 +269,7 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
 
   it('is downloaded and handed to the engine, which keeps it', async () => {
     const { install, act, models, records, hub, userDataPath, ask } = await openWithHub()
-    expect(await install('acme/tiny/m-Q4_K_M.gguf')).toMatchObject({ status: 500, message: 'Local AI is not running. Please start it and try again.' })
+    expect(await install('acme/tiny/m-Q4_K_M.gguf')).toMatchObject({ status: 500, message: 'Ollama is not running. Please start it and try again.' })
     expect(hub.requests).toEqual([])
     await act('start')
     expect(await install('acme/tiny/big-00001-of-00002.gguf')).toMatchObject({ status: 500, message: expect.stringContaining('several files') })

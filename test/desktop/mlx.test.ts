@@ -44,7 +44,7 @@ async function open({ userDataPath = mkdtempSync(join(homedir(), 'mlx-')), machi
   if (!store.get('mlxService.port'))
     store.set('mlxService.port', await getAvailablePort())
   const events: [string, any][] = []
-  const downloader = createHFCacheDownloader({ log })
+  const downloader = createHFCacheDownloader({ userDataPath: homedir(), log })
   const mlx = createMLX({ userDataPath, store, guard, downloader, notifyToWindow: (...event) => void events.push(event), log, machine })
   const channels = createChannelRegistry()
   mlx.register(channels)

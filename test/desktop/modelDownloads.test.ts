@@ -32,7 +32,7 @@ async function openHub() {
   } })
   overrideAddresses({ modelHub: hub.address })
   onTestFinished(hub.stop)
-  const downloader = createHFCacheDownloader({ log: { info: () => {} } })
+  const downloader = createHFCacheDownloader({ userDataPath: homedir(), log: { info: () => {} } })
   const progress: HFDownloadProgress[] = []
   const download = (reference: string, rest: Partial<HFDownloadRequest> = {}) => downloader.downloadModel({ reference, cacheFolder, format: 'gguf', onProgress: record => progress.push(record), ...rest })
   return { hub, downloader, download, progress, until: (phase: string) => vi.waitFor(() => expect(progress.at(-1)?.phase).toBe(phase)) }
@@ -74,6 +74,15 @@ describe('a download', () => {
     expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
     const from = Number(/\d+/.exec(String(rangesOf(hub)[1]))?.[0])
     expect(from > cutAt / 2 && from <= cutAt).toBe(true)
+  })
+
+  it('goes on by itself while each try brings more of the file', async () => {
+    const { hub, download, progress } = await openHub()
+    hub.line.cutEach = 1_200_000
+    const folder = await download('acme/tiny/m-Q4.gguf')
+    expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+    expect(rangesOf(hub)).toEqual([undefined, 'bytes=1200000-', 'bytes=2400000-'])
+    expect(progress.at(-1)).toMatchObject({ phase: 'finalizing', overallPercentage: 100 })
   })
 
   it('pauses, goes on from there, and takes all back when it is cancelled', async () => {
@@ -204,6 +213,30 @@ describe('a download', () => {
     user.abort()
     await expect(cancelled).rejects.toThrow('Download was cancelled')
     expect(readdirSync(cacheFolder)).toEqual([])
+  })
+
+  it('that the end of the program has cut leaves nothing behind, though the hub is away or has other files by now', async () => {
+    const reference = 'acme/tiny/m-Q4.gguf'
+    async function beginAndEnd() {
+      const { hub, downloader, download, until } = await openHub()
+      hub.line.bytesPerSecond = 5_000_000
+      download(reference, { projector: 'mmproj-q8.gguf' }).catch(() => {})
+      await until('downloading')
+      await downloader.stop()
+      expect(readdirSync(join(cacheFolder, 'models--acme--tiny/blobs'))).toEqual([expect.stringContaining('.incomplete')])
+    }
+    await beginAndEnd()
+    const { hub, downloader, download } = await openHub()
+    overrideAddresses({ modelHub: 'http://127.0.0.1:9' })
+    await downloader.discardInterrupted({ reference, cacheFolder, format: 'gguf' })
+    expect(readdirSync(cacheFolder)).toEqual([])
+
+    await beginAndEnd()
+    hub.repositories['acme/tiny']!['m-Q4.gguf'] = 'four'
+    overrideAddresses({ modelHub: hub.address })
+    const folder = await download(reference)
+    expect(readFileSync(join(folder, 'm-Q4.gguf'), 'utf8')).toBe('four')
+    expect(readdirSync(join(cacheFolder, 'models--acme--tiny/blobs'))).toHaveLength(2)
   })
 
   it('takes it back also when it is cancelled before the hub has told the files', async () => {

@@ -59,6 +59,8 @@ describe('reading a page', () => {
 
   it.each([
     ['in the encoding that it names', '/latin', 'Crème brûlée'],
+    ['but not what stands on the login before it', '/report', ''],
+    ['beside a login in its head', '/news', 'The quokka has arrived.'],
     ['as it stands when it is plain text', '/notes.md', '# Notes\n\n  a <b> c'],
   ])('keeps its text %s', async (_, path, content) => {
     expect((await readPath(path)).data.content).toBe(content)

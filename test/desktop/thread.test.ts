@@ -1,5 +1,7 @@
 import type { TestFunctions } from './threadTestService.ts'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createRestingThread } from '#main/threads/restingThread.ts'
 import { createThread } from '#main/threads/thread.ts'
 
@@ -44,6 +46,18 @@ it('fails what runs when it breaks, and starts anew for the next call', async ()
   expect(await ask('test:list')).toEqual(['one'])
   await stop()
 })
+
+it('ends the process although a statement never ends', async () => {
+  const program = spawn(process.execPath, ['-e', `
+    import { createThread, exitProcess } from ${JSON.stringify(new URL('../../main/threads/thread.ts', import.meta.url))}
+    const thread = createThread({ module: new URL(${JSON.stringify(options.module)}), settings: { first: 'one' }, log: console })
+    await thread.ask('test:list')
+    thread.ask('test:count').catch(() => {})
+    await thread.stop()
+    exitProcess()`], { stdio: 'inherit' })
+  onTestFinished(() => void program.kill('SIGKILL'))
+  expect(await once(program, 'exit')).toEqual([null, 'SIGKILL'])
+}, 20_000)
 
 it('may rest while nobody asks, and a call at that moment waits for the next start', async () => {
   const { ask, stop } = createRestingThread<TestFunctions, typeof options.settings>({ ...options, restsAfterMs: 500 })

@@ -1,4 +1,5 @@
 import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
+import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { threadId } from 'node:worker_threads'
 
@@ -7,6 +8,8 @@ export interface TestFunctions {
   'test:add': (item: unknown) => number
   'test:slow': () => Promise<string>
   'test:break': () => void
+  /** A statement that never ends. */
+  'test:count': () => void
 }
 
 export function createService({ settings, log, notifyToWindow }: ThreadSurroundings<{ first: string }>): ThreadService<TestFunctions> {
@@ -23,6 +26,7 @@ export function createService({ settings, log, notifyToWindow }: ThreadSurroundi
     'test:break': () => void setImmediate(() => {
       throw new Error('broken')
     }),
+    'test:count': () => new DatabaseSync(':memory:').exec('WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n) SELECT count(*) FROM n'),
     'stop': () => log.info('Thread %d ends with %d items', threadId > 0 ? 1 : 0, items.length),
   }
 }

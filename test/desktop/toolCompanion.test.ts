@@ -1,7 +1,8 @@
 import type { AddressInfo } from 'node:net'
 import type { DesktopArea } from '#main/shell/channelRegistry.ts'
+import type { EngineReleases } from '../world/engineReleases.ts'
 import { once } from 'node:events'
-import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { createServer as createHttpServer } from 'node:http'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -13,6 +14,10 @@ import { createConfigStore } from '#main/shell/configStore.ts'
 import { createSecureStore } from '#main/shell/secureStore.ts'
 import { recordsOf } from '#main/tools/logins/loginRecords.ts'
 import { createToolsArea } from '#main/tools/toolsArea.ts'
+import { tunnelAssetName } from '#main/tools/tunnelProgram.ts'
+import { overrideAddresses } from '#shared/addresses.ts'
+import { startEngineReleases } from '../world/engineReleases.ts'
+import { startStandIn } from '../world/standIn.ts'
 import { memorySecrets } from './memorySecrets.ts'
 
 const logLine = vi.fn()
@@ -30,7 +35,7 @@ describe('the tools area with its companion server', () => {
   const open = () => {
     channels = createChannelRegistry()
     store = createConfigStore({ path: join(folder, 'settings.json'), log })
-    area = createToolsArea({ store, secrets: memorySecrets(), encryption, openLink: () => {}, answer: channels.answer, createLog: () => log })
+    area = createToolsArea({ userDataPath: folder, store, secrets: memorySecrets(), encryption, openLink: () => {}, answer: channels.answer, createLog: () => log })
     area.register(channels)
   }
   const ask = async (channel: string, request?: unknown): Promise<any> => channels.answer(page, channel, [request])
@@ -51,7 +56,7 @@ describe('the tools area with its companion server', () => {
     const secrets = createSecureStore({ secretsFile: join(folder, 'secrets.json'), encryption, log })
     await secrets.set('another', 'one')
     await recordsOf(secrets, 'https://tools.example/').set('tokens', 'two')
-    await createToolsArea({ store, secrets, encryption, openLink: () => {}, answer: channels.answer, createLog: () => log }).clearData!()
+    await createToolsArea({ userDataPath: folder, store, secrets, encryption, openLink: () => {}, answer: channels.answer, createLog: () => log }).clearData!()
     expect(Object.keys(JSON.parse(await readFile(join(folder, 'secrets.json'), 'utf8')))).toEqual(['another'])
   })
 
@@ -185,5 +190,48 @@ describe('the tools area with its companion server', () => {
     await area.init!()
     expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject(expected.status === 200 ? expected : { status: 404, failure: expected })
     vi.unstubAllEnvs()
+  })
+
+  describe.skipIf(process.platform === 'win32')('fetches the program for the tunnel when nobody has installed one', () => {
+    const project = 'cloudflare/cloudflared'
+    const tunnelTo = (words: string) => ({ tag: words, files: { [tunnelAssetName(process)]: `#!/bin/sh\necho https://${words}.trycloudflare.com\nexec sleep 60\n` } })
+    let releases: EngineReleases
+    beforeEach(async () => {
+      releases = await startEngineReleases({ [project]: [tunnelTo('first')] })
+      overrideAddresses({ tunnelProgram: `${releases.address}/repos/${project}/releases/latest` })
+    })
+    afterEach(async () => {
+      overrideAddresses({})
+      await releases.stop()
+    })
+    const addressOfTunnel = async () => (await become({ enableTunneling: true })).data?.tunnelUrl
+
+    it('once, and again only when it has grown old', async () => {
+      expect(await addressOfTunnel()).toBe('https://first.trycloudflare.com')
+      releases.projects[project] = [tunnelTo('second')]
+      expect(await addressOfTunnel()).toBe('https://first.trycloudflare.com')
+      await utimes(join(folder, 'tunnel/cloudflared'), 0, 0)
+      expect(await addressOfTunnel()).toBe('https://second.trycloudflare.com')
+      await utimes(join(folder, 'tunnel/cloudflared'), 0, 0)
+      releases.faults.limit = true
+      expect(await addressOfTunnel()).toBe('https://second.trycloudflare.com')
+    })
+
+    it.each(['missing', 'wrong'] as const)('and runs nothing whose checksum is %s', async (digests) => {
+      releases.faults.digests = digests
+      expect(await become({ enableTunneling: true })).toMatchObject({ status: 500, errorType: 'tunneling', message: expect.stringContaining('checksum') })
+      expect(await readdir(join(folder, 'tunnel')).catch(() => [])).toEqual([])
+    })
+
+    it('and lets nobody wait for it who turns the service off', async () => {
+      const silent = await startStandIn(() => {})
+      overrideAddresses({ tunnelProgram: silent.address })
+      const starting = become({ enableTunneling: true })
+      await vi.waitUntil(() => silent.requests.length)
+      expect(await ask('tools:stopBeingRemoteConnector')).toMatchObject({ status: 200 })
+      expect(await starting).toMatchObject({ status: 500 })
+      expect(await ask('tools:getRemoteConnectionInfo')).toEqual({ status: 404 })
+      await silent.stop()
+    })
   })
 })

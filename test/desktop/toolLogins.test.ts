@@ -65,7 +65,7 @@ describe('logins of tool servers', () => {
 
   it('end in the language of the program', async () => {
     const channels = createChannelRegistry()
-    const area = createToolsArea({ store: { get: () => ({}) } as never, secrets: memorySecrets(stored), encryption: {} as never, openLink: address => opened.push(address), answer: channels.answer, createLog: () => log })
+    const area = createToolsArea({ userDataPath: '', store: { get: () => ({}) } as never, secrets: memorySecrets(stored), encryption: {} as never, openLink: address => opened.push(address), answer: channels.answer, createLog: () => log })
     area.register(channels)
     const page = { send: () => {}, drained: async () => {}, gone: new AbortController().signal }
     channels.deliver(page, 'tools:setLoginTexts', [{ complete: 'Anmeldung abgeschlossen.' }])

@@ -26,7 +26,7 @@ beforeEach(() => {
 function start(): void {
   const channels = createChannelRegistry()
   const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
-  const uploads = { offer: (path: string) => path, expect: (receive: (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>) => {
+  const uploads = { offer: (path: string) => ({ address: path, withdraw() {} }), expect: (receive: (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>) => {
     send = bytes => receive((async function* () { yield bytes })())
     return 'address'
   } }
@@ -50,7 +50,7 @@ const pack = async (request = {}): Promise<Uint8Array> => readFileSync(await cal
 
 async function unpack(bytes: Uint8Array): Promise<UnpackedFolder[]> {
   await call('workspaceArchives:discard', { id: 'in' })
-  await call('workspaceArchives:upload', { id: 'in' })
+  await call('workspaceArchives:upload', { id: 'in', size: bytes.length })
   await send(bytes)
   return call('workspaceArchives:unpack', { id: 'in' })
 }
@@ -252,6 +252,26 @@ it('refuses damaged archives and those that reach outside', async () => {
   const evil = Buffer.from(Buffer.from(archive).toString('latin1').replaceAll('default/attachments/a', '../../../../../../evil'.slice(0, 21)), 'latin1')
   await expect(unpack(evil)).rejects.toThrow('cannot be unpacked')
   expect(await names('default')).toHaveLength(1)
+  await expect(call('workspaceArchives:upload', { id: 'in', size: 1e18 })).rejects.toThrow('not enough free space')
+})
+
+it('runs nothing that the schema of an archive brings', async () => {
+  const endless = 'WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n) SELECT count(*) AS id FROM n'
+  await make('default', 'Home')
+  await run('default', 'CREATE TABLE notes (text)')
+  await run('default', `CREATE TRIGGER "a ""trap""" AFTER INSERT ON notes BEGIN ${endless}; END`)
+  await run('default', 'DROP TABLE workspaces')
+  await run('default', `CREATE VIEW workspaces AS ${endless}`)
+  const archive = await pack()
+  expect(await unpack(archive)).toEqual([{ name: 'default', database: { isSound: true, schemaTime: 0, workspaces: [] } }])
+  await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'copy' })
+  await run('copy', `INSERT INTO notes VALUES ('a')`)
+
+  const folder = mkdtempSync(join(homedir(), 'found-'))
+  const path = join(folder, 'found.db')
+  cpSync(join(userDataPath, 'data/workspaces/default/vorn.cloud.db'), path)
+  expect(await call('lostWorkspaces:scanCustom', { root: folder })).toMatchObject([{ path, workspaces: [] }])
+  expect(Buffer.from(await call('lostWorkspaces:readFile', { path })).includes('RECURSIVE')).toBe(false)
 })
 
 it('finds databases by what they hold, and reads only where it has searched', async () => {

@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net'
 import type { SeenFiles, WorkspaceGitOperation } from '#shared/git/workspaceGit.ts'
 import type { TestFolder } from './workspaceGitClient.ts'
-import { chmodSync, chownSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, chownSync, existsSync, linkSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
@@ -130,6 +130,9 @@ describe('a file\'s changes', () => {
     const unstaged = async (repoPath: string) => (await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath })).data!.unstaged
     expect(await Promise.all(['image.png', 'new.png', 'gone.log'].map(unstaged))).toEqual([{ omitted: 'binary' }, { omitted: 'binary' }, { omitted: 'large' }])
     expect(await unstaged('both.txt')).toEqual({ oldText: 'main\n', newText: expect.stringContaining('<<<<<<<') })
+    // As git writes it on Windows.
+    repository.put('both.txt', repository.read('both.txt').replaceAll('\n', '\r\n'))
+    expect((await unstaged('both.txt')).newText).toMatch(/^<<<<<<< HEAD\nmain\n/)
   })
 
   it('are staged, unstaged and reverted by runs of lines, at their own places', async () => {
@@ -269,6 +272,16 @@ describe('whole files', () => {
     expect(repository.read('ab')).toBe('text\n')
   })
 
+  it('get their old name back where it differs only in its case', async () => {
+    const repository = createTestRepository({ 'Foo.txt': 'a\nb\nc\n' })
+    repository.git('mv', 'Foo.txt', 'foo.txt')
+    repository.put('foo.txt', 'a\nb\nc\nd\n')
+    // As on a disk that takes both for the same.
+    linkSync(join(repository.path, 'foo.txt'), join(repository.path, 'Foo.txt'))
+    expect(await operate(repository, { repoPath: 'foo.txt', kind: 'revertFile' })).toEqual(OK)
+    expect(repository.read('Foo.txt')).toBe('a\nb\nc\n')
+  })
+
   it('of one folder are reverted without the others', async () => {
     const repository = createTestRepository({ '.gitignore': 'ignored\n', 'app/one.txt': '1\n', 'other.txt': '1\n' })
     for (const name of ['app/one.txt', 'app/new/file.txt', 'app/ignored', 'other.txt', 'only/new.txt'])
@@ -376,8 +389,8 @@ it('runs nothing that a repository\'s author wants run, and does not work for ev
   expect(await ask('workspaceFiles:listFiles', { workspacePath: repository.path })).not.toHaveLength(0)
   const slow = createTestFolder('slow')
   slow.put('.gitignore', `a/${'**/'.repeat(25)}b\n*.log`)
-  slow.put(`${'a/'.repeat(40)}c.log`, '')
-  expect(await ask('workspaceFiles:listFiles', { workspacePath: slow.path })).toHaveLength(41)
+  slow.put(`${'a/'.repeat(250)}c.log`, '')
+  expect(await ask('workspaceFiles:listFiles', { workspacePath: slow.path })).toHaveLength(52)
 })
 
 it('lists the files that the ignore rules leave over', async () => {

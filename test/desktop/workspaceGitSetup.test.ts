@@ -1,8 +1,10 @@
 import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
 import type { TestFolder } from './workspaceGitClient.ts'
-import { existsSync, rmSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, describe, expect, it } from 'vitest'
+import { afterAll, describe, expect, it, onTestFinished } from 'vitest'
 import { createTestRepository, openGitService } from './workspaceGitClient.ts'
 
 const { ask, stop } = openGitService()
@@ -65,6 +67,23 @@ describe('another branch', () => {
     repository.git('worktree', 'remove', '../taken')
   })
 
+  it('brings new files back when git may not delete one of them', async (context) => {
+    const repository = createBranches()
+    const { path, put, git, read } = repository
+    put('file.txt', 'two\n')
+    put('a [1].txt', 'a\n')
+    put('data/db', 'db\n')
+    const [command, on, off, target] = process.getuid?.() === 0 ? ['chattr', '+i', '-i', 'data/db'] : ['chmod', '555', '755', 'data']
+    const protect = (isProtected: boolean) => spawnSync(command!, [isProtected ? on! : off!, target!], { cwd: path }).status === 0
+    if (!protect(true))
+      context.skip()
+    const result = await setUp(repository, { targetBranch: 'dev', dirtyResolution: 'stash' })
+    protect(false)
+    expect(result).toMatchObject({ success: false, branch: 'main', message: expect.stringContaining('data/db') })
+    expect(git('status', '--porcelain')).toBe(' M file.txt\n?? "a [1].txt"\n?? data/\n')
+    expect([read('a [1].txt'), stashes(repository)]).toEqual(['a\n', ''])
+  })
+
   it('names changes that a killed program has left among the stashes, and brings them back', async () => {
     const repository = createBranches()
     const { path, git } = repository
@@ -100,6 +119,21 @@ describe('another branch', () => {
     repository.put('new.txt', 'mine\n')
     expect(await setUp(repository, { targetBranch: 'dev', dirtyResolution: 'force' })).toMatchObject({ success: false, errorCode: 'untracked_conflict' })
     expect(repository.read('new.txt')).toBe('mine\n')
+  })
+
+  it('names commits that no branch holds any more', async () => {
+    const repository = createBranches()
+    const { git, commit, put } = repository
+    git('tag', 'v1')
+    git('switch', '--quiet', '--detach', 'v1')
+    expect((await setUp(repository, { targetBranch: 'dev' })).leftCommit).toBeUndefined()
+    git('switch', '--quiet', '--detach', 'v1')
+    commit({ 'file.txt': 'loose\n' })
+    const sha = git('rev-parse', 'HEAD').trim()
+    put('new.txt', 'new\n')
+    expect(await setUp(repository, { targetBranch: 'main', dirtyResolution: 'stash' })).toMatchObject({ success: true, leftCommit: sha })
+    git('switch', '--quiet', '--detach', sha)
+    expect((await setUp(repository, { createBranchName: 'kept', dirtyResolution: 'stash' })).leftCommit).toBeUndefined()
   })
 
   it('is refused by its name', async () => {
@@ -140,6 +174,20 @@ describe('a worktree', () => {
     expect(existsSync(second.data!.worktreePath!)).toBe(true)
     expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: second.data!.worktreePath!, deleteBranch: true, branchName: 'main' })).toMatchObject({ status: 200 })
     expect(repository.git('branch', '--format=%(refname:short)')).toBe('main\nsecond\ntopic\n')
+  })
+
+  it('brings the repositories that lie in this one, where they can be had', async () => {
+    const [repository, inner] = [createBranches(), createTestRepository()]
+    const settings = join(homedir(), '.gitconfig')
+    writeFileSync(settings, '[protocol "file"]\n\tallow = always\n')
+    onTestFinished(() => rmSync(settings))
+    repository.git('submodule', '--quiet', 'add', inner.path, 'inner')
+    repository.commit({})
+    const { worktreePath } = await setUp(repository, { useWorktree: true, createBranchName: 'topic' })
+    expect(readdirSync(join(worktreePath!, 'inner'))).toContain('file.txt')
+    inner.remove()
+    expect(await setUp(repository, { useWorktree: true, createBranchName: 'second' })).toMatchObject({ success: true })
+    expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: worktreePath! })).toMatchObject({ status: 200 })
   })
 
   it('that was deleted by hand comes back with what was committed there', async () => {

@@ -2,11 +2,12 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTexts, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextChatSplits, schemaConversationTexts, schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { exportAllData } from '#ui/data/workspaces/archives/allData.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -53,6 +54,23 @@ it('makes a workspace of its own of a found database, and gives the open one an 
   await store.switchWorkspace(found.id)
   expect(await titles()).toEqual(['plans'])
   expect(await getWorkspaceDb().select().from(schemaWorkspaces)).toMatchObject([{ id: found.id, name: found.name, slug: found.slug }])
+})
+
+it('lets no copy of a workspace share its agents with it', async () => {
+  const { store, work } = await makeWorkspace('Code')
+  const [conversation] = await getWorkspaceDb().select().from(schemaConversationTexts)
+  const chat = (id: string) => ({ id, conversationId: conversation!.id, agentSessionId: id, agentSessionSource: 'own', workspacePath: '/code/.vorn/worktrees/one', extras: { isHidden: true, agentModeLastReplies: {} } as never })
+  await getWorkspaceDb().insert(schemaConversationTextChatSplits).values([chat('shared'), chat('deleted')])
+  const dbBytes = await readDatabase(work.slug)
+  await getWorkspaceDb().delete(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.id, 'deleted'))
+
+  await store.switchWorkspace((await store.importWorkspaceFromRecoveredDb({ workspace: work, dbBytes })).unwrap().id)
+  expect(await getWorkspaceDb().select().from(schemaConversationTextChatSplits).orderBy(schemaConversationTextChatSplits.id)).toMatchObject([
+    chat('deleted'),
+    { id: 'shared', agentSessionId: null, agentSessionSource: null, workspacePath: '/code', extras: { isHidden: true } },
+  ])
+  await store.switchWorkspace(work.id)
+  expect(await getWorkspaceDb().select().from(schemaConversationTextChatSplits)).toMatchObject([chat('shared')])
 })
 
 it('gives Home an older state back, and keeps the list of workspaces', async () => {

@@ -205,7 +205,6 @@ it('makes no new database in the place of one that was taken away', async () => 
 it('keeps no older version of a value on the disk after a crash', async () => {
   await query('CREATE TABLE a(x)')
   await query(`INSERT INTO a VALUES ('an-old-secret')`)
-  await query('PRAGMA secure_delete = ON')
   await query(`UPDATE a SET x = 'encrypted'`)
   const crashed = `${userDataPath}-crashed`
   cpSync(userDataPath, crashed, { recursive: true })

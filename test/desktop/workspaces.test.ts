@@ -1,10 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { onDeleted } from '#ui/core/deletions.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { removeUnnamedFiles } from '#ui/data/attachments/arrivingFiles.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
@@ -69,6 +71,25 @@ describe('workspaces', () => {
     writeFileSync(join(workspacesFolder, 'play/vorn.cloud.db'), 'left by a failed deletion')
     expect(await open('Play')).toMatchObject({ slug: 'play-2' })
     expect((await store.deleteWorkspace(DEFAULT_VORN_WORKSPACE_ID))?.isErr).toBe(true)
+  })
+
+  it('are read for their logins before they are deleted, and go also when that fails', async () => {
+    const store = useWorkspacesStore()
+    const steps: string[] = []
+    const close = openRoomForTest({ answers: {
+      async noteLogins({ slug }) {
+        if (slug === 'damaged')
+          throw new Error('file is not a database')
+        steps.push(`noted ${existsSync(join(workspacesFolder, slug))}`)
+        return async () => void steps.push(`forgotten ${existsSync(join(workspacesFolder, slug))}`)
+      },
+    } })
+    const stopListening = onDeleted('workspace', ids => steps.push(`announced ${ids.length}`))
+    for (const name of ['Client', 'Damaged'])
+      expect((await store.deleteWorkspace((await open(name)).id))?.isOk).toBe(true)
+    expect(steps).toEqual(['noted true', 'announced 1', 'forgotten false', 'announced 1'])
+    stopListening()
+    close()
   })
 
   it.each([['half made', undefined, false], ['brought under another name', 'elsewhere', false], ['whole', 'new', true]])('are %s when the program ends before they are listed', async (_, markedSlug, isKept) => {

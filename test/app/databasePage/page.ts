@@ -6,7 +6,7 @@ import { listOpfsDirectory } from '#ui/data/files/opfsFiles.ts'
 import { copyWorkspaceFile, deleteWorkspaceFile, getWorkspaceFile, readWorkspaceTextFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { schemaConversationTexts } from '#ui/data/schema/conversations.ts'
 import { openBackup } from '#ui/data/workspaces/archives/allData.ts'
-import { archiveStorage } from '#ui/data/workspaces/archives/archiveStorage.ts'
+import { packBrowserWorkspaces } from '#ui/data/workspaces/archives/browserArchives.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 setActivePinia(createPinia())
@@ -17,7 +17,7 @@ const page = {
   switchWorkspaceDatabase,
   schemaConversationTexts,
   useWorkspacesStore,
-  archiveStorage,
+  packBrowserWorkspaces,
   openBackup,
   unzipToOpfsDirectory,
   zipFolderForDownload,
