@@ -1,6 +1,7 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { renamePatiently } from '../shell/system/files.ts'
 
 /**
  * "checkpoint": the past of a session. "copy": what goes on from one, or from a session that another
@@ -25,7 +26,7 @@ export function createOwnSessions({ path, log }: { path: string, log: DesktopLog
     saving = saving.then(async () => {
       await mkdir(dirname(path), { recursive: true })
       await writeFile(`${path}.new`, JSON.stringify(Object.fromEntries(sessions)))
-      await rename(`${path}.new`, path)
+      await renamePatiently(`${path}.new`, path)
     }).catch(error => log.warn('The list of the program\'s own sessions could not be written:', error))
     return saving
   }

@@ -60,10 +60,10 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
     const isBinary = diff ? /^Binary files /m.test(diff) : newText.includes('\0')
     if (isBinary)
       return { omitted: 'binary' }
-    // Of a repository inside this one only the commit changes, which has no text.
     // Where git writes files with carriage returns it keeps them without, and its own diffs know that.
     if (isConflicted && !oldText.includes('\r\n'))
       return { oldText, newText: newText.replaceAll('\r\n', '\n') }
+    // Of a repository inside this one only the commit changes, which has no text.
     return diff && !oldText && !newText ? { diff } : { ...(diff && { diff }), oldText, newText }
   }
   const [staged, unstaged] = await Promise.all([hasStagedChanges && !isConflicted ? readSide(true) : {}, hasUnstagedChanges ? readSide(false) : {}])

@@ -10,6 +10,8 @@ export interface ACPAdapterRuntimeInfo {
   npmPackage: string
   /** Why npm cannot be used. */
   message?: string
+  /** Node.js is missing or too old for it. */
+  needsNode?: boolean
 }
 
 export interface ACPAdapterUpdateResult {

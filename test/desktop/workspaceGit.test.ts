@@ -364,7 +364,7 @@ describe('commits', () => {
     expect(await ask('workspaceGit:commit', { workspacePath: repository.path, message: 'x', stageAll: true })).toEqual(OK)
     const seen = repository.read('.git/seen')
     expect(seen).toMatch(/^PATH=.*\/bin/m)
-    expect(seen).not.toMatch(/^PATH=.*node_modules\/\.bin|^(?:PORT|NODE_ENV|npm_\w+|GIT_LITERAL_PATHSPECS)=/m)
+    expect(seen).not.toMatch(/^PATH=.*node_modules\/\.bin|^(?:PORT|NODE_ENV|npm_(?:lifecycle|package)_\w+|GIT_LITERAL_PATHSPECS)=/m)
   })
 })
 

@@ -2,7 +2,7 @@ import type { AdapterAgentId } from '#shared/agents/adapters.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { AdapterRelease } from './releaseAsset.ts'
 import { execFile } from 'node:child_process'
-import { chmod, mkdir, rename, rm } from 'node:fs/promises'
+import { chmod, mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { addressOf } from '#shared/addresses.ts'
@@ -10,7 +10,7 @@ import { applicationName } from '../../shell/identity.ts'
 import { outsideFetch } from '../../shell/outsideFetch.ts'
 import { untar, unzip } from '../../shell/system/archives.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { parseVersion } from '../parseVersion.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
 import { findReleaseAsset } from './releaseAsset.ts'
@@ -63,14 +63,14 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
       else if (asset.name.endsWith('.zip'))
         await unzip(archive, unfinished, log)
       else if (archive !== binary)
-        await rename(archive, binary)
+        await renamePatiently(archive, binary)
       await chmod(binary, 0o755)
       if (!await look(binary))
         throw new Error('The downloaded adapter does not run on this machine')
       if (archive !== binary)
         await rm(archive, { force: true })
       await rm(join(folder, agentId), { recursive: true, force: true })
-      await rename(unfinished, join(folder, agentId))
+      await renamePatiently(unfinished, join(folder, agentId))
     }
     finally {
       await rm(unfinished, { recursive: true, force: true })
@@ -82,7 +82,7 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     const path = join(folder, agentId, fileName(agentId))
     // Older versions kept it without the ending by which Windows knows a program.
     if (process.platform === 'win32' && !await pathExists(path))
-      await rename(join(folder, agentId, ADAPTERS[agentId].binaryName), path).catch(() => {})
+      await renamePatiently(join(folder, agentId, ADAPTERS[agentId].binaryName), path).catch(() => {})
     return look(path)
   }
 

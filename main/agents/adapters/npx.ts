@@ -1,6 +1,5 @@
 import type { AdapterAgentId } from '#shared/agents/adapters.ts'
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
+import { askCommand } from '../../shell/system/askCommand.ts'
 import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
 
@@ -8,9 +7,6 @@ const LOOK_LIMIT_MS = 5000
 const REGISTRY_LIMIT_MS = 15_000
 /** The first start of an adapter brings up to 250 MB. */
 const DOWNLOAD_LIMIT_MS = 15 * 60_000
-
-/** On Windows both are scripts, which only a shell can run. */
-const run = (command: string, args: string[], env: NodeJS.ProcessEnv, timeout: number) => promisify(execFile)(command, args, { env, timeout, shell: process.platform === 'win32', windowsHide: true })
 
 /** Not every version runs on Windows, so there the user may name another package for Claude. */
 const chosenPackage = (agentId: AdapterAgentId) => process.platform === 'win32' && agentId === 'claude' ? process.env.VORN_CLAUDE_WINDOWS_NPX_PACKAGE_SPEC?.trim() : undefined
@@ -23,7 +19,7 @@ export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.Proces
   // What another package needs, only its author knows.
   if (!minimumNodeMajor || chosenPackage(agentId))
     return undefined
-  const { stdout } = await run('node', ['--version'], env, LOOK_LIMIT_MS).catch(() => ({ stdout: '' }))
+  const { stdout } = await askCommand('node', ['--version'], { env, timeout: LOOK_LIMIT_MS }).catch(() => ({ stdout: '' }))
   const major = Number.parseInt(stdout.trim().replace(/^v/i, ''))
   return major >= minimumNodeMajor ? undefined : `Node.js ${minimumNodeMajor} or newer is required; detected ${major ? `version ${major}` : 'an unknown version'}`
 }
@@ -41,6 +37,6 @@ export function npxCommand(agentId: AdapterAgentId) {
 
 /** The newest version in the registry; nothing when that cannot be asked. */
 export async function readNewestVersion(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<string | undefined> {
-  const { stdout } = await run('npm', ['view', npxCommand(agentId).args[0]!, 'version'], env, REGISTRY_LIMIT_MS).catch(() => ({ stdout: '' }))
+  const { stdout } = await askCommand('npm', ['view', npxCommand(agentId).args[0]!, 'version'], { env, timeout: REGISTRY_LIMIT_MS }).catch(() => ({ stdout: '' }))
   return stdout.trim() || undefined
 }

@@ -1,6 +1,7 @@
+import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
-import { buildACPCommandEnv } from './agentEnvironment.ts'
+import { buildACPCommandEnv, usualFolders } from './agentEnvironment.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -19,4 +20,8 @@ it('gives agents the user\'s tools and not the program\'s own', async () => {
   expect(Object.keys(env)).not.toContain('NODE_ENV')
   expect(Object.keys(env)).not.toContain('npm_config_prefix')
   expect(env.NPM_CONFIG_REGISTRY).toBe('https://packages.firm')
+})
+
+it.each(['win32', 'darwin', 'linux'] as const)('finds what an agent\'s own installer has put beside the search path on %s', async (platform) => {
+  expect(await usualFolders({}, platform)).toContain(join(homedir(), '.local', 'bin'))
 })

@@ -1,24 +1,22 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { promisify } from 'node:util'
+import { askCommand } from '../../shell/system/askCommand.ts'
 import { loginShellPath } from '../../shell/system/loginShellPath.ts'
-import { withoutOwnCommands, withoutOwnVariables } from '../../shell/system/serverEnvironment.ts'
+import { comparablePath } from '../../shell/system/nativePaths.ts'
+import { searchPathName, withoutOwnCommands, withoutOwnVariables } from '../../shell/system/serverEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
 const NPM_LIMIT_MS = 5000
 
-const comparable = (path: string) => isWindows ? path.toLowerCase() : path
-
 /** Adds the folders that a search path lacks. */
 function appendPathEntries(path: string | undefined, folders: readonly string[]): string {
   const entries = (path ?? '').split(delimiter).map(entry => entry.trim()).filter(Boolean)
-  const known = new Set(entries.map(comparable))
+  const known = new Set(entries.map(entry => comparablePath(entry)))
   for (const folder of folders.map(folder => folder.trim()).filter(Boolean)) {
-    if (!known.has(comparable(folder)))
+    if (!known.has(comparablePath(folder)))
       entries.push(folder)
-    known.add(comparable(folder))
+    known.add(comparablePath(folder))
   }
   return entries.join(delimiter)
 }
@@ -27,15 +25,16 @@ let npmFolder: Promise<string> | undefined
 
 /** On Windows npm puts programs right into its prefix, which may be any folder. Asked once, in a folder where no project's settings count. */
 function findNpmFolder(env: NodeJS.ProcessEnv): Promise<string> {
-  return npmFolder ??= promisify(execFile)('npm', ['config', 'get', 'prefix'], { env, cwd: homedir(), timeout: NPM_LIMIT_MS, shell: true, windowsHide: true })
+  return npmFolder ??= askCommand('npm', ['config', 'get', 'prefix'], { env, cwd: homedir(), timeout: NPM_LIMIT_MS })
     .then(({ stdout }) => stdout.trim(), () => '')
 }
 
 /** Where installers put coding agents without telling the shell. */
-async function usualFolders(env: NodeJS.ProcessEnv): Promise<string[]> {
-  return isWindows
-    ? [join(env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), 'npm'), await findNpmFolder(env)]
-    : [join(homedir(), '.local/bin'), join(homedir(), '.npm-global/bin'), '/opt/homebrew/bin', '/usr/local/bin', '/opt/local/bin']
+export async function usualFolders(env: NodeJS.ProcessEnv, platform = process.platform): Promise<string[]> {
+  const ofUser = join(homedir(), '.local', 'bin')
+  return platform === 'win32'
+    ? [ofUser, join(env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), 'npm'), await findNpmFolder(env)]
+    : [ofUser, join(homedir(), '.npm-global/bin'), '/opt/homebrew/bin', '/usr/local/bin', '/opt/local/bin']
 }
 
 /** The environment that the user's own terminal would give to a coding agent. */
@@ -44,10 +43,10 @@ export async function buildACPCommandEnv(log: Pick<DesktopLogger, 'warn'>, overr
   for (const [name, value] of Object.entries(overrides)) {
     // Windows takes "Path" and "PATH" for one variable.
     if (isWindows)
-      Object.keys(env).filter(key => comparable(key) === comparable(name)).forEach(key => delete env[key])
+      Object.keys(env).filter(key => key.toUpperCase() === name.toUpperCase()).forEach(key => delete env[key])
     env[name] = value
   }
-  const pathName = Object.keys(env).find(name => comparable(name) === comparable('PATH')) ?? 'PATH'
+  const pathName = searchPathName(env)
   const shellPath = overrides.PATH ? undefined : await loginShellPath(log)
   const path = appendPathEntries(shellPath, (env[pathName] ?? '').split(delimiter))
   env[pathName] = withoutOwnCommands(appendPathEntries(path, await usualFolders(env)))

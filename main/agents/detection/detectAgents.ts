@@ -4,10 +4,9 @@ import type { ACPAgentInfo } from '#shared/channels/agents.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { Adapters } from '../adapters/adapters.ts'
 import type { LocalProviderProbe } from './localProviders.ts'
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
 import { ACP_AGENT_IDS } from '#shared/agents/agentIds.ts'
 import { localAgentIdOf } from '#shared/agents/localProviders.ts'
+import { askCommand } from '../../shell/system/askCommand.ts'
 import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
 import { forgetLoginShellPath } from '../../shell/system/loginShellPath.ts'
 import { ACP_AGENT_CONFIGS } from '../agentCatalogue.ts'
@@ -25,7 +24,7 @@ async function detectAgent(id: CodingAgentId, env: NodeJS.ProcessEnv): Promise<A
   const info: ACPAgentInfo = { id, name, isInstalled: true, warnings: [], ...id === 'claude' && { models: await readClaudeModels(env) } }
   const warn = (message: string): ACPAgentInfo => ({ ...info, warnings: [{ type: 'version_detection_failed', message }] })
   try {
-    const { stdout } = await promisify(execFile)(detectCommand, ['--version'], { env, timeout: VERSION_LIMIT_MS, shell: process.platform === 'win32' })
+    const { stdout } = await askCommand(detectCommand, ['--version'], { env, timeout: VERSION_LIMIT_MS })
     const version = parseVersion(stdout)
     return version || !stdout.trim() ? { ...info, version } : warn('Version format not recognized. Agent may still work.')
   }

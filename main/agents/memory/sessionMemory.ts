@@ -1,9 +1,9 @@
 import type { UserPersonaMemoryPayload } from '#shared/channels/agents.ts'
 import type { AgentMcpServer } from '../session/mcpServerShapes.ts'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 
 /** Some agents begin a session before its tool servers are ready. */
 const PATIENCE_MS = 3000
@@ -17,7 +17,7 @@ export async function createSessionMemory(folder: string, payload: UserPersonaMe
 
   async function write({ detailsById, titlesById }: UserPersonaMemoryPayload): Promise<void> {
     await writeFile(`${path}.new`, JSON.stringify({ detailsById, titlesById }), { mode: 0o600 })
-    await rename(`${path}.new`, path)
+    await renamePatiently(`${path}.new`, path)
   }
 
   await mkdir(folder, { recursive: true, mode: 0o700 })

@@ -1,7 +1,8 @@
 import type { RequestInit } from 'undici'
 import type { UsageAgentId } from '#shared/agents/accountUsage.ts'
-import { readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { outsideFetch } from '../../shell/outsideFetch.ts'
+import { renamePatiently } from '../../shell/system/files.ts'
 
 /** Why the usage cannot be told, with the status for the page. */
 export class UsageError extends Error {
@@ -39,7 +40,7 @@ export async function writeAgentFile(path: string, content: object): Promise<voi
   const unfinished = `${target}.${crypto.randomUUID()}`
   try {
     await writeFile(unfinished, `${JSON.stringify(content, null, 2)}\n`, { mode: (await stat(target)).mode & 0o777, flush: true })
-    await rename(unfinished, target)
+    await renamePatiently(unfinished, target)
   }
   catch (error) {
     await rm(unfinished, { force: true })

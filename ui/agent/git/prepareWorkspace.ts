@@ -39,8 +39,14 @@ function describeSetupFailure({ errorCode, message }: WorkspaceGitAgentModeSetup
   return message || t('agentMode.git.setupFailed')
 }
 
-/** One split after the other, so that none begins in a tree that another is about to switch. */
-const inTurn = pLimit(1)
+const turns = new Map<string, ReturnType<typeof pLimit>>()
+
+/** In a repository one split comes after the other, so that none begins in a tree that another is about to switch. */
+function turnIn(gitRoot: string): ReturnType<typeof pLimit> {
+  const turn = turns.get(gitRoot) ?? pLimit(1)
+  turns.set(gitRoot, turn)
+  return turn
+}
 
 /** Puts the folder on the branch that the user has chosen for the next prompt. Answers where the agent works then, or nothing when the user would rather not. */
 export async function prepareWorkspace(place: PromptPlace): Promise<PreparedWorkspace | undefined> {
@@ -49,6 +55,8 @@ export async function prepareWorkspace(place: PromptPlace): Promise<PreparedWork
     return { workspacePath }
   const draft = useBranchDraft(splitId)
   const lost = await findLostWorktree(workspacePath, draft.saved)
+  const repository = lost ? draft.saved : draft.repository ?? await draft.refresh(workspacePath)
+  const inTurn = turnIn(repository?.gitRoot ?? workspacePath)
   if (lost) {
     if (!await askToRestoreWorktree(lost))
       return undefined

@@ -1,6 +1,7 @@
 import type { SeenFiles, WorkspaceGitFileDiff, WorkspaceGitFileEntry, WorkspaceGitLineSelection, WorkspaceGitOperation, WorkspaceGitStatus } from '#shared/git/workspaceGit.ts'
 import type { Result } from '#ui/core/result.ts'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
@@ -54,7 +55,7 @@ export function useFolderChanges(folder: () => string) {
     const answer = await requestWorkspaceGit('workspaceGit:getStatus', { workspacePath })
     if (workspacePath !== folder())
       return
-    problem.value = answer.isErr ? answer.error.message : undefined
+    problem.value = answer.isErr ? translateDesktopError(answer.error.message) : undefined
     if (answer.isErr)
       return
     status.value = answer.value
@@ -115,7 +116,7 @@ export function useFolderChanges(folder: () => string) {
     const done = await work()
     current[step] = false
     if (done.isErr) {
-      current.refusal = done.error.message
+      current.refusal = translateDesktopError(done.error.message)
       if (isClosed || steps.value !== current)
         tellError(t(`agentMode.git.${step}Failed`))
     }

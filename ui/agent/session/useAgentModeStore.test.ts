@@ -442,6 +442,17 @@ it('works in the worktree that was made for it, also when that was stopped or no
   await agent.choose({ modeId: 'plan' })
   expect([lastFolder(), recentFolders.value[0], trustedFolders.value.filter(path => path.startsWith(tree))]).toEqual(['/project', '/project', []])
 
+  // Who goes on to another folder while git is at it stays there.
+  made = Promise.withResolvers()
+  setTimeout(() => void agent.cancelGeneration(), 500)
+  expect(await begin('One')).toBe(false)
+  await agent.choose({ workspacePath: '/other' })
+  made.resolve()
+  await vi.waitFor(() => expect(draft.useWorktree).toBe(false))
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect(agent.setup.workspacePath).toBe('/other')
+  await agent.choose({ workspacePath: '/project' })
+
   made = Promise.withResolvers()
   const { id } = session.activeConversation
   setTimeout(() => {

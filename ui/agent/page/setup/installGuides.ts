@@ -11,8 +11,14 @@ export const INSTALL_GUIDES: InstallGuide[] = [
   { id: 'opencode', docs: 'https://opencode.ai/docs', installCommand: 'npm install -g opencode-ai', runCommand: 'opencode auth login' },
 ]
 
+/** PowerShell takes the script among a program's names, and by Windows' default runs none. */
+export const commandIn = (system: SystemId, command: string): string => system === 'windows' ? `cmd /c ${command}` : command
+
 /** By which the user signs in at an agent. */
-export const signInCommand = (agentId: string): string | undefined => INSTALL_GUIDES.find(({ id }) => id === agentId)?.runCommand
+export function signInCommand(agentId: string): string | undefined {
+  const guide = INSTALL_GUIDES.find(({ id }) => id === agentId)
+  return guide && commandIn(currentSystem(), guide.runCommand)
+}
 
 export const SYSTEMS = [
   { id: 'mac', label: 'macOS', icon: 'tabler:brand-apple' },
