@@ -87,7 +87,7 @@ async function start() {
   }
 
   const openLink = createLinkOpener({ openAddress: host.openAddress, notifyToWindow, log })
-  const window = createMainWindow({ host, store, log, address: `${WINDOW_ORIGIN}/`, openLink, bridgeScript: pages.windowScript, onClosed: () => isMac || quit() })
+  const window = createMainWindow({ host, store, log, address: `${WINDOW_ORIGIN}/`, openLink, bridgeScript: pages.windowScript, onClosed: quit })
   const deepLinks = createDeepLinks()
 
   // One for all areas: it keeps a copy of the file, and a second one would write over its changes.
@@ -160,12 +160,10 @@ async function start() {
 
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
     process.on(signal, quit)
-  host.onQuit(quit)
   host.onDeepLink(deepLinks.open)
   deepLinks.openFromArguments(process.argv)
   host.onSecondLaunch((args) => {
-    // On macOS the program outlives its window, and starting it again is how the window comes back.
-    void (isMac ? window.open().then(window.show) : window.show())
+    void window.show()
     deepLinks.openFromArguments(args)
   })
 

@@ -19,8 +19,8 @@ export async function proxyFlags(env: NodeJS.ProcessEnv, resolveProxy = resolveS
   return [`--proxy-server=${proxies.join(';')}`, `--proxy-bypass-list=${exceptions.join(';')}`]
 }
 
-/** The browser leaves out the name and password in a proxy's address, and would ask the user, who does not see the page. */
-export async function logInToProxy(page: Page, env: NodeJS.ProcessEnv): Promise<void> {
+/** The browser leaves out the name and password in a proxy's address, and would ask the user for them. */
+export async function logInToProxy(page: Page, env: NodeJS.ProcessEnv, urlPatterns = ['*']): Promise<void> {
   const login = readProxies(env).find(({ proxy }) => proxy.username)?.proxy
   if (!login)
     return
@@ -34,5 +34,5 @@ export async function logInToProxy(page: Page, env: NodeJS.ProcessEnv): Promise<
     tried.add(requestId)
     session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response, ...response === 'ProvideCredentials' && { username, password } } }).catch(() => {})
   })
-  await session.send('Fetch.enable', { handleAuthRequests: true })
+  await session.send('Fetch.enable', { handleAuthRequests: true, patterns: urlPatterns.map(urlPattern => ({ urlPattern })) })
 }

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { BrowserWindow } from './browserWindow.ts'
+import { spawn } from 'node:child_process'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -10,14 +11,15 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { startTestDisplay } from '#test/testDisplay.ts'
 import { openBrowserWindow } from './browserWindow.ts'
 import { createHiddenPage } from './hiddenPage.ts'
+import { pageTexts } from './pageTexts.ts'
 import { showPickerPage } from './pickerPage.ts'
+import { showRegionPage } from './regionPage.ts'
 
 const UI_ORIGIN = 'http://localhost:47100'
 const opened: string[] = []
 let display: Awaited<ReturnType<typeof startTestDisplay>>
 let folder: string
-let surroundings: Parameters<typeof openBrowserWindow>[0]
-const onQuit = vi.fn()
+const openBrowser = vi.fn()
 let window: BrowserWindow
 let port: number
 
@@ -42,7 +44,8 @@ beforeAll(async () => {
   display = await startTestDisplay()
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   port = (server.address() as AddressInfo).port
-  surroundings = {
+  window = await openBrowserWindow({
+    openBrowser,
     name: 'Test',
     userDataPath: folder,
     uiOrigin: UI_ORIGIN,
@@ -63,8 +66,7 @@ beforeAll(async () => {
       openLink: address => opened.push(address),
       rewriteResponseHeaders: (_, headers) => [...headers, { name: 'access-control-allow-origin', value: '*' }],
     },
-  }
-  window = await openBrowserWindow({ ...surroundings, onQuit })
+  })
 })
 
 afterAll(async () => {
@@ -185,6 +187,13 @@ describe('the browser window', () => {
     await vi.waitFor(async () => expect(await window.browser.pages()).toHaveLength(1))
   })
 
+  it('tells when the user wants the browser itself, whose window is not ours to show', async () => {
+    const { spawnfile, spawnargs } = window.browser.process()!
+    spawn(spawnfile, spawnargs.filter(arg => /^--(?:user-data-dir|no-sandbox)/.test(arg)), { stdio: 'ignore' })
+    await vi.waitFor(() => expect(openBrowser).toHaveBeenCalledExactlyOnceWith(spawnfile))
+    await vi.waitFor(async () => expect(await window.browser.pages()).toHaveLength(1))
+  })
+
   it('knows the path of a picked file, and none of one made in memory', async () => {
     const page = await mainPage()
     const path = join(folder, 'a b.txt')
@@ -220,6 +229,23 @@ describe('the browser window', () => {
     expect(await answer).toEqual({ canceled: false, filePaths: [join(folder, 'a b.txt')] })
   })
 
+  it('lets the user draw a region, in the words of the program\'s page', async () => {
+    const before = { ...pageTexts }
+    Object.assign(pageTexts, { language: 'de-DE', regionHint: 'Ziehe <b>einen</b> Bereich auf.' })
+    const page = await window.openPage({ isHidden: false, width: 800, height: 600 })
+    const answer = showRegionPage(page, { width: 1000, height: 1000, toJpeg: async () => new Uint8Array() } as never)
+    await page.waitForFunction('document.documentElement.lang === "de-DE"')
+    expect(await page.$eval('#hint', hint => hint.textContent)).toBe('Ziehe <b>einen</b> Bereich auf.')
+    const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))
+    await page.mouse.move(0, 0)
+    await page.mouse.down()
+    await page.mouse.move(width / 2, height / 4)
+    await page.mouse.up()
+    void page.click('#attach').catch(() => {})
+    expect(await answer).toEqual({ x: 0, y: 0, width: 500, height: 250 })
+    Object.assign(pageTexts, before)
+  })
+
   it('comes to the front when it is told to', async () => {
     const other = await window.openPage({ isHidden: false, width: 300, height: 300 })
     await other.bringToFront()
@@ -227,15 +253,6 @@ describe('the browser window', () => {
     await window.focus()
     await vi.waitFor(async () => expect(await window.isFocused()).toBe(true))
     await other.close()
-  })
-
-  it('tells a closed window from a browser that has ended', async () => {
-    const onQuit = vi.fn()
-    const other = await openBrowserWindow({ ...surroundings, userDataPath: join(folder, 'other'), onQuit })
-    await other.openPage({ isHidden: false, width: 300, height: 300 })
-    await (await other.browser.pages())[0]!.close()
-    await vi.waitFor(() => expect(other.browser.connected).toBe(false))
-    expect(onQuit).not.toHaveBeenCalled()
   })
 
   it('reports that the user closed it, and ends the browser', async () => {
@@ -246,6 +263,5 @@ describe('the browser window', () => {
     expect(window.isOpen()).toBe(false)
     expect(await window.state()).toMatchObject({ normalBounds: { width: 800 } })
     await vi.waitFor(() => expect(window.browser.connected).toBe(false))
-    expect(onQuit).toHaveBeenCalledOnce()
   })
 })

@@ -5,23 +5,21 @@ import type { HostWindow, WindowOptions } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { closeBrowser, startBrowser } from './browserProcess.ts'
+import { logInToProxy } from './browserProxy.ts'
 import { findDesktopWindow } from './desktopWindows.ts'
 import { refuseNewWindows } from './newWindows.ts'
+import { openMacBrowser } from './openOutside.ts'
 import { stayOnOwnAddress } from './ownAddress.ts'
 import { openOwnPage } from './ownPage.ts'
-import { watchResponseHeaders } from './responseHeaders.ts'
+import { patternsOutside, watchResponseHeaders } from './responseHeaders.ts'
 import { watchBounds } from './windowBounds.ts'
 import { writeWindowEntry } from './windowEntry.ts'
 
-/** A browser that the user quits ends this soon after its window. */
-const QUIT_LIMIT_MS = 1000
-
 interface BrowserWindowOptions extends BrowserSurroundings {
   window: WindowOptions
-  /** The user has ended the whole browser and not only closed its window, which macOS keeps apart. */
-  onQuit?: () => void
+  /** Called when the user wants a window of the browser that shows ours. */
+  openBrowser?: (program: string) => void
 }
 
 export interface BrowserWindow extends HostWindow {
@@ -30,10 +28,11 @@ export interface BrowserWindow extends HostWindow {
   openPage: (options: OwnPageOptions) => Promise<Page>
 }
 
-export async function openBrowserWindow({ window: options, onQuit, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
+export async function openBrowserWindow({ window: options, openBrowser = process.platform === 'darwin' ? openMacBrowser : undefined, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
   const browser = await startBrowser({ ...surroundings, window: options })
+  const program = browser.process()?.spawnfile ?? ''
   if (process.env.WAYLAND_DISPLAY && options.icon)
-    void writeWindowEntry({ name: surroundings.name, icon: options.icon, browser: browser.process()?.spawnfile ?? '' }).catch(error => surroundings.log.warn('The desktop will not know the icon:', error))
+    void writeWindowEntry({ name: surroundings.name, icon: options.icon, browser: program }).catch(error => surroundings.log.warn('The desktop will not know the icon:', error))
   const [page] = await browser.pages()
   if (!page)
     throw new Error('The browser started without a window.')
@@ -41,7 +40,6 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
   const { windowId } = await session.send('Browser.getWindowForTarget')
   const closedListeners = new Set<() => void>()
   let isOpen = true
-  let isClosing = false
   let isAlwaysOnTop = false
   let desktopWindow: Promise<DesktopWindow | undefined> | undefined
 
@@ -54,21 +52,13 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
     isOpen = false
     bounds.stop()
     void desktopWindow?.then(found => found?.close())
+    // Hidden pages alone would keep it alive.
+    void closeBrowser(browser)
     for (const listener of closedListeners)
       listener()
-    void finishBrowser()
   }
   page.once('close', onGone)
-  const hasEnded = new Promise<boolean>(resolve => browser.once('disconnected', () => resolve(true)))
-  void hasEnded.then(onGone)
-
-  async function finishBrowser() {
-    const hasQuit = await Promise.race([hasEnded, wait(QUIT_LIMIT_MS, false, { ref: false })])
-    if (hasQuit && !isClosing)
-      onQuit?.()
-    // Hidden pages alone would keep it alive.
-    await closeBrowser(browser)
-  }
+  browser.once('disconnected', onGone)
 
   async function findWindow() {
     const found = await (desktopWindow ??= findDesktopWindow(browser.process()?.pid ?? 0))
@@ -95,11 +85,12 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
 
   async function load(page: Page) {
     await session.send('Page.enable')
-    refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress: options.openLink })
+    refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress: options.openLink, openBrowser: () => openBrowser?.(program) })
     const script = options.script + (options.icon ? await iconScript(options.icon) : '')
     await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(script, new URL(options.address).origin) })
     if (options.rewriteResponseHeaders)
       await watchResponseHeaders(session, surroundings.uiOrigin, options.rewriteResponseHeaders)
+    await logInToProxy(page, process.env, patternsOutside(surroundings.uiOrigin))
     await stayOnOwnAddress({ page, origin: surroundings.uiOrigin, openLink: options.openLink })
     // The menu's "Paste" reads the clipboard, for which the browser would first ask the user.
     await session.send('Browser.setPermission', { origin: surroundings.uiOrigin, permission: { name: 'clipboard-read' }, setting: 'granted' })
@@ -154,7 +145,6 @@ export async function openBrowserWindow({ window: options, onQuit, ...surroundin
     onStateChange: bounds.onChange,
     onClosed: listener => void closedListeners.add(listener),
     async close() {
-      isClosing = true
       await closeBrowser(browser)
       onGone()
     },

@@ -119,14 +119,15 @@ describe('the host', () => {
     expect(await host.openPath(folder)).toContain('no program')
   })
 
-  it('starts the program again only after it has ended, without the link that it had opened', async () => {
+  it('starts the program again only after it has ended, without the link that it had opened and the proxy that it had found', async () => {
     const notes = join(folder, 'starts.txt')
     const program = join(folder, 'program.mjs')
     await writeFile(program, `
       import { appendFileSync, existsSync } from 'node:fs'
       import { relaunchAfterExit } from ${JSON.stringify(join(import.meta.dirname, 'relaunch.ts'))}
       const isFirst = !existsSync(${JSON.stringify(notes)})
-      appendFileSync(${JSON.stringify(notes)}, 'start ' + process.argv.slice(2) + '\\n')
+      appendFileSync(${JSON.stringify(notes)}, 'start ' + process.argv.slice(2) + (process.env.FOUND_PROXY ?? '') + '\\n')
+      process.env.FOUND_PROXY = ' with the old proxy'
       if (isFirst) {
         relaunchAfterExit()
         setTimeout(() => appendFileSync(${JSON.stringify(notes)}, 'end\\n'), 400)

@@ -6,6 +6,7 @@ import { access, chmod, constants, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
 import { createInstanceLock, lockAddress } from './instanceLock.ts'
+import { pageTexts } from './pageTexts.ts'
 import { commandIn, relaunchAfterExit } from './relaunch.ts'
 import { createRunningNote } from './runningNote.ts'
 import { createStringEncryption } from './stringEncryption.ts'
@@ -27,7 +28,6 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
   const schemes = new Set<string>()
   const secondLaunchListeners = new Set<(args: string[]) => void>()
   const deepLinkListeners = new Set<(address: string) => void>()
-  const quitListeners = new Set<() => void>()
   const lock = createInstanceLock({ userDataPath, onSecondLaunch: args => void receiveLaunch(args) })
   const note = createRunningNote()
   const shortcuts = createGlobalShortcuts()
@@ -86,7 +86,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
       // A browser that is about to end would take the new window with it.
       await window?.close()
       try {
-        return window = await openBrowserWindow({ ...surroundings, window: options, onQuit: () => quitListeners.forEach(listener => listener()) })
+        return window = await openBrowserWindow({ ...surroundings, window: options })
       }
       catch (error) {
         throw await isDisplayDead() ? new Error(`The display "${process.env.DISPLAY}" does not answer. Name another one in DISPLAY, or set ZIDEZAREZI_HEADLESS=1 to use the program in a browser.`) : error
@@ -95,7 +95,6 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
     takeInstanceLock: greeting => lock.take(process.argv.slice(2), greeting),
     noteStart: () => note.leave(lockAddress(userDataPath, process.platform)).catch(error => log.warn('An update will not know that the program runs:', error)),
     onSecondLaunch: listener => void secondLaunchListeners.add(listener),
-    onQuit: listener => void quitListeners.add(listener),
     onDeepLink: listener => void deepLinkListeners.add(listener),
     async registerDeepLinks(scheme) {
       schemes.add(scheme)
@@ -126,6 +125,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
       const { canceled, filePaths } = await showPickerPage(page, { title: options.title, properties: ['openDirectory'] })
       return { canceled, filePaths: filePaths.map(folder => join(folder, saveAs)) }
     },
+    setPageTexts: texts => void Object.assign(pageTexts, texts),
     shortcuts,
     async resolveProxy(address) {
       const { resolveSystemProxy } = await import('./systemProxy.ts')

@@ -1,6 +1,6 @@
 import type { Display, Rectangle } from './host.ts'
 import type { XServer } from './xServer.ts'
-import { runCommand } from './runCommand.ts'
+import { powerShell, runCommand } from './runCommand.ts'
 import { answer, connectToXServer } from './xServer.ts'
 
 interface Monitor { area: Rectangle, workArea?: Rectangle, isPrimary: boolean }
@@ -70,16 +70,14 @@ const MAC_SCRIPT = `
   const turn = ({ origin, size }) => ({ x: origin.x, y: whole - origin.y - size.height, width: size.width, height: size.height })
   JSON.stringify(screens.map((screen, index) => ({ area: turn(screen.frame), workArea: turn(screen.visibleFrame), isPrimary: index === 0 })))`
 const WINDOWS_SCRIPT = `
-  [Console]::OutputEncoding = [Text.Encoding]::UTF8
   Add-Type -AssemblyName System.Windows.Forms
   function Turn($r) { @{ x = $r.X; y = $r.Y; width = $r.Width; height = $r.Height } }
   ConvertTo-Json -Depth 3 -InputObject @([System.Windows.Forms.Screen]::AllScreens | ForEach-Object { @{ area = Turn $_.Bounds; workArea = Turn $_.WorkingArea; isPrimary = $_.Primary } })`
 
 /** Both tools count as the browser does, in points and not in pixels. */
 async function listWithSystemTools(platform: string): Promise<Display[]> {
-  const { output } = platform === 'darwin'
-    ? await runCommand('osascript', ['-l', 'JavaScript', '-e', MAC_SCRIPT])
-    : await runCommand('powershell', ['-NoProfile', '-Command', WINDOWS_SCRIPT])
+  const { command, args } = platform === 'darwin' ? { command: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT] } : powerShell(WINDOWS_SCRIPT)
+  const { output } = await runCommand(command, args)
   return toDisplays(readMonitors(output), undefined)
 }
 

@@ -1,3 +1,4 @@
+import type { HostPageTexts } from '#shared/channels/shell.ts'
 import type { SystemProxy } from './systemProxy.ts'
 
 /**
@@ -16,13 +17,13 @@ export interface Host {
   /** From now on this version counts as one that works, and an older one does not take its place. */
   noteStart: () => Promise<void>
   onSecondLaunch: (listener: (args: string[]) => void) => void
-  /** The user has ended the window's browser itself, which has a menu and an icon of its own on macOS. */
-  onQuit: (listener: () => void) => void
   /** Addresses of a registered scheme, opened elsewhere in the system; `onSecondLaunch` does not get them as well. */
   onDeepLink: (listener: (address: string) => void) => void
   registerDeepLinks: (scheme: string) => Promise<boolean>
   displays: () => Promise<Display[]>
   showOpenDialog: (options: OpenDialogOptions) => Promise<OpenDialogResult>
+  /** For the pages that it shows where the system has no dialog. */
+  setPageTexts: (texts: HostPageTexts) => void
   shortcuts: GlobalShortcuts
   /** Nothing when the system leaves it to the environment. */
   resolveProxy: (address: string) => Promise<SystemProxy | undefined>

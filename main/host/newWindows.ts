@@ -6,10 +6,11 @@ interface NewWindowOptions {
   /** First addresses of pages that the host itself opens. */
   ownAddresses: Set<string>
   openAddress: (address: string) => void
+  openBrowser: () => void
 }
 
 /** No page gets a window of its own: the web addresses that ours asks for go to the system's browser. */
-export function refuseNewWindows({ page, pageSession, ownAddresses, openAddress }: NewWindowOptions) {
+export function refuseNewWindows({ page, pageSession, ownAddresses, openAddress, openBrowser }: NewWindowOptions) {
   let announced = 0
 
   function openOutside(address: string) {
@@ -34,6 +35,9 @@ export function refuseNewWindows({ page, pageSession, ownAddresses, openAddress 
     const opener = target.opener()
     if (opener === page.target() && announced > 0)
       announced--
+    // The user wants the browser itself: such windows begin with a page of its own.
+    else if (!opener && !/^(?:https?|about):/.test(address))
+      openBrowser()
     // Pages of the outside web that are loaded unseen may open nothing.
     else if (!opener || opener === page.target())
       openOutside(address)

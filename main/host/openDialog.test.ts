@@ -45,4 +45,9 @@ describe('the system\'s open dialog', () => {
     expect(dialog!.args.filter(arg => arg.length > 100).join()).not.toContain('Pick')
     expect([...dialog!.args, ...Object.values(dialog!.env ?? {})]).toContain('Pick "files"')
   })
+
+  it('gives macOS no endings, which it would take for types of files', () => {
+    const [dialog] = systemDialogs('darwin', { filters: [{ name: 'Models', extensions: ['gguf'] }] })
+    expect(dialog!.args.join()).not.toMatch(/gguf|ofType/)
+  })
 })

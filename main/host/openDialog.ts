@@ -1,5 +1,5 @@
 import type { OpenDialogOptions, OpenDialogResult } from './host.ts'
-import { runCommand } from './runCommand.ts'
+import { powerShell, runCommand } from './runCommand.ts'
 
 interface SystemDialog {
   command: string
@@ -59,23 +59,21 @@ function kdeDialog(options: OpenDialogOptions): SystemDialog {
   return { command: 'kdialog', args, separator: '\n' }
 }
 
-/** The options travel as arguments, never as script text. */
+/** The options travel as arguments, never as script text. No filters: the dialog knows types and not endings, and would refuse "a.gguf" and "a.tar.gz". */
 function macDialog(options: OpenDialogOptions): SystemDialog {
-  const script = `function run([title, folders, several, saveAs, ...types]) {
+  const script = `function run([title, folders, several, saveAs]) {
     const app = Application.currentApplication()
     app.includeStandardAdditions = true
+    app.activate()
     if (saveAs) return String(app.chooseFileName({ defaultName: saveAs }))
     const options = { multipleSelectionsAllowed: several === 'true' }
     if (title) options.withPrompt = title
-    if (types.length && folders !== 'true') options.ofType = types
     const chosen = folders === 'true' ? app.chooseFolder(options) : app.chooseFile(options)
     return [].concat(chosen).map(String).join('\\n')
   }`
-  const extensions = (options.filters ?? []).flatMap(filter => filter.extensions)
-  const types = extensions.includes('*') ? [] : extensions
   return {
     command: 'osascript',
-    args: ['-l', 'JavaScript', '-e', script, options.title ?? '', String(picksFolders(options)), String(picksSeveral(options)), options.saveAs ?? '', ...types],
+    args: ['-l', 'JavaScript', '-e', script, options.title ?? '', String(picksFolders(options)), String(picksSeveral(options)), options.saveAs ?? ''],
     separator: '\n',
   }
 }
@@ -88,8 +86,7 @@ function windowsDialog(options: OpenDialogOptions): SystemDialog {
   const pickFiles = `$d = New-Object System.Windows.Forms.OpenFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.Multiselect = $env:DIALOG_SEVERAL -eq 'true'; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileNames`
   const pickNewFile = `$d = New-Object System.Windows.Forms.SaveFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.FileName = $env:DIALOG_FILE_NAME; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileName`
   return {
-    command: 'powershell',
-    args: ['-NoProfile', '-STA', '-Command', `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ${frontOwner}; ${options.saveAs ? pickNewFile : picksFolders(options) ? pickFolder : pickFiles}`],
+    ...powerShell(`Add-Type -AssemblyName System.Windows.Forms; ${frontOwner}; ${options.saveAs ? pickNewFile : picksFolders(options) ? pickFolder : pickFiles}`),
     env: {
       DIALOG_TITLE: options.title ?? '',
       DIALOG_FILTER: (options.filters ?? []).map(({ name, extensions }) => `${name.replaceAll('|', ' ')}|${patterns(extensions).join(';')}`).join('|'),

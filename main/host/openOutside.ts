@@ -17,13 +17,23 @@ function openCommand(platform: string, target: string): CommandLine {
   return ['xdg-open', target]
 }
 
+/** The application to which a program belongs. */
+const bundleOf = (program = '') => /^.*?\.app(?=\/)/.exec(program)?.[0]
+
 /**
  * macOS hands everything to the running instance of an application. That may be the one that shows our window,
  * from which an address would come back to us without end: such a browser is started anew.
  */
 export function macOpenCommand(target: string, application: string | undefined, browsers: string[]): CommandLine {
-  const bundle = application ?? (/^https?:/.test(target) ? /^.*?\.app(?=\/)/.exec(browsers[0] ?? '')?.[0] : undefined)
+  const bundle = application ?? (/^https?:/.test(target) ? bundleOf(browsers[0]) : undefined)
   return bundle && browsers.some(path => path.includes(`/${basename(bundle)}/`)) ? ['open', '-n', '-a', bundle, '--args', target] : ['open', target]
+}
+
+/** The same holds for an icon in the Dock: it leads to our window, and only a new instance has one of the user's own. */
+export function openMacBrowser(program: string): void {
+  const bundle = bundleOf(program)
+  if (bundle)
+    void startDetached('open', ['-n', '-a', bundle]).catch(() => {})
 }
 
 const APPLICATION_SCRIPT = `function run([target]) {

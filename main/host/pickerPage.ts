@@ -1,8 +1,10 @@
 import type { Page } from 'puppeteer-core'
+import type { HostPageTexts } from '#shared/channels/shell.ts'
 import type { OpenDialogOptions, OpenDialogResult } from './host.ts'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { extname, join, resolve } from 'node:path'
+import { pageTexts } from './pageTexts.ts'
 
 interface Entry { name: string, isFolder: boolean }
 
@@ -23,7 +25,7 @@ export async function showPickerPage(page: Page, options: OpenDialogOptions): Pr
         problem = error.message
         return []
       })
-      const choice = await page.evaluate(askForChoice, { title: options.title ?? '', folder, entries, picksFolders, picksSeveral, problem })
+      const choice = await page.evaluate(askForChoice, { title: options.title || pageTexts.open, folder, entries, picksFolders, picksSeveral, problem, texts: pageTexts })
       problem = ''
       if (choice.kind === 'cancel')
         return CANCELED
@@ -66,15 +68,21 @@ async function isFile(path: string): Promise<boolean> {
   return (await stat(path).catch(() => undefined))?.isFile() ?? false
 }
 
-interface Question { title: string, folder: string, entries: Entry[], picksFolders: boolean, picksSeveral: boolean, problem: string }
+interface Question { title: string, folder: string, entries: Entry[], picksFolders: boolean, picksSeveral: boolean, problem: string, texts: HostPageTexts }
 
 /** Runs in the page: shows the folder and answers with what the user does next. */
-function askForChoice({ title, folder, entries, picksFolders, picksSeveral, problem }: Question): Promise<Choice> {
+function askForChoice({ title, folder, entries, picksFolders, picksSeveral, problem, texts }: Question): Promise<Choice> {
   const find = <T extends HTMLElement>(id: string) => document.getElementById(id) as T
   const list = find<HTMLSelectElement>('entries')
   const path = find<HTMLInputElement>('path')
   const open = find<HTMLButtonElement>('open')
-  document.title = title || document.title
+  document.documentElement.lang = texts.language
+  document.title = title
+  open.textContent = texts.open
+  find('cancel').textContent = texts.cancel
+  find('parent').ariaLabel = texts.parentFolder
+  path.ariaLabel = texts.folder
+  list.ariaLabel = texts.entries
   path.value = folder
   find('problem').textContent = problem
   list.multiple = picksSeveral
@@ -117,8 +125,8 @@ function askForChoice({ title, folder, entries, picksFolders, picksSeveral, prob
 }
 
 const PICKER_HTML = `<!doctype html>
-<html lang="en">
-<title>Open</title>
+<html>
+<title></title>
 <style>
   :root { color-scheme: light dark; font: 14px system-ui, sans-serif }
   body { display: flex; flex-direction: column; gap: 8px; height: 100vh; margin: 0; padding: 12px; box-sizing: border-box }
@@ -129,8 +137,8 @@ const PICKER_HTML = `<!doctype html>
   p { margin: 0; color: light-dark(#b00020, #ff8a8a) }
   p:empty { display: none }
 </style>
-<div><button id="parent" aria-label="Parent folder">↑</button><input id="path" aria-label="Folder" spellcheck="false"></div>
+<div><button id="parent">↑</button><input id="path" spellcheck="false"></div>
 <p id="problem" role="alert"></p>
-<select id="entries" size="12" aria-label="Files and folders"></select>
-<div><button id="cancel">Cancel</button><button id="open">Open</button></div>
+<select id="entries" size="12"></select>
+<div><button id="cancel"></button><button id="open"></button></div>
 </html>`

@@ -1,5 +1,7 @@
 import type { Page } from 'puppeteer-core'
+import type { HostPageTexts } from '#shared/channels/shell.ts'
 import type { Rectangle, ScreenImage } from './host.ts'
+import { pageTexts } from './pageTexts.ts'
 
 /** Lets the user draw a region on a picture of the screen. Answers it in the picture's pixels; nothing when they give up. */
 export async function showRegionPage(page: Page, image: ScreenImage): Promise<Rectangle | undefined> {
@@ -10,7 +12,7 @@ export async function showRegionPage(page: Page, image: ScreenImage): Promise<Re
     await page.setContent(REGION_HTML)
     await page.bringToFront()
     const picture = `data:image/jpeg;base64,${Buffer.from(await image.toJpeg()).toString('base64')}`
-    const part = await page.evaluate(askForRegion, picture)
+    const part = await page.evaluate(askForRegion, picture, pageTexts)
     if (!part)
       return undefined
     const x = Math.round(part.x * image.width)
@@ -29,12 +31,17 @@ export async function showRegionPage(page: Page, image: ScreenImage): Promise<Re
 }
 
 /** Runs in the page. Answers shares of its width and height. */
-function askForRegion(picture: string): Promise<Rectangle | undefined> {
+function askForRegion(picture: string, texts: HostPageTexts): Promise<Rectangle | undefined> {
   const find = (id: string) => document.getElementById(id)!
   const [region, attach] = [find('region'), find('attach')]
   let start: { x: number, y: number } | undefined
   let part = { x: 0, y: 0, width: 1, height: 1 }
   find('screen').setAttribute('src', picture)
+  document.documentElement.lang = texts.language
+  document.title = texts.region
+  find('hint').textContent = texts.regionHint
+  find('cancel').textContent = texts.cancel
+  attach!.textContent = texts.attach
 
   function draw(event: PointerEvent) {
     if (!start)
@@ -69,8 +76,8 @@ function askForRegion(picture: string): Promise<Rectangle | undefined> {
 }
 
 const REGION_HTML = `<!doctype html>
-<html lang="en">
-<title>Choose a region</title>
+<html>
+<title></title>
 <style>
   :root { color-scheme: dark; font: 14px system-ui, sans-serif }
   body { margin: 0; overflow: hidden; cursor: crosshair; user-select: none }
@@ -81,5 +88,5 @@ const REGION_HTML = `<!doctype html>
 </style>
 <img id="screen" alt="">
 <div id="region"></div>
-<div id="bar">Draw a region, or take the whole screen. <button id="cancel">Cancel</button><button id="attach">Attach</button></div>
+<div id="bar"><span id="hint"></span><button id="cancel"></button><button id="attach"></button></div>
 </html>`

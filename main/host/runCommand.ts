@@ -12,6 +12,9 @@ export function runCommand(command: string, args: string[], env: Record<string, 
   })
 }
 
+/** Runs a script on Windows. It can only use what is compiled: by the system's default policy PowerShell loads no modules of scripts. */
+export const powerShell = (script: string) => ({ command: 'powershell', args: ['-NoProfile', '-STA', '-Command', `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${script}`] })
+
 /** Starts a program that outlives us; rejects when it cannot be started. */
 export function startDetached(command: string, args: string[], options: { windowsVerbatimArguments?: boolean } = {}): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -1,7 +1,8 @@
 import type { BridgeSettings } from '#shared/bridgeSettings.ts'
-import { glob, mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
+import { glob, mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { applicationFolder } from './identity.ts'
+import { renamePatiently } from './system/files.ts'
 
 const builtPath = join(applicationFolder, 'dist', 'bridge.js')
 
@@ -42,5 +43,5 @@ async function buildBundle() {
   // Two programs that start together must not read half a file.
   const unfinished = `${builtPath}.${process.pid}`
   await writeFile(unfinished, code)
-  await rename(unfinished, builtPath)
+  await renamePatiently(unfinished, builtPath)
 }

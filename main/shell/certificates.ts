@@ -1,6 +1,7 @@
-import { rename, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getCACertificates } from 'node:tls'
+import { renamePatiently } from './system/files.ts'
 
 /**
  * Companies sign what their proxies let through, and keep their certificate in the system's store. Older versions of
@@ -10,7 +11,7 @@ export async function shareCertificates(folder: string, env: NodeJS.ProcessEnv):
   const path = join(folder, 'certificates.pem')
   // Programs of an earlier run may be reading it.
   await writeFile(`${path}.new`, `${[...new Set(getCACertificates('default'))].join('\n')}\n`)
-  await rename(`${path}.new`, path)
+  await renamePatiently(`${path}.new`, path)
   env.NODE_EXTRA_CA_CERTS ??= path
   env.SSL_CERT_FILE ??= path
   env.REQUESTS_CA_BUNDLE ??= env.CURL_CA_BUNDLE ?? path

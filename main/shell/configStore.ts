@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { userDataPath } from './identity.ts'
 import { createDesktopLogger } from './log/desktopLogger.ts'
+import { renameSyncPatiently } from './system/files.ts'
 
 type Settings = Record<string, unknown>
 
@@ -54,7 +55,7 @@ export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStor
     const copy = `${path}.damaged-${Date.now()}`
     log.warn(`The settings file cannot be read; starting with empty settings and keeping it as ${copy}`, reason)
     try {
-      renameSync(path, copy)
+      renameSyncPatiently(path, copy)
     }
     catch (error) {
       log.warn('The damaged settings file could not be kept', error)
@@ -65,7 +66,7 @@ export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStor
     mkdirSync(dirname(path), { recursive: true })
     const unfinished = `${path}.new`
     writeFileSync(unfinished, JSON.stringify(all(), null, 2), { mode: 0o600, flush: true })
-    renameSync(unfinished, path)
+    renameSyncPatiently(unfinished, path)
   }
 
   function get(key: string, fallback?: unknown) {

@@ -2,7 +2,7 @@ import type { Agent, Dispatcher, ProxyAgent, RequestInit, Response } from 'undic
 import { isDeepStrictEqual } from 'node:util'
 import { applicationName, applicationVersion } from './identity.ts'
 import { belongsToOwnNetwork, isOnOwnNetwork, lookUpOutside } from './ownNetwork.ts'
-import { goesPastProxy, proxyAddress, proxyOfRoute } from './proxyRules.ts'
+import { goesPastProxy, proxyAddress, proxyOfRoute, withLogin } from './proxyRules.ts'
 import { askProxyScript } from './proxyScript.ts'
 
 /** A model may think for long, and a slow machine may read a long prompt for long. Beyond this the connection is dead. */
@@ -41,9 +41,9 @@ async function loadClient() {
     noProxy: env.no_proxy || env.NO_PROXY || '',
     script: env.ZIDEZAREZI_PROXY_SCRIPT,
   }
-  if (!isDeepStrictEqual(known?.settings, settings))
+  if (!known || !isDeepStrictEqual(known.settings, settings))
     known = { settings, ways: createWays(settings, Agent, ProxyAgent) }
-  return { fetch, Headers, request, ways: known!.ways }
+  return { fetch, Headers, request, ways: known.ways }
 }
 
 function createWays({ httpProxy, httpsProxy, noProxy, script }: ProxySettings, DirectAgent: typeof Agent, AgentOfProxy: typeof ProxyAgent): Ways {
@@ -54,7 +54,8 @@ function createWays({ httpProxy, httpsProxy, noProxy, script }: ProxySettings, D
     if (goesPastProxy(origin, exceptions))
       return ''
     const answer = script && await askProxyScript(script, origin).catch(() => undefined)
-    return (answer ? proxyOfRoute(answer) : undefined) ?? ((origin.startsWith('https:') && httpsProxy) || httpProxy)
+    const chosen = answer ? proxyOfRoute(answer) : undefined
+    return chosen === undefined ? (origin.startsWith('https:') && httpsProxy) || httpProxy : withLogin(chosen, [httpProxy, httpsProxy])
   }
 
   const proxies = new Map<string, Dispatcher>()

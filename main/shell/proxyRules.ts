@@ -14,6 +14,12 @@ export function proxyOfRoute(route: string): string | undefined {
   return kind && `${/^socks/i.test(kind) ? 'socks5' : 'http'}://${server}`
 }
 
+/** Systems and scripts name a proxy without its login, which may stand in the environment. */
+export function withLogin(proxy: string, known: string[]): string {
+  const placeOf = (address: string) => URL.parse(address)?.href.replace(/\/\/.*@/, '//') ?? address
+  return known.find(other => placeOf(other) === placeOf(proxy)) ?? proxy
+}
+
 /** Exceptions in all the forms that environments and systems have: names, patterns, networks, "*" and "<local>". */
 export function goesPastProxy(address: string, exceptions: string[]): boolean {
   const { hostname, port, protocol } = new URL(address)

@@ -6,7 +6,8 @@ import { fileURLToPath } from 'node:url'
 import { deviceNetworkIp } from './whoAmI.ts'
 
 const KEPT_MS = 60_000
-const PATIENCE_MS = 5000
+/** The program's start waits for it. */
+const PATIENCE_MS = 2000
 
 type AskScript = (address: string) => Promise<string>
 

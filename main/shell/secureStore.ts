@@ -1,7 +1,8 @@
 import type { StringEncryption } from '#main/host/host.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { renamePatiently } from './system/files.ts'
 
 type SecretsRecord = Record<string, string>
 
@@ -48,7 +49,7 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
     try {
       await mkdir(dirname(secretsFile), { recursive: true })
       await writeFile(temporaryFile, JSON.stringify(record, null, 2), { flag: 'wx', mode: 0o600, flush: true })
-      await rename(temporaryFile, secretsFile)
+      await renamePatiently(temporaryFile, secretsFile)
     }
     catch (error) {
       await rm(temporaryFile, { force: true }).catch(() => {})

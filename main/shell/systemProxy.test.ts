@@ -54,6 +54,11 @@ it('keeps what the user has set, with passwords', async () => {
   expect(seen[0]).toMatchObject({ https_proxy: 'http://user:pass@proxy:3128', http_proxy: 'http://other:1', NODE_USE_ENV_PROXY: '0' })
 })
 
+it('keeps the login of the environment for the proxy that the system names without one', async () => {
+  const { seen } = await follow({ http_proxy: 'ada:secret@proxy.firm:8080' }, { route: 'PROXY proxy.firm:8080', exceptions: [] }, { route: 'PROXY other.firm:8080', exceptions: [] })
+  expect(seen).toMatchObject([proxies('http://ada:secret@proxy.firm:8080'), proxies('http://other.firm:8080')])
+})
+
 it.each([
   ['another kind of proxy', { route: 'HTTPS secure.local:443', exceptions: [] }],
   ['a script that cannot be had', { script: 'http://127.0.0.1:9/proxy.pac', exceptions: [] }],

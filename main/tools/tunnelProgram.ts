@@ -1,5 +1,5 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { chmod, rename, rm, stat, utimes } from 'node:fs/promises'
+import { chmod, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { addressOf } from '#shared/addresses.ts'
@@ -7,6 +7,7 @@ import { outsideFetch } from '../shell/outsideFetch.ts'
 import { untar } from '../shell/system/archives.ts'
 import { resolveCommandPath } from '../shell/system/commandPaths.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
+import { renamePatiently } from '../shell/system/files.ts'
 import { whileHeard } from '../shell/system/whileHeard.ts'
 
 const PROGRAM = 'cloudflared'
@@ -46,7 +47,7 @@ export async function findTunnelProgram({ folder, env, signal, log }: TunnelProg
 }
 
 /** As the project names the files of a release. */
-export function tunnelAssetName({ platform, arch }: { platform: string, arch: string }): string {
+function tunnelAssetName({ platform, arch }: { platform: string, arch: string }): string {
   // Windows runs it on all of its processors.
   if (platform === 'win32')
     return `${PROGRAM}-windows-amd64.exe`
@@ -73,7 +74,7 @@ async function fetchProgram(place: string, { folder, signal, log }: Omit<TunnelP
     await rm(file)
   }
   else {
-    await rename(file, place)
+    await renamePatiently(file, place)
   }
   await chmod(place, 0o755)
   // An archive would give it the time at which it was built.

@@ -30,6 +30,10 @@ export interface OpenDialogOptions {
 }
 export interface OpenDialogResult { canceled: boolean, filePaths: string[] }
 
+/** What pages say that the desktop process shows in place of the system's dialogs. */
+export const HOST_PAGE_TEXTS = ['region', 'regionHint', 'attach', 'open', 'parentFolder', 'folder', 'entries'] as const
+export type HostPageTexts = Record<typeof HOST_PAGE_TEXTS[number] | 'cancel' | 'language', string>
+
 export interface ShellRequests {
   /** Must be asked first: a page that is not the active one gets no other answers. False when another one is. */
   [ACTIVE_PAGE_CHANNELS.TAKE]: (options: { takesOver: boolean }) => boolean
@@ -52,6 +56,8 @@ export interface ShellRequests {
 }
 
 export interface ShellMessages {
+  /** In the program's language. */
+  setHostPageTexts: (texts: HostPageTexts) => void
   [APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT_ACK]: () => void
 }
 

@@ -22,7 +22,7 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
 
   await page.goto(`${origin}/toolbox`)
   await page.getByText('No Tools found').waitFor()
-  const servers = { mcpServers: { samples: { command: process.execPath, args: [everything, 'stdio'] }, broken: { command: 'no-such-program', args: [] } } }
+  const servers = { mcpServers: { samples: { command: process.execPath, args: [everything, 'stdio'], env: { REGION: 'eu' } }, broken: { command: 'no-such-program', args: [] } } }
   await page.evaluate(text => navigator.clipboard.writeText(text), JSON.stringify(servers))
   await page.keyboard.press('Control+V')
   await page.getByText('2 Tools imported successfully and corresponding toolsets auto-created.').first().waitFor()
@@ -34,6 +34,20 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await broken!.dragTo(folder!)
   await page.getByText('This folder is empty').waitFor()
   await folder!.click()
+
+  // Its drawer leaves the list where it is, and a look around in it costs nothing.
+  await page.getByRole('button', { name: 'samples', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
+  const drawer = page.getByRole('dialog', { name: 'samples' })
+  await drawer.getByRole('button', { name: 'Add Environment Variable' }).click()
+  await page.getByRole('menuitem', { name: 'REGION' }).click()
+  await drawer.getByRole('button', { name: 'Add Environment Variable' }).click()
+  await page.keyboard.type('HALF')
+  await drawer.getByText('Tool', { exact: true }).click()
+  await drawer.getByText('Default Parameters').click()
+  expect(await drawer.getByRole('textbox', { name: 'Name' }).evaluateAll(fields => fields.map(field => (field as HTMLInputElement).value))).toEqual(['REGION', 'HALF'])
+  await drawer.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('button', { name: 'Discard' }).click()
 
   await page.getByRole('button', { name: 'broken', exact: true }).press('Enter')
   await page.getByRole('button', { name: 'List broken\'s Features' }).press('Enter')

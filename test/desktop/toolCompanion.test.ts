@@ -14,10 +14,10 @@ import { createConfigStore } from '#main/shell/configStore.ts'
 import { createSecureStore } from '#main/shell/secureStore.ts'
 import { recordsOf } from '#main/tools/logins/loginRecords.ts'
 import { createToolsArea } from '#main/tools/toolsArea.ts'
-import { tunnelAssetName } from '#main/tools/tunnelProgram.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { startEngineReleases } from '../world/engineReleases.ts'
 import { startStandIn } from '../world/standIn.ts'
+import { TUNNEL_PROJECT, tunnelBuild } from '../world/tunnelBuild.ts'
 import { memorySecrets } from './memorySecrets.ts'
 
 const logLine = vi.fn()
@@ -192,13 +192,11 @@ describe('the tools area with its companion server', () => {
     vi.unstubAllEnvs()
   })
 
-  describe.skipIf(process.platform === 'win32')('fetches the program for the tunnel when nobody has installed one', () => {
-    const project = 'cloudflare/cloudflared'
-    const tunnelTo = (words: string) => ({ tag: words, files: { [tunnelAssetName(process)]: `#!/bin/sh\necho https://${words}.trycloudflare.com\nexec sleep 60\n` } })
+  describe.runIf(process.platform === 'linux')('fetches the program for the tunnel when nobody has installed one', () => {
     let releases: EngineReleases
     beforeEach(async () => {
-      releases = await startEngineReleases({ [project]: [tunnelTo('first')] })
-      overrideAddresses({ tunnelProgram: `${releases.address}/repos/${project}/releases/latest` })
+      releases = await startEngineReleases({ [TUNNEL_PROJECT]: [tunnelBuild('first')] })
+      overrideAddresses({ tunnelProgram: `${releases.address}/repos/${TUNNEL_PROJECT}/releases/latest` })
     })
     afterEach(async () => {
       overrideAddresses({})
@@ -208,7 +206,7 @@ describe('the tools area with its companion server', () => {
 
     it('once, and again only when it has grown old', async () => {
       expect(await addressOfTunnel()).toBe('https://first.trycloudflare.com')
-      releases.projects[project] = [tunnelTo('second')]
+      releases.projects[TUNNEL_PROJECT] = [tunnelBuild('second')]
       expect(await addressOfTunnel()).toBe('https://first.trycloudflare.com')
       await utimes(join(folder, 'tunnel/cloudflared'), 0, 0)
       expect(await addressOfTunnel()).toBe('https://second.trycloudflare.com')

@@ -1,6 +1,7 @@
 import { startAccountService } from './accountService.ts'
 import { startAnthropic } from './anthropic.ts'
 import { startBedrock } from './bedrock.ts'
+import { startEngineReleases } from './engineReleases.ts'
 import { startGemini } from './gemini.ts'
 import { startGitHub } from './gitHub.ts'
 import { startHalyx } from './halyx.ts'
@@ -12,6 +13,7 @@ import { startOpenAIResponses } from './openaiResponses.ts'
 import { startOpenRouter } from './openRouter.ts'
 import { startResultPages } from './resultPages.ts'
 import { startJinaReader, startReranker, startSearchService } from './searchServices.ts'
+import { TUNNEL_PROJECT, tunnelBuild } from './tunnelBuild.ts'
 import { startVideoQueue } from './videoQueue.ts'
 import { startWebPages } from './webPages.ts'
 import { startXai } from './xai.ts'
@@ -47,6 +49,7 @@ const standIns = {
   'Vorn Halyx, which agrees to every pairing after three seconds': startHalyx({ port: 47300, agreesAfterMs: 3000 }),
   'Account service (ZIDEZAREZI_ADDRESS_ACCOUNT_API: address + /api, …_WEB_APP: address + /app). Sign in as ada@northwind.test or mira@northwind.test at address + /oidc': startAccountService({ port: 18107, modelsAddress: 'http://127.0.0.1:18080' }),
   'GitHub (ZIDEZAREZI_ADDRESS_GIT_HUB_API and …_GIT_HUB_FILES)': startGitHub({ port: 18102 }),
+  [`Tunnel program (ZIDEZAREZI_ADDRESS_TUNNEL_PROGRAM: address + /repos/${TUNNEL_PROJECT}/releases/latest)`]: startEngineReleases({ [TUNNEL_PROJECT]: [tunnelBuild('leads-nowhere')] }, 18108),
 }
 
 for (const [name, starting] of Object.entries(standIns)) {

@@ -1,5 +1,6 @@
 import type { Toast, useToast } from '@nuxt/ui/composables'
 import { generateId } from './generateId.ts'
+import { translateDesktopError } from './i18n/desktopErrors.ts'
 import { t } from './i18n/i18n.ts'
 
 export interface ToastMessage {
@@ -56,7 +57,7 @@ const service = {
       id,
       open: true,
       title: message.summary,
-      description: message.detail,
+      description: message.detail && translateDesktopError(message.detail),
       duration: message.life ?? 0,
       actions: message.action && [{ label: message.action.label, color: 'neutral', variant: 'outline', onClick: message.action.run }],
       type: message.severity === 'error' ? 'foreground' : 'background',

@@ -2,11 +2,12 @@ import type { Writable } from 'node:stream'
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { spawn } from 'node:child_process'
 import { createReadStream } from 'node:fs'
-import { copyFile, mkdir, open, rm } from 'node:fs/promises'
-import { extname, join } from 'node:path'
+import { mkdir, open } from 'node:fs/promises'
+import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createZstdDecompress } from 'node:zlib'
 import { whenFull } from './files.ts'
+import { readZip } from './zipFiles.ts'
 
 /** The first bytes of what zstd has packed. */
 const ZSTD_MARK = Buffer.from([0x28, 0xB5, 0x2F, 0xFD])
@@ -30,57 +31,33 @@ function run(program: string, args: string[], takeInput?: (input: Writable) => v
 }
 
 const failure = ({ status, errorText }: Outcome) => new Error(errorText || `exit code ${status}`)
-const powerShellText = (text: string) => `'${text.replaceAll('\'', '\'\'')}'`
 
-async function unzipOnWindows(archive: string, destination: string, log: Log): Promise<void> {
-  log.info(`Extracting ${archive} to ${destination} using PowerShell...`)
-  // The system's command takes only this extension.
-  const copy = extname(archive).toLowerCase() === '.zip' ? undefined : `${archive}.zip`
-  if (copy) {
-    log.info(`Copying ${archive} to ${copy}`)
-    await copyFile(archive, copy).catch((error) => {
-      throw new Error(`Failed to prepare archive for extraction: ${error}`)
-    })
-  }
+/** Windows has no program for it that every user may run. */
+export async function unzip(archive: string, destination: string, log: Log, platform = process.platform): Promise<void> {
+  log.info(`Extracting ${archive} to ${destination}...`)
   try {
-    const command = `Expand-Archive -LiteralPath ${powerShellText(copy ?? archive)} -DestinationPath ${powerShellText(destination)} -Force`
-    const outcome = await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command])
-    if (outcome.status !== 0)
-      throw failure(outcome)
+    await mkdir(destination, { recursive: true })
+    if (platform === 'win32')
+      await readZip(archive, destination, { isWanted: () => true })
+    else
+      await unzipWithProgram(archive, destination, log)
     log.info('Extraction complete.')
   }
   catch (error) {
-    log.error(`Error extracting zip file ${archive} using PowerShell:`, error)
-    throw new Error(`Failed to extract ${archive}. Ensure PowerShell 5.0+ is available and the file is a valid archive.`)
-  }
-  finally {
-    if (copy) {
-      await rm(copy, { force: true }).then(
-        () => log.info(`Removed temporary zip file ${copy}`),
-        error => log.warn(`Failed to remove temporary zip file ${copy}:`, error),
-      )
-    }
+    log.error(`Error extracting zip file ${archive}:`, error)
+    const advice = platform === 'win32' ? (error as Error).message : 'Ensure \'unzip\' command is installed and the file is a valid archive.'
+    throw whenFull(error) ?? new Error(`Failed to extract ${archive}. ${advice}`, { cause: error })
   }
 }
 
-export async function unzip(archive: string, destination: string, log: Log, platform = process.platform): Promise<void> {
-  if (platform === 'win32')
-    return unzipOnWindows(archive, destination, log)
-  log.info(`Extracting ${archive} to ${destination} using 'unzip'...`)
-  try {
-    await mkdir(destination, { recursive: true })
-    const outcome = await run('unzip', ['-o', archive, '-d', destination])
-    // Status 1: everything is there, with a remark.
-    if (outcome.status === 1)
-      log.warn(`unzip finished with warnings: ${outcome.errorText}`)
-    else if (outcome.status !== 0)
-      throw failure(outcome)
-    log.info('Extraction complete.')
-  }
-  catch (error) {
-    log.error(`Error extracting zip file ${archive} using 'unzip':`, error)
-    throw whenFull(error) ?? new Error(`Failed to extract ${archive}. Ensure 'unzip' command is installed and the file is a valid archive.`)
-  }
+/** Keeps links, and which files are programs. */
+async function unzipWithProgram(archive: string, destination: string, log: Log): Promise<void> {
+  const outcome = await run('unzip', ['-o', archive, '-d', destination])
+  // Status 1: everything is there, with a remark.
+  if (outcome.status === 1)
+    log.warn(`unzip finished with warnings: ${outcome.errorText}`)
+  else if (outcome.status !== 0)
+    throw failure(outcome)
 }
 
 /** On Windows the search path may lead to one that takes "C:\…" for another computer. */

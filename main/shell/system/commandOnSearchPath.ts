@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { searchPathName } from './serverEnvironment.ts'
 
 interface SearchOptions {
   /** What the command may end with. Scripts need a shell, which not all callers have. */
@@ -19,7 +20,7 @@ export function commandOnSearchPath(command: string, env: NodeJS.ProcessEnv, {
 }: SearchOptions = {}): string {
   if (platform !== 'win32' || /[\\/]/.test(command))
     return command
-  const searchPath = Object.entries(env).find(([name]) => name.toUpperCase() === 'PATH')?.[1] ?? ''
+  const searchPath = env[searchPathName(env)] ?? ''
   const folders = searchPath.split(';').map(folder => folder.replaceAll('"', '').trim()).filter(win32.isAbsolute)
   const endings = extensions.includes(win32.extname(command).toLowerCase()) ? [''] : extensions
   const places = folders.flatMap(folder => endings.map(ending => win32.join(folder, command + ending)))

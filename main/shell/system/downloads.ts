@@ -1,9 +1,9 @@
 import type { ThreadLog } from '#main/threads/threadService.ts'
-import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { outsideRequest } from '../outsideFetch.ts'
 import { sha256OfFile, sha512OfFile } from './fileDigest.ts'
-import { whenFull } from './files.ts'
+import { renamePatiently, whenFull } from './files.ts'
 
 const MAX_REDIRECTS = 5
 const REPORT_INTERVAL = 250
@@ -77,7 +77,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
         await unfinished.remove()
       const report = options.onProgress && throttleProgress(options.onProgress)
       await transferWhole(url, unfinished, { report, size: options.size, signal: options.signal, digest, digestOf: options.sha512 ? sha512OfFile : sha256OfFile })
-      await rename(unfinished.path, destinationPath)
+      await renamePatiently(unfinished.path, destinationPath)
       await unfinished.remove()
       report?.(100)
       log.info(`Download complete: ${destinationPath}`)

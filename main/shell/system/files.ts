@@ -1,10 +1,19 @@
 import type { DesktopLogger } from '../log/desktopLogger.ts'
-import { access, rm, statfs } from 'node:fs/promises'
+import { renameSync } from 'node:fs'
+import { access, rename, rm, stat, statfs } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 
 type Log = Pick<DesktopLogger, 'error'>
 
+const DELAYS_MS = [50, 100, 200, 400, 800, 1600, 3200]
+
 export const pathExists = (path: string): Promise<boolean> => access(path).then(() => true, () => false)
+
+/** Whether two paths lead to one place, through links or by names that differ only in their case. */
+export async function isSamePlace(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([one, other].map(path => stat(path, { bigint: true }).catch(() => undefined)))
+  return first !== undefined && first.ino === second?.ino && first.dev === second.dev
+}
 
 /** What to say when something failed for want of space. Other programs only tell it in words. */
 export function whenFull(error: unknown): Error | undefined {
@@ -17,6 +26,39 @@ export async function ensureRoom(folder: string, neededBytes: number): Promise<v
   const { bavail, bsize } = await statfs(folder)
   if (neededBytes > bavail * bsize)
     throw new Error(`There is not enough free space: ${Math.ceil(neededBytes / 1e6).toLocaleString('en-US')} MB are needed`)
+}
+
+/** On Windows a virus scanner holds new files for a moment, and a program that has just ended its own. Neither they nor the folder around them can be renamed meanwhile. */
+export async function renamePatiently(from: string, to: string, { platform = process.platform, move = rename } = {}): Promise<void> {
+  for (const delayMs of platform === 'win32' ? DELAYS_MS : []) {
+    try {
+      return await move(from, to)
+    }
+    catch (error) {
+      throwUnlessHeld(error)
+    }
+    await wait(delayMs)
+  }
+  return move(from, to)
+}
+
+/** The same where nothing can be awaited. It gives up sooner, as all else stands still. */
+export function renameSyncPatiently(from: string, to: string): void {
+  for (const delayMs of process.platform === 'win32' ? DELAYS_MS.slice(0, 4) : []) {
+    try {
+      return renameSync(from, to)
+    }
+    catch (error) {
+      throwUnlessHeld(error)
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs)
+  }
+  renameSync(from, to)
+}
+
+function throwUnlessHeld(error: unknown): void {
+  if (!['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? ''))
+    throw error
 }
 
 /** Tries again: on Windows a program that has just ended still holds its folder for a moment. */

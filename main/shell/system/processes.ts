@@ -4,13 +4,15 @@ import { readdir, readFile, readlink, realpath } from 'node:fs/promises'
 import { sep } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { powerShell } from '#main/host/runCommand.ts'
+import { comparablePath } from './nativePaths.ts'
 
 const run = promisify(execFile)
 type Log = Pick<DesktopLogger, 'warn'>
 
 const PATIENCE_MS = 2000
 const OUTPUT_LIMIT = 64 * 1024 * 1024
-const WINDOWS_LIST = '[Console]::OutputEncoding = [Text.Encoding]::UTF8; Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.ExecutablePath)" }'
+const WINDOWS_LIST = 'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.ExecutablePath)" }'
 
 interface RunningProcess {
   pid: number
@@ -27,10 +29,10 @@ interface RunningProcess {
 export async function cleanupGhostProcesses(folder: string, log: Log): Promise<number> {
   let targets: number[]
   try {
-    const start = comparable(await realpath(folder).catch(() => folder) + sep)
+    const start = comparablePath(await realpath(folder).catch(() => folder) + sep)
     const processes = await listProcesses()
     const parents = new Map(processes.map(({ pid, parent }) => [pid, parent]))
-    targets = processes.filter(({ pid, program }) => comparable(program).startsWith(start) && !comesFromUs(pid, parents)).map(({ pid }) => pid)
+    targets = processes.filter(({ pid, program }) => comparablePath(program).startsWith(start) && !comesFromUs(pid, parents)).map(({ pid }) => pid)
   }
   catch (error) {
     log.warn(`[cleanup] failed to list the processes of ${folder}: ${(error as Error).message}`)
@@ -49,8 +51,6 @@ export async function cleanupGhostProcesses(folder: string, log: Log): Promise<n
     log.warn(`[cleanup] ended ${targets.length} process(es) that an earlier run had left in ${folder}`)
   return targets.length
 }
-
-const comparable = (path: string) => process.platform === 'win32' ? path.toLowerCase() : path
 
 function comesFromUs(pid: number, parents: Map<number, number>): boolean {
   // Windows gives the ids of the dead to others, so the way up may lead in a circle.
@@ -77,9 +77,8 @@ function signal(pid: number, name: NodeJS.Signals | 0): boolean {
 async function listProcesses(): Promise<RunningProcess[]> {
   if (process.platform === 'linux')
     return listOnLinux()
-  const { stdout } = process.platform === 'win32'
-    ? await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST], { windowsHide: true, maxBuffer: OUTPUT_LIMIT })
-    : await run('ps', ['-A', '-o', 'pid=,ppid=,comm='], { maxBuffer: OUTPUT_LIMIT })
+  const { command, args } = process.platform === 'win32' ? powerShell(WINDOWS_LIST) : { command: 'ps', args: ['-A', '-o', 'pid=,ppid=,comm='] }
+  const { stdout } = await run(command, args, { windowsHide: true, maxBuffer: OUTPUT_LIMIT })
   return Array.from(stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm), ([, pid, parent, program]) => ({ pid: Number(pid), parent: Number(parent), program: program!.trim() }))
 }
 

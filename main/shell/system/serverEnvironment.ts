@@ -1,5 +1,6 @@
 import { delimiter, dirname, isAbsolute, resolve, sep } from 'node:path'
 import { loginShellPath } from './loginShellPath.ts'
+import { comparablePath } from './nativePaths.ts'
 
 const project = resolve(import.meta.dirname, '../../..')
 
@@ -11,10 +12,16 @@ export const withoutOwnVariables = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =
 /** The start script puts the commands of the program's packages on the search path, and npm those of all folders above it. */
 function holdsOwnCommands(folder: string): boolean {
   const [, owner] = /^(.*)[/\\]node_modules[/\\]\.bin$/.exec(resolve(folder)) ?? []
-  return owner !== undefined && `${project}${sep}`.startsWith(`${owner}${sep}`)
+  return owner !== undefined && comparablePath(`${project}${sep}`).startsWith(comparablePath(`${owner}${sep}`))
 }
 
 export const withoutOwnCommands = (path: string): string => path.split(delimiter).filter(folder => !holdsOwnCommands(folder)).join(delimiter)
+
+/** Windows mostly calls it "Path". */
+export function searchPathName(env: NodeJS.ProcessEnv): string {
+  const names = Object.keys(env)
+  return names.includes('PATH') ? 'PATH' : names.find(name => name.toUpperCase() === 'PATH') ?? 'PATH'
+}
 
 /** A program that macOS starts from the dock knows nothing of what the user's shell finds. */
 export async function serverEnvironment(): Promise<NodeJS.ProcessEnv> {
@@ -26,7 +33,6 @@ export async function serverEnvironment(): Promise<NodeJS.ProcessEnv> {
 export function withFolderOf(command: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   if (!isAbsolute(command))
     return env
-  const name = Object.keys(env).find(key => key.toUpperCase() === 'PATH') ?? 'PATH'
-  const separator = process.platform === 'win32' ? ';' : ':'
-  return { ...env, [name]: [env[name], dirname(command)].filter(Boolean).join(separator) }
+  const name = searchPathName(env)
+  return { ...env, [name]: [env[name], dirname(command)].filter(Boolean).join(delimiter) }
 }

@@ -146,18 +146,19 @@ describe('downloads', () => {
     if (request.url!.startsWith('/cut-often/')) {
       const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
       const rest = request.url!.slice(11 + start)
-      return void response.writeHead(start > 0 ? 206 : 200, { 'Content-Length': rest.length, 'ETag': '"1"' }).write(rest.slice(0, 3), () => rest.length > 3 ? response.destroy() : response.end())
+      return void response.writeHead(start > 0 ? 206 : 200, { 'Content-Length': rest.length, 'ETag': '"1"' }).write(rest.slice(0, 3), () => rest.length > 3 ? setTimeout(() => response.destroy(), 50) : response.end())
     }
     if (request.url!.startsWith('/cut/')) {
       const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
+      const isFirst = !cuts.has(`${request.headers.range} ${request.url}`)
+      cuts.add(`${request.headers.range} ${request.url}`)
       // Who goes on at once gets nothing.
-      if (request.headers.range && !cuts.has(request.headers.range + request.url))
-        return void cuts.add(request.headers.range + request.url) && response.destroy()
+      if (request.headers.range && isFirst)
+        return void response.destroy()
       if (request.headers.range)
         return void (start < 8 ? response.writeHead(206, { 'Content-Length': 8 - start }).end('complete'.slice(start)) : response.writeHead(416).end())
-      if (cuts.has(request.url!))
+      if (!isFirst)
         return void response.writeHead(200, { 'Content-Length': 8 }).end('complete')
-      cuts.add(request.url!)
       return void response.writeHead(200, { 'Content-Length': 99 }).write(request.url!.slice(5), () => setTimeout(() => response.destroy(), 300))
     }
     if (request.url === '/endless') {

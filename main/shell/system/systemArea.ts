@@ -35,6 +35,7 @@ export function createSystemArea({ host, log, notifyToWindow }: { host: Host, lo
     register(channels) {
       handleAll(channels, handlers)
       channels.listen('showInNativeFileManager', path => void showPath(path))
+      channels.listen('setHostPageTexts', host.setPageTexts)
     },
   }
 }

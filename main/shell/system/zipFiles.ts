@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, open, readdir } from 'node:fs/promises'
+import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { PassThrough, Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -222,7 +222,7 @@ function placeOf(folder: string, name: string): string {
   return join(folder, ...segments)
 }
 
-/** Unpacks the files that are wanted into a folder. Links and the like become plain files. */
+/** Unpacks the files that are wanted into a folder, in the place of those of the same names. Links and the like become plain files. */
 export async function readZip(path: string, folder: string, { isWanted, signal }: { isWanted: (name: string) => boolean, signal?: AbortSignal }): Promise<void> {
   const archive = await open(path, 'r')
   try {
@@ -247,6 +247,7 @@ export async function readZip(path: string, folder: string, { isWanted, signal }
         },
       })
       await mkdir(dirname(target), { recursive: true, mode: 0o700 })
+      await rm(target, { force: true })
       const unpack = method === DEFLATED ? createInflateRaw() : new PassThrough()
       await pipeline(packed, unpack, measure, createWriteStream(target, { flags: 'wx', mode: 0o600 }), { signal }).catch((error: NodeJS.ErrnoException) => {
         throw error.code?.startsWith('Z_') ? damaged() : error

@@ -1,13 +1,13 @@
 import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { Release } from './signedRelease.ts'
 import { execFile } from 'node:child_process'
-import { readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { untar } from '../system/archives.ts'
 import { createDownloads } from '../system/downloads.ts'
 import { sha512OfFile } from '../system/fileDigest.ts'
-import { pathExists, whenFull } from '../system/files.ts'
+import { pathExists, renamePatiently, whenFull } from '../system/files.ts'
 import { whileHeard } from '../system/whileHeard.ts'
 import { isNewer } from './signedRelease.ts'
 
@@ -62,7 +62,7 @@ export function createReleaseFolders({ userDataPath, log }: { userDataPath: stri
         // Else a power cut may leave the new name with empty files. Windows has no such command.
         await promisify(execFile)('sync').catch(() => {})
         signal.throwIfAborted()
-        await rename(unfinished, folderOf(version))
+        await renamePatiently(unfinished, folderOf(version))
       }
       catch (error) {
         // A full disk harms everybody who writes there.

@@ -24,9 +24,14 @@ export type EnvironmentConfig = z.infer<typeof environmentConfig>
 export type Environment = EnvironmentConfig['environments'][number]
 export type EnvironmentVariable = Environment['variables'][number]
 
+const BASE_NAME = 'Base'
+
+/** What an environment is called on the screen: the built-in one has a name in each language, until the user gives it another. */
+export const environmentName = ({ id, name }: Pick<Environment, 'id' | 'name'>): string => id === BASE_VORN_ENVIRONMENT_ID && name === BASE_NAME ? t('environment.base') : name
+
 export function defaultEnvironmentConfig(): EnvironmentConfig {
   return {
-    environments: [{ id: BASE_VORN_ENVIRONMENT_ID, name: 'Base', variables: [] }],
+    environments: [{ id: BASE_VORN_ENVIRONMENT_ID, name: BASE_NAME, variables: [] }],
     activeId: BASE_VORN_ENVIRONMENT_ID,
   }
 }

@@ -2,9 +2,12 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 
+/** The event also comes when a function fails that was called right behind its import. In the words of all browsers. */
+const isMissing = ({ payload }: { payload?: Error }) => /dynamically imported module|module script failed|preload CSS/i.test(payload?.message ?? '')
+
 /** Areas are loaded when they are first opened. A server with a newer build has the old ones no more. */
 export function tellMissingParts(): void {
-  window.addEventListener('vite:preloadError', () => useAppToast().add({
+  window.addEventListener('vite:preloadError', event => isMissing(event) && useAppToast().add({
     severity: 'error',
     summary: t('connection.missingParts'),
     detail: t('connection.missingPartsDetail'),

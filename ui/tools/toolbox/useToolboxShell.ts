@@ -5,7 +5,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { useToolboxSections } from './toolboxSections.ts'
+import { TOOLBOX_SECTIONS, useToolboxSections } from './toolboxSections.ts'
 
 const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`toolbox.studio.${name}`, values, count)
 
@@ -16,15 +16,23 @@ export function useToolboxShell() {
   const chosen = useKeyedState<Partial<Record<ToolboxSection, string>>>('toolbox-selected-folders', () => ({}))
   const folderForm = useKeyedState<{ section: ToolboxSection, folder?: ToolboxFolderRow } | undefined>('toolbox-folder-form', () => undefined)
 
-  /** Until one is chosen, and when it is gone, "Misc" is open; while that is empty, the first that holds something. */
-  const selectedFolderId = computed(() => Object.fromEntries(Object.entries(sections).map(([key, { folders, items, miscFolderId }]) => {
+  /** A folder that is gone gives way to "Misc". */
+  const selectedFolderId = computed(() => Object.fromEntries(Object.entries(sections).map(([key, { folders, miscFolderId }]) => {
     const id = chosen.value[key as ToolboxSection]
-    const isFilled = (folder: { id: string }) => items().some(({ folderId }) => folderId === folder.id)
-    const first = isFilled({ id: miscFolderId }) ? undefined : folders().find(isFilled)
-    return [key, folders().some(folder => folder.id === id) ? id : first?.id ?? miscFolderId]
+    return [key, folders().some(folder => folder.id === id) ? id : miscFolderId]
   })) as Record<ToolboxSection, string>)
 
   const selectFolder = (section: ToolboxSection, id: string) => void (chosen.value = { ...chosen.value, [section]: id })
+  /** Once all is loaded: nobody begins with an empty "Misc" while another folder holds something. */
+  function openFilledFolders(): void {
+    for (const section of TOOLBOX_SECTIONS) {
+      const { folders, items, miscFolderId } = sections[section]
+      const isFilled = (id: string) => items().some(({ folderId }) => folderId === id)
+      const filled = folders().find(({ id }) => isFilled(id))
+      if (!chosen.value[section] && !isFilled(miscFolderId) && filled)
+        selectFolder(section, filled.id)
+    }
+  }
   const itemWord = (section: ToolboxSection, count: number) => t(sections[section].title, {}, count)
   /** Many languages write it small within a sentence. */
   const wordInText = (section: ToolboxSection, count: number) => t(`toolbox.words.${section}`, {}, count)
@@ -43,6 +51,7 @@ export function useToolboxShell() {
     sections,
     selectedFolderId,
     selectFolder,
+    openFilledFolders,
     itemWord,
     wordInText,
     folderForm,

@@ -1,0 +1,41 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { startStandIn } from '#test/world/standIn.ts'
+import { proxyFlags } from './browserProxy.ts'
+import { createHost } from './createHost.ts'
+
+const ownSettings = async () => undefined
+
+it('tells the browser the proxies of the environment where the system has none', async () => {
+  const env = { http_proxy: 'http://proxy.firm:80', https_proxy: 'socks5h://ada:secret@proxy.firm:1080', no_proxy: '.intern,10.0.0.0/8,::1' }
+  expect(await proxyFlags(env, ownSettings)).toEqual([
+    '--proxy-server=https=socks5://proxy.firm:1080;http=http://proxy.firm',
+    '--proxy-bypass-list=intern;*.intern;10.0.0.0/8;::1',
+  ])
+  expect(await proxyFlags(env, async () => ({ route: 'DIRECT', exceptions: [] }))).toEqual([])
+  expect(await proxyFlags({ no_proxy: 'localhost' }, ownSettings)).toEqual([])
+})
+
+it('loads pages through a proxy that wants a name and a password', async () => {
+  const login = `Basic ${Buffer.from('ada:se:cret').toString('base64')}`
+  const proxy = await startStandIn(({ headers }, response) => headers['proxy-authorization'] === login ? response.end('inside') : response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="firm"' }).end('closed'))
+  const folder = await mkdtemp(join(tmpdir(), 'proxy-'))
+  vi.stubEnv('ZIDEZAREZI_HEADLESS', '1')
+  const host = await createHost({ name: 'Test', userDataPath: folder, uiOrigin: 'http://localhost:47100', uiPort: 1, log: console })
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await Promise.all([host.stop(), proxy.stop()])
+    await rm(folder, { recursive: true, maxRetries: 5 })
+  })
+  const seen: string[] = []
+  for (const password of ['se%3Acret', 'wrong']) {
+    vi.stubEnv('http_proxy', proxy.address.replace('//', `//ada:${password}@`))
+    const page = await host.openHiddenPage({})
+    await page.load('http://web.example/')
+    seen.push(await page.run('document.body.innerText'))
+    await page.close()
+  }
+  expect(seen).toEqual(['inside', 'closed'])
+})
