@@ -26,6 +26,16 @@ export default antfu({
     'node/prefer-global/buffer': ['error', 'always'],
   },
 }, {
+  files: ['main/**/*.ts'],
+  // A log that cannot be put aside yet is asked again with its next line.
+  ignores: ['**/*.test.ts', 'main/shell/system/files.ts', 'main/shell/log/logFile.ts'],
+  rules: {
+    'no-restricted-imports': ['error', { paths: [
+      { name: 'node:fs/promises', importNames: ['rename'], message: 'On Windows it fails while a virus scanner looks at the file: use renamePatiently.' },
+      { name: 'node:fs', importNames: ['renameSync'], message: 'On Windows it fails while a virus scanner looks at the file: use renameSyncPatiently.' },
+    ] }],
+  },
+}, {
   files: ['ui/**/*.{ts,vue}'],
   ignores: ['**/*.test.ts'],
   plugins: { texts: { rules: { known: messageTextsRule } } },

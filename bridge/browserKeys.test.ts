@@ -16,6 +16,8 @@ it.each([
   ['takes back what Ctrl and the wheel have enlarged', { key: '0', code: 'Digit0', ctrlKey: true }, false, false],
   ['closes the page on macOS', { key: 'w', code: 'KeyW', metaKey: true }, true, true],
   ['deletes a character on macOS', { key: 'h', code: 'KeyH', ctrlKey: true }, true, false],
+  ['hides the program on macOS', { key: 'h', code: 'KeyH', metaKey: true }, true, false],
+  ['opens the browser\'s history elsewhere', { key: 'h', code: 'KeyH', ctrlKey: true }, false, true],
 ])('a key that %s', (_, press, isMac, isSilenced) => {
   silenceBrowserKeys({ isMac })
   const event = new KeyboardEvent('keydown', { ...press, cancelable: true })

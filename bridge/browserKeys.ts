@@ -11,7 +11,8 @@ export function silenceBrowserKeys({ isMac }: { isMac: boolean }) {
     const pressed = isElsewhere ? code.slice(3) : key
     // On macOS the Control key moves and deletes in text fields.
     const name = `${(isMac ? metaKey : ctrlKey) ? 'Ctrl+' : ''}${pressed.length === 1 ? pressed.toLowerCase() : pressed}`
-    if (!altKey && KEYS.has(name) && !(shiftKey && name === 'Ctrl+w'))
+    const hidesProgram = isMac && name === 'Ctrl+h'
+    if (!altKey && KEYS.has(name) && !hidesProgram && !(shiftKey && name === 'Ctrl+w'))
       event.preventDefault()
   })
 }

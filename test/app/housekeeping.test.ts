@@ -15,6 +15,8 @@ beforeAll(async () => {
   await fillWorkspace(home.home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow'])
     addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'First question' }, { id: 'a2', parent: 'a1', text: 'First answer' }] } })
+    for (const id of ['one', 'two'])
+      addConversation({ id, title: `Talk ${id}`, model: 'm-ok', chats: { [`chat-${id}`]: [{ id: `message-${id}`, text: 'Once' }] } })
     addConversation({ id: 'old', title: 'Old talk', model: 'm-ok', chats: { e: [{ id: 'e1', text: 'Once' }] } })
     addConversation({ id: 'slow', title: 'Slow talk', model: 'm-slow', chats: { b: [{ id: 'b1', text: 'Begin' }, { id: 'b2', parent: 'b1', text: 'Begun' }], d: [{ id: 'd1', text: 'Begin' }, { id: 'd2', parent: 'd1', text: 'Begun' }] } })
     addConversation({ id: 'left', title: 'Left talk', model: 'm-slow', chats: { c: [{ id: 'c1', text: 'Begin' }, { id: 'c2', parent: 'c1', text: 'Begun' }] } })
@@ -58,6 +60,19 @@ it('deletes the first message, and the answer stays', async () => {
   await page.reload()
   await page.getByText('First answer').waitFor()
   expect(await page.getByText('First question').count()).toBe(0)
+})
+
+it('deletes all selected conversations at once', async () => {
+  const { page } = program
+  await open('/c/t/one')
+  await talk('Talk two').last().click({ modifiers: ['Control'] })
+  await talk('Talk two').last().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete', exact: true }).click()
+  await dialog().getByText('This removes 2 conversations').waitFor()
+  expect(page.url()).toContain('/c/t/one')
+  await dialog().getByRole('button', { name: 'Delete' }).click()
+  await page.waitForURL(/\/c\/t\/new/)
+  expect(await sidebar().getByRole('treeitem', { name: /^Talk (?:one|two)/ }).count()).toBe(0)
 })
 
 it('asks before a new page cuts a reply, and stops the replies of a conversation that is deleted', async () => {

@@ -2,12 +2,15 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { startWebPages } from '#test/world/webPages.ts'
 import { makeHome, startProgram } from './startProgram.ts'
 import { fillWorkspace } from './storedWorkspace.ts'
 
 it('gathers sources in a stack, composes it, and finds them again after a way through an archive', async () => {
   const provider = await startOpenAICompatible()
   onTestFinished(() => provider.stop())
+  const site = await startWebPages()
+  onTestFinished(() => site.stop())
   const { home, remove } = await makeHome()
   onTestFinished(remove)
   await mkdir(join(home, 'docs'))
@@ -29,9 +32,16 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   }
 
   await page.getByRole('navigation').getByRole('button', { name: 'Knowledge Stacks' }).click()
-  await page.getByRole('button', { name: 'New Knowledge Stack' }).last().click()
+  const create = () => page.getByRole('button', { name: 'New Knowledge Stack' }).last().click()
+  const noteField = page.getByPlaceholder('What models should know')
+  await create()
+  await page.getByRole('button', { name: 'Add Note' }).click()
+  await noteField.fill('For a stack that is dropped')
+  await page.getByRole('button', { name: 'Discard Changes' }).click()
+  await create()
   await page.getByLabel('Title').fill('Ferry')
   await page.getByRole('button', { name: 'Notes' }).click()
+  expect(await noteField.inputValue()).toBe('')
   await page.getByPlaceholder('Title').fill('Pier')
   await page.getByPlaceholder('What models should know').fill('The pier lies in the north of the town, behind the old harbour.')
   await page.getByRole('button', { name: 'Add', exact: true }).click()
@@ -46,9 +56,11 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByPlaceholder('https://').fill('nowhere')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('alert').waitFor()
-  await page.getByPlaceholder('https://').fill('')
+  await page.getByPlaceholder('https://').fill(`${site.address}/diet/article`)
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByText('Ready to compose').waitFor()
+  await page.getByText('Quokka diet').waitFor()
+  await site.stop()
   await page.getByText('Typed and not added').first().waitFor()
 
   await page.getByRole('button', { name: 'Browse Files' }).click()
@@ -67,12 +79,12 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('option', { name: /text-embed-1/ }).click()
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Compose', exact: true }).click()
-  await page.getByText('Chats can search 3 chunks').waitFor()
+  await page.getByText('Chats can search 4 chunks').waitFor()
 
   await chooseFromMenu('Stack actions', 'Clone Knowledge Stack...')
   await page.getByRole('button', { name: 'Clone', exact: true }).click()
   await page.getByRole('treeitem', { name: 'Copy of Ferry' }).and(page.locator('[aria-selected=true]')).waitFor()
-  await page.getByText('Chats can search 3 chunks').waitFor()
+  await page.getByText('Chats can search 4 chunks').waitFor()
 
   const archive = join(home, 'ferry.vornks')
   await chooseFromMenu('Stack actions', 'Export...')

@@ -32,5 +32,5 @@ it('gives what two linked agents are asked to nobody else', async () => {
   const asked = () => provider.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => JSON.stringify(body))
   await expect.poll(() => asked().some(text => text.includes('one-line title'))).toBe(true)
   expect(asked().filter(text => !text.includes('one-line title'))).toEqual([])
-  expect(await page.locator('article').count()).toBe(4)
+  await expect.poll(() => page.locator('article').count()).toBe(4)
 })

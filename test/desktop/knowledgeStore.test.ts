@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { getLoadablePath } from 'sqlite-vec'
+import { getLoadablePath } from '@photostructure/sqlite-vec'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 

@@ -1,6 +1,6 @@
 import type { Caller, DesktopArea } from '#main/shell/channelRegistry.ts'
 import type { Uploads } from '#main/shell/uploads.ts'
-import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
-import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
+import { readNativeFile, writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
 import { startBridge } from './bridgeClient.ts'
 import { silentPage } from './silentPage.ts'
 
@@ -134,6 +134,11 @@ it('takes a large file, a shorter one in its place, and says why it takes none',
     await writeNativeFileBytes('workspaces/t1/attachments/a', bytes)
     expect(Buffer.compare((await call('fileRead', { path: 'workspaces/t1/attachments/a' })).data, bytes)).toBe(0)
   }
+  // Too large for a message, it comes back as it went.
+  const film = new Uint8Array(9 << 20).fill(7)
+  await writeNativeFileBytes('workspaces/t1/attachments/film', film)
+  const read = await readNativeFile('workspaces/t1/attachments/film')
+  expect(Buffer.compare(await (read as Blob).bytes(), film)).toBe(0)
   await expect(writeNativeFileBytes('workspaces/t1/attachments', large)).rejects.toThrow('EISDIR')
   expect((await realFetch(`http://127.0.0.1:${port}/desktop-upload/guessed`, { method: 'PUT', body: 'x' })).status).toBe(405)
   vi.unstubAllGlobals()
@@ -322,11 +327,16 @@ describe('a workspace in a folder of its own', () => {
     expect((await query('SELECT x FROM a')).rows).toEqual([[1]])
     expect([readdirSync(here), readdirSync(there)]).toEqual([[], ['t1']])
 
-    // A new workspace may have come to lie where an old one was left.
-    await call('relocate', { slug: 't1', parentPath: here })
-    end(join(here, 't1'))
-    await call('relocate', { slug: 't1', parentPath: there })
-    expect((await query('SELECT x FROM a')).rows).toEqual([[1]])
+    // A new workspace may have come to lie where an old one was left, which may go by another name.
+    const otherName = join(userDataPath, 'other-name')
+    symlinkSync(here, otherName)
+    for (const place of [here, otherName]) {
+      await call('relocate', { slug: 't1', parentPath: here })
+      await call('relocate', { slug: 't1', parentPath: otherName })
+      end(join(place, 't1'))
+      await call('relocate', { slug: 't1', parentPath: there })
+      expect((await query('SELECT x FROM a')).rows).toEqual([[1]])
+    }
   })
 
   it('refuses targets in use and leaves folders that hold no workspace', async () => {

@@ -111,5 +111,6 @@ export const shell: Room = {
     'auto-archive': regularly(runAutoArchive),
     'deferred toasts': showDeferredToasts,
     'updates': regularly(checkForUpdatesSilently),
+    'texts of the desktop\'s own pages': () => import('./tellHostPageTexts.ts').then(m => m.tellHostPageTexts()),
   },
 }

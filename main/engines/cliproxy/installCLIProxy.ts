@@ -1,8 +1,9 @@
 import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { ReleaseAsset } from '../install/engineReleases.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
-import { chmod, mkdir, readdir, rename } from 'node:fs/promises'
+import { chmod, mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renamePatiently } from '../../shell/system/files.ts'
 import { engineReleases } from '../install/engineReleases.ts'
 import { installEngine } from '../install/installEngine.ts'
 import { proxyEnvironment } from './proxyFiles.ts'
@@ -43,7 +44,7 @@ async function assemble(unpacked: string, next: string): Promise<ProgramQuestion
   if (!program)
     throw new Error(`Unable to locate ${RELEASED_PROGRAM} inside archive`)
   await mkdir(next)
-  await rename(join(program.parentPath, program.name), cliProxyProgram(next))
+  await renamePatiently(join(program.parentPath, program.name), cliProxyProgram(next))
   await chmod(cliProxyProgram(next), 0o755)
   return { program: cliProxyProgram(next), option: '-h', env: proxyEnvironment() }
 }

@@ -1,7 +1,8 @@
 import type { ZivuCLIProxyConfig } from '#shared/engines/cliProxy.ts'
 import { randomBytes } from 'node:crypto'
-import { chmod, mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renamePatiently } from '../../shell/system/files.ts'
 
 /** Whoever knows the key may use all subscriptions, from any page. */
 export function configText({ port, authDir, retries, enableNetworkAccess }: ZivuCLIProxyConfig, apiKey: string): string {
@@ -32,7 +33,7 @@ export function createProxyFiles(folder: string) {
   /** Never half of it: a running proxy reads its file again at once. */
   async function write(path: string, text: string): Promise<void> {
     await writeFile(`${path}.new`, text, { mode: 0o600 })
-    await rename(`${path}.new`, path)
+    await renamePatiently(`${path}.new`, path)
   }
 
   const readKey = async () => (await readText(keyPath)).trim() || undefined

@@ -1,7 +1,7 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { link, mkdir, readdir, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { copyWhole } from './copyWhole.ts'
 
 /** Of a content that is not whole yet. */
@@ -46,7 +46,7 @@ export function cachedRepository({ cacheFolder, repoId, log }: { cacheFolder: st
         log.info(`[hf-cache] symlink failed for ${entry}, trying hard link: ${(error as Error).message}`)
         await link(target, entry).catch((error: Error) => {
           log.info(`[hf-cache] hard link failed for ${entry}, moving the file there: ${error.message}`)
-          return isNeededAgain ? copyWhole(target, entry) : rename(target, entry)
+          return isNeededAgain ? copyWhole(target, entry) : renamePatiently(target, entry)
         })
       }
     },

@@ -5,12 +5,12 @@ import type { ProgressCount } from './downloadProgress.ts'
 import type { RepositoryFile } from './modelRepository.ts'
 import { once } from 'node:events'
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm, stat, statfs } from 'node:fs/promises'
+import { mkdir, rm, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, join, posix } from 'node:path'
 import { finished } from 'node:stream/promises'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { goOnAfterCuts } from '../../shell/system/downloads.ts'
-import { pathExists, whenFull } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently, whenFull } from '../../shell/system/files.ts'
 import { whenOffline } from '../whenOffline.ts'
 import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { createDownloadNotes } from './downloadNotes.ts'
@@ -363,7 +363,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       return download.report(count.goOnFrom(file.size))
     await mkdir(dirname(partial), { recursive: true })
     await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
-    await rename(partial, blob)
+    await renamePatiently(partial, blob)
   }
 
   async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
+import { whenRuntimeMissing } from '../../shell/system/missingRuntime.ts'
 
 const PATIENCE_MS = 20_000
 
@@ -16,6 +17,6 @@ export async function assertRuns({ program, option, env }: ProgramQuestion, sign
     signal.throwIfAborted()
     const { killed, stderr = '', message } = error as Error & { killed?: boolean, stderr?: string }
     if (!killed)
-      throw new Error(`It does not run on this system: ${stderr.trim().split('\n').at(-1) || message}`, { cause: error })
+      throw whenRuntimeMissing(error) ?? new Error(`It does not run on this system: ${stderr.trim().split('\n').at(-1) || message}`, { cause: error })
   }
 }

@@ -5,13 +5,13 @@ import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { untar, unzip } from '../../shell/system/archives.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
-import { pathExists, whenFull } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently, whenFull } from '../../shell/system/files.ts'
 import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
 import { whileHeard } from '../../shell/system/whileHeard.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
 import { whenOffline } from '../whenOffline.ts'
 import { assertRuns } from './assertRuns.ts'
-import { removePatiently, renamePatiently, replaceFolder, restoreFolder } from './replaceFolder.ts'
+import { removePatiently, replaceFolder, restoreFolder } from './replaceFolder.ts'
 
 export interface EngineInstall {
   /** Holds the engine and is replaced as a whole. */

@@ -1,7 +1,5 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { rename } from 'node:fs/promises'
-import { setTimeout as wait } from 'node:timers/promises'
-import { pathExists, removeDirectory } from '../../shell/system/files.ts'
+import { pathExists, removeDirectory, renamePatiently } from '../../shell/system/files.ts'
 
 type Log = Pick<DesktopLogger, 'warn' | 'error'>
 
@@ -9,19 +7,6 @@ type Log = Pick<DesktopLogger, 'warn' | 'error'>
 const PATIENCE = { retries: 5, delayMs: process.platform === 'win32' ? 1000 : 250 }
 
 const previousOf = (folder: string) => `${folder}-previous`
-
-export async function renamePatiently(from: string, to: string): Promise<void> {
-  for (let attempt = 0; ; attempt++) {
-    try {
-      return await rename(from, to)
-    }
-    catch (error) {
-      if (attempt >= PATIENCE.retries)
-        throw error
-      await wait(PATIENCE.delayMs)
-    }
-  }
-}
 
 export const removePatiently = (folder: string, log: Log): Promise<boolean> => removeDirectory(folder, log, PATIENCE)
 

@@ -4,10 +4,10 @@ import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import type { Machine } from './llamaCppBuilds.ts'
 import { execFile } from 'node:child_process'
-import { access, chmod, constants, readdir, rename } from 'node:fs/promises'
+import { access, chmod, constants, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { installEngine } from '../install/installEngine.ts'
 import { findBuild, parseLlamaCppVersion } from './llamaCppBuilds.ts'
 
@@ -36,15 +36,15 @@ async function assemble(unpacked: string, next: string): Promise<ProgramQuestion
   const folder = await findServerFolder(unpacked)
   if (!folder)
     throw new Error(`${RELEASED_PROGRAM} was not found in the archive`)
-  await rename(folder, next)
+  await renamePatiently(folder, next)
   // Some archives for Windows keep libraries beside the server's folder.
   for (const name of ['lib', 'dll']) {
     if (await pathExists(join(unpacked, name)) && !await pathExists(join(next, name)))
-      await rename(join(unpacked, name), join(next, name))
+      await renamePatiently(join(unpacked, name), join(next, name))
   }
   const program = llamaCppProgram(next)
   if (await pathExists(join(next, RELEASED_PROGRAM)))
-    await rename(join(next, RELEASED_PROGRAM), program)
+    await renamePatiently(join(next, RELEASED_PROGRAM), program)
   await chmod(program, 0o755)
   await access(program, constants.X_OK)
   return { program, option: '--version' }

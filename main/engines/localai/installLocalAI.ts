@@ -6,10 +6,10 @@ import type { ReleaseAsset } from '../install/engineReleases.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import type { Machine } from './localAIVariants.ts'
 import { execFile } from 'node:child_process'
-import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { engineReleases } from '../install/engineReleases.ts'
 import { installEngine } from '../install/installEngine.ts'
 
@@ -92,9 +92,9 @@ async function assemble(unpacked: string, next: string, machine: System, isRocm:
     throw new Error(`'ollama${extensionOf(machine)}' was not found in the archive`)
   if (isRocm)
     await keepRocmAlone(join(unpacked, 'lib', 'ollama'))
-  await rename(released, program)
+  await renamePatiently(released, program)
   await chmod(program, 0o711)
-  await rename(unpacked, next)
+  await renamePatiently(unpacked, next)
   return { program: localAIProgram(next, machine), option: '-v' }
 }
 

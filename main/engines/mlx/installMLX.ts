@@ -3,11 +3,11 @@ import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { ReleaseAsset } from '../install/engineReleases.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import { execFile } from 'node:child_process'
-import { chmod, readdir, rename } from 'node:fs/promises'
+import { chmod, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { addressOf } from '#shared/addresses.ts'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { readAssetText } from '../install/engineReleases.ts'
 import { installEngine } from '../install/installEngine.ts'
 import { bundleVariables } from './mlxCommand.ts'
@@ -42,7 +42,7 @@ async function assemble(unpacked: string, next: string): Promise<ProgramQuestion
   await chmod(join(content, 'python/bin/python3'), 0o755).catch(() => {})
   // The system starts nothing that it has marked as coming from outside. Only a chosen archive can bring such marks.
   await promisify(execFile)('xattr', ['-dr', 'com.apple.quarantine', content]).catch(() => {})
-  await rename(content, next)
+  await renamePatiently(content, next)
   return versionQuestion(next)
 }
 

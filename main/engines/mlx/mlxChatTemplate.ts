@@ -1,5 +1,6 @@
-import { readFile, realpath, rename, writeFile } from 'node:fs/promises'
+import { readFile, realpath, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renamePatiently } from '../../shell/system/files.ts'
 
 /** Numbers stay as they are written: some of these files hold larger ones than fit into a number here. */
 const { rawJSON } = JSON as unknown as { rawJSON: (text: string) => unknown }
@@ -36,5 +37,5 @@ export async function writeMLXChatTemplate(modelPath: string, template: string):
 async function replaceContent(path: string, content: string): Promise<void> {
   const target = await realpath(path).catch(() => path)
   await writeFile(`${target}.new`, content)
-  await rename(`${target}.new`, target)
+  await renamePatiently(`${target}.new`, target)
 }

@@ -90,6 +90,10 @@ function readAttachmentFile(fileId: string): Promise<Uint8Array<ArrayBuffer>> {
   return readWorkspaceFile(fullAttachmentPath(slug, fileId)).then(async file => new Uint8Array(await file.arrayBuffer()))
 }
 
+/** Whole groups of three bytes. All of a long video would be a longer text than the browser takes. */
+const PIECE = 3 * 2 ** 22
+const toBase64Pieces = (bytes: Uint8Array): string[] => Array.from({ length: Math.ceil(bytes.length / PIECE) }, (_, index) => bytes.subarray(index * PIECE, (index + 1) * PIECE).toBase64())
+
 async function exporting<T>(failure: string, work: (job: JobControl) => Promise<T>): Promise<Result<T>> {
   const done = await runJob({ name: t('conversation.exporting') }, job => Result.from(() => work(job)))
   // Who has stopped it need not hear that it failed.
@@ -109,7 +113,7 @@ export function exportConversationAsJson(conversationId: string): Promise<Result
       signal.throwIfAborted()
       const bytes = await readAttachmentFile(fileId)
       embeddedAttachmentBytes += bytes.length
-      files.push(new Blob([`{"fileId":${JSON.stringify(fileId)},"base64Data":"`, bytes.toBase64(), '"}']))
+      files.push(new Blob([`{"fileId":${JSON.stringify(fileId)},"base64Data":"`, ...toBase64Pieces(bytes), '"}']))
       report({ progress: files.length / fileIds.length })
     }
     downloadBlobAsFile(writeExport(exported, files), `${titleAsFileName(title)}.json`)

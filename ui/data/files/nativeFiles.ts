@@ -2,9 +2,15 @@ import type { FileContent } from './opfsFiles.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { normalizeNativeBinaryPayload } from '#ui/data/database/binaryPayload.ts'
 
-/** Files that the desktop process keeps, by their logical paths. */
-export async function readNativeFileBytes(path: string): Promise<Uint8Array<ArrayBuffer>> {
+/** Files that the desktop process keeps, by their logical paths. A large one need not fit into memory. */
+export async function readNativeFile(path: string): Promise<Blob | Uint8Array<ArrayBuffer>> {
   const answer = await requireDesktopApi().sendAndReceive('workspaceStorage:fileRead', { path })
+  if ('address' in answer) {
+    const file = await fetch(answer.address)
+    if (!file.ok)
+      throw new Error(`The file cannot be read (${file.status})`)
+    return file.blob()
+  }
   return normalizeNativeBinaryPayload('data' in answer ? answer.data : undefined)
 }
 

@@ -1,7 +1,7 @@
 import type { FileContent, StorageEntry } from './opfsFiles.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { mediaTypeOf } from './mediaTypeOf.ts'
-import { copyNativeFile, readNativeFileBytes, writeNativeFileBytes } from './nativeFiles.ts'
+import { copyNativeFile, readNativeFile, writeNativeFileBytes } from './nativeFiles.ts'
 import { notFound, opfsDirectoryExists, readOpfsDirectory, readOpfsFile, removeOpfsEntry, writeOpfsFile } from './opfsFiles.ts'
 import { getStoragePathKind, splitStoragePath } from './storagePathKind.ts'
 
@@ -20,7 +20,7 @@ export async function workspaceFileExists(path: string): Promise<boolean> {
 export async function getWorkspaceFile(path: string): Promise<File | undefined> {
   const name = splitStoragePath(path).at(-1) ?? ''
   if (await isNative(path))
-    return await nativeExists(path) ? new File([await readNativeFileBytes(path)], name, { type: mediaTypeOf(name) }) : undefined
+    return await nativeExists(path) ? new File([await readNativeFile(path)], name, { type: mediaTypeOf(name) }) : undefined
   return readOpfsFile(path)
 }
 

@@ -1,3 +1,5 @@
+import { t } from '#ui/core/i18n/i18n.ts'
+
 interface VendorLook { label: string, icon: string }
 
 /** Name and icon of every kind of provider. */
@@ -30,3 +32,12 @@ export type VendorId = keyof typeof VENDOR_LOOKS
 
 /** For the id of a stored record, which may be of a vendor that is gone. */
 export const findVendorLook = (vendorId: string): VendorLook | undefined => (VENDOR_LOOKS as Record<string, VendorLook>)[vendorId]
+
+const TRANSLATED_NAMES: Record<string, string> = {
+  openaiCompatible: 'modelHub.vendorNames.openaiCompatible',
+  mlxRemote: 'modelHub.vendorNames.mlxRemote',
+  vornRemote: 'onboard.remoteName',
+}
+
+/** As the user reads it. What is stored has the name of the table, whatever the language. */
+export const vendorName = (vendorId: string): string => TRANSLATED_NAMES[vendorId] ? t(TRANSLATED_NAMES[vendorId]) : findVendorLook(vendorId)?.label ?? vendorId

@@ -11,6 +11,7 @@ import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
 import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { findCatalogueModels } from '../discovery/modelCatalogue.ts'
 import { ModelListError } from '../discovery/modelListRequest.ts'
+import { vendorName } from '../discovery/vendorLooks.ts'
 import { liveModelsFetchFns } from './liveModelsFetchFns.ts'
 import { isRegionCode, isWebAddress } from './providerFormState.ts'
 
@@ -124,7 +125,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
         chooseFirst()
       }
       else {
-        problem.value = t(`modelHub.languageModelsProviders.providerForm.fetchProblem.${definition.type ? 'emptyServer' : 'empty'}`, { providerName: definition.label })
+        problem.value = t(`modelHub.languageModelsProviders.providerForm.fetchProblem.${definition.type ? 'emptyServer' : 'empty'}`, { providerName: vendorName(definition.id) })
       }
       if (!available.value.length)
         showKnownModels()

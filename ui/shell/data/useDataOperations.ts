@@ -1,6 +1,7 @@
 import type { Result as Outcome } from '#ui/core/result.ts'
 import { computed, ref } from 'vue'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
@@ -35,7 +36,7 @@ export function useDataOperations() {
     if (error.name === 'AbortError')
       return
     void notifications.exposeError({ message, metadata: { ...metadata, reason: error.message } })
-    toast.add({ severity: 'error', summary: t('error'), detail: error.message ? t('labelled', { label: message, value: error.message }) : message, life: 15_000 })
+    toast.add({ severity: 'error', summary: t('error'), detail: error.message ? t('labelled', { label: message, value: translateDesktopError(error.message) }) : message, life: 15_000 })
   }
 
   const listFolders = (workspaces: { folder: string }[]) => ({ folders: formatList(workspaces.map(({ folder }) => folder)) })

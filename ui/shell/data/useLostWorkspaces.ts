@@ -3,6 +3,7 @@ import { useFileDialog } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -76,7 +77,7 @@ export function useLostWorkspaces() {
     logError(summary, { ...metadata, error: reason })
     void notifications.exposeException({ error: reason, message: summary, options: { metadata } })
     const place = [[t('setting.lostAndFound.workspace'), workspace.name], [t('setting.lostAndFound.file'), fileName]].map(([label, value]) => t('labelled', { label, value }))
-    toast.add({ severity: 'error', summary, detail: [reason.message, ...place].join(' | '), life: 15_000 })
+    toast.add({ severity: 'error', summary, detail: [translateDesktopError(reason.message), ...place].join(' | '), life: 15_000 })
   }
 
   async function importAsNew(entry: LostWorkspaceEntry): Promise<void> {

@@ -33,7 +33,7 @@ export function useFirstModel() {
   }
 
   // Begun before the page was loaded anew, or the program ended: it goes on here.
-  watch(() => models.value.findIndex(({ reference }) => jobOf(reference)), begun => begun >= 0 && (index.value = begun), { flush: 'post' })
+  watch(() => models.value.findIndex(({ reference }) => jobOf(reference)), begun => (index.value = begun), { flush: 'post', once: true })
 
   return {
     engine,

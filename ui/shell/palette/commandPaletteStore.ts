@@ -29,7 +29,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   const previewed = shallowRef<CommandPaletteCommand>()
 
   const commands = usePaletteCommands()
-  const { hitCommands } = usePaletteSearch(query, isOpen)
+  const { hitCommands, isStillSearching } = usePaletteSearch(query, isOpen)
   const page = computed(() => drillStack.value.at(-1)?.parentCommand)
   const canOpen = computed(() => lock.isStatusReady && !lock.isWorkspaceLocked)
 
@@ -127,6 +127,8 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     isOpen,
     query,
     results,
+    /** Until then nobody knows that nothing matches. */
+    isSearching: computed(() => !page.value && isStillSearching.value),
     selectedCommandId: computed(() => selectedCommand.value?.id),
     isPreviewing: computed(() => previewed.value !== undefined),
     canDrillOut: computed(() => drillStack.value.length > 0),

@@ -1,6 +1,6 @@
 import type { Ref } from 'vue'
 import type { CommandPaletteCommand } from '#ui/core/commands.ts'
-import { ref, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import { excerptOfMarkdown } from '#ui/chat/messages/content/excerptOfMarkdown.ts'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
@@ -30,6 +30,8 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
   const router = useRouter()
   const { closeCommandPaletteNavigableSurfaces } = useUiFlags()
   const hits = shallowRef<Record<Kind, CommandPaletteCommand[]>>()
+  /** The query that the hits are for. */
+  const searched = ref<string>()
   const shown = ref(atFirst())
   let timer: ReturnType<typeof setTimeout> | undefined
   let isSearching = false
@@ -92,8 +94,10 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
       const workspace = getActiveWorkspaceDbHandle()
       const [conversations, messages] = await Promise.all([findConversations(text), findMessages(text)])
       done = isWorkspaceDbHandleCurrent(workspace) && text
-      if (done && wanted() === text)
+      if (done && wanted() === text) {
         hits.value = { conversations, messages }
+        searched.value = text
+      }
     }
     isSearching = false
   }
@@ -123,6 +127,7 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
   }
 
   return {
+    isStillSearching: computed(() => wanted() !== undefined && wanted() !== searched.value),
     /** What was found for the query, or for the one before while the search goes on. */
     hitCommands: (): CommandPaletteCommand[] => (['conversations', 'messages'] as const).flatMap((kind) => {
       const found = hits.value?.[kind] ?? []

@@ -1,0 +1,65 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
+import { fillWorkspace } from './storedWorkspace.ts'
+
+it('reads replies aloud and never loses the keyboard, whatever is edited, deleted or opened', async () => {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+    addProvider(`${provider.address}/v1`, ['m-ok'])
+    addConversation({ id: 'talk', title: 'Long talk', model: 'm-ok', chats: { a: Array.from({ length: 60 }, (_, index) => ({
+      id: `a${index}`,
+      parent: index > 0 ? `a${index - 1}` : undefined,
+      text: `Number ${index}. ${'Many words. '.repeat(60)}`,
+    })) } })
+  })
+  const { page, quit } = await startProgram({ home })
+  onTestFinished(quit)
+  const { keyboard } = page
+  const focused = () => page.evaluate(() => {
+    const { tagName, id, ariaLabel } = document.activeElement as HTMLElement
+    return `${document.activeElement!.closest('[id^=message-]')?.id ?? ''} ${tagName === 'TEXTAREA' ? 'field' : tagName === 'BODY' ? 'nothing' : ariaLabel || id || tagName}`.trim()
+  })
+  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  await page.locator('#message-a59 .prose').waitFor()
+
+  // Also what lies far above is a message with its words.
+  await expect.poll(() => page.getByRole('article').count()).toBe(60)
+  await page.getByRole('article').first().filter({ hasText: 'Number 0.' }).waitFor()
+
+  const composer = page.getByPlaceholder('Write a message')
+  await page.getByRole('treeitem', { name: 'Long talk' }).first().click()
+  await keyboard.type('Hello')
+  await keyboard.press('Enter')
+  await page.getByRole('log').getByText('You said: Hello').waitFor()
+  await page.getByRole('status').getByText('Reply finished').waitFor()
+
+  const last = page.locator('[id^=message-]').last()
+  const lastId = (await last.getAttribute('id'))!
+  await last.getByRole('button', { name: 'Message actions', exact: true }).focus()
+  await last.getByRole('button', { name: 'Edit Raw Markdown' }).press('Enter')
+  await expect.poll(focused).toBe(`${lastId} field`)
+  await keyboard.press('Escape')
+  await expect.poll(focused).toBe(`${lastId} Copy to Clipboard (Markdown)`)
+  await last.getByRole('button', { name: /^Delete Message/ }).press('Enter')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter')
+  await page.locator(`[id="${lastId}"]`).waitFor({ state: 'detached' })
+  await expect.poll(focused).toMatch(/^message-\S+ Copy to Clipboard/)
+
+  await page.getByRole('button', { name: 'Settings' }).press('Enter')
+  await expect.poll(focused).toBe('H1')
+  await keyboard.press('Escape')
+  await expect.poll(focused).toBe('field')
+
+  // Who has found something reads on there, and what is typed still lands in the composer.
+  await keyboard.press('ControlOrMeta+f')
+  await keyboard.type('Number 20.')
+  await page.locator('#message-a20 mark').waitFor()
+  await keyboard.press('Escape')
+  await expect.poll(focused).toBe('message-a20 You')
+  await keyboard.type('Thanks')
+  expect(await composer.inputValue()).toBe('Thanks')
+})
