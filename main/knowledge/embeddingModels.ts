@@ -1,13 +1,13 @@
 import type { ThreadLog } from '../threads/threadService.ts'
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { addressOf, hasAddress } from '#shared/addresses.ts'
 import { outsideRequest } from '../shell/outsideFetch.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
-import { pathExists } from '../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../shell/system/files.ts'
 import { readZip } from '../shell/system/zipFiles.ts'
 import { plainName } from './knowledgeFolders.ts'
 
@@ -49,7 +49,7 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
     const archive = join(folder, 'transformers.zip')
     await downloadFile(`${addressOf('assets')}/app/transformers.zip`, archive, { onProgress: percent => report(modelId, percent) })
     await readZip(archive, folder, { isWanted: name => name.startsWith('transformers/') })
-    await rename(join(folder, 'transformers'), models)
+    await renamePatiently(join(folder, 'transformers'), models)
   })
 
   async function listHubFiles(modelId: string): Promise<HubFile[]> {
@@ -78,7 +78,7 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
     }
     const destination = modelFolder(userDataPath, modelId)
     await mkdir(dirname(destination), { recursive: true })
-    await rename(folder, destination)
+    await renamePatiently(folder, destination)
   })
 
   /** The program's own bundle comes first, then the public model of the same name. */

@@ -1,6 +1,8 @@
 import type { FeatureExtractionPipeline } from '@huggingface/transformers'
 import type { KnowledgeEmbeddingRequests } from '#shared/channels/knowledgeEmbedding.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import { createRequire } from 'node:module'
+import { whenRuntimeMissing } from '../shell/system/missingRuntime.ts'
 import { createEmbeddingModels, modelsFolder } from './embeddingModels.ts'
 
 export type EmbeddingThreadFunctions = Pick<KnowledgeEmbeddingRequests, 'transformer:runTransformation'>
@@ -11,6 +13,7 @@ export function createService({ settings: { userDataPath }, log, notifyToWindow 
   let held: { modelId: string, extractor: Promise<FeatureExtractionPipeline> } | undefined
 
   async function load(modelId: string): Promise<FeatureExtractionPipeline> {
+    ensureLibraryLoads()
     await ensureModel(modelId)
     const { env, pipeline } = await import('@huggingface/transformers')
     env.allowRemoteModels = false
@@ -48,5 +51,15 @@ export function createService({ settings: { userDataPath }, log, notifyToWindow 
       }
       return vectors
     },
+  }
+}
+
+/** Before a model is fetched for nothing. An import that failed would fail for good, also after the user has installed what was missing. */
+function ensureLibraryLoads(): void {
+  try {
+    createRequire(import.meta.resolve('@huggingface/transformers'))('onnxruntime-node')
+  }
+  catch (error) {
+    throw whenRuntimeMissing(error) ?? error
   }
 }

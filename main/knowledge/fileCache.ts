@@ -2,8 +2,9 @@ import type { KnowledgeSourceRequests, SourceErrorCode, SourceFailure } from '#s
 import type { Caller } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import type { createCopiesOfWorkspaces } from './copiesOfWorkspaces.ts'
-import { copyFile, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, open, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { renamePatiently } from '../shell/system/files.ts'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 import { ensureReadable, failureOf, SourceError } from './sourceFiles.ts'
 
@@ -24,7 +25,7 @@ async function replaceFile(path: string, write: (unfinished: string) => Promise<
   await mkdir(dirname(path), { recursive: true })
   try {
     await write(unfinished)
-    await rename(unfinished, path)
+    await renamePatiently(unfinished, path)
   }
   catch (error) {
     await rm(unfinished, { force: true }).catch(() => {})

@@ -4,9 +4,10 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { Thread } from '../threads/thread.ts'
 import type { ClassicStacks } from './classic/classicStacks.ts'
 import type { StoreFunctions } from './storeService.ts'
-import { lstat, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { createDownloads } from '../shell/system/downloads.ts'
+import { renamePatiently } from '../shell/system/files.ts'
 import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
 import { plainName } from './knowledgeFolders.ts'
 
@@ -94,7 +95,7 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
     const unfinished = `${archive}.part`
     try {
       await runUnlessCancelled(exportId, 'Export', signal => writeZip(unfinished, listFiles(folder, '', signal), signal))
-      await rename(unfinished, archive)
+      await renamePatiently(unfinished, archive)
     }
     finally {
       await rm(unfinished, { force: true })

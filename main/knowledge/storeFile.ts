@@ -1,8 +1,9 @@
 import type { ThreadLog } from '../threads/threadService.ts'
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
-import { getLoadablePath } from 'sqlite-vec'
+import { getLoadablePath } from '@photostructure/sqlite-vec'
+import { renameSyncPatiently } from '../shell/system/files.ts'
 
 const LOCKED_MS = 5000
 const NO_DIMENSIONS = 'Vector dimensions are required to initialize sqlite-vec database'
@@ -184,7 +185,7 @@ export async function copyStore(path: string, destination: string): Promise<void
     // In one step: after each pause a change by somebody else would make it begin anew.
     await backup(db, unfinished, { rate: ALL_PAGES })
     removeStore(destination)
-    renameSync(unfinished, destination)
+    renameSyncPatiently(unfinished, destination)
   }
   finally {
     db.close()

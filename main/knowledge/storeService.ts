@@ -1,11 +1,12 @@
 import type { KnowledgeStackDocumentSummary, KnowledgeStoreRequests, StoreFileResult, StoreRequest } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
-import { accessSync, constants, existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setImmediate } from 'node:timers/promises'
 import { v7 as newId } from 'uuid'
 import { packValue } from '#shared/bridgeFrames.ts'
+import { renameSyncPatiently } from '../shell/system/files.ts'
 import { createConnectionPool } from '../storage/connectionPool.ts'
 import { listRunnable } from '../storage/foreignSchema.ts'
 import { forgetDeleted } from '../storage/forgetDeleted.ts'
@@ -272,7 +273,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
           continue
         // A workspace of this name was deleted once, and left something behind.
         rmSync(folderOf(newSlug), { recursive: true, force: true })
-        renameSync(folderOf(slug), folderOf(newSlug))
+        renameSyncPatiently(folderOf(slug), folderOf(newSlug))
       }
     },
     forgetWorkspace(slug) {

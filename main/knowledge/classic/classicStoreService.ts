@@ -4,9 +4,10 @@ import type { KnowledgeStackAnalytics, KnowledgeStackSearchRequest, KnowledgeSta
 import type { ThreadService, ThreadSurroundings } from '../../threads/threadService.ts'
 import type { ClassicStore } from './openClassicStore.ts'
 import { existsSync } from 'node:fs'
-import { readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
+import { renamePatiently } from '../../shell/system/files.ts'
 import { knowledgeFolders, versionFile } from '../knowledgeFolders.ts'
 import { splitQuestion, withSimilarity } from '../storeSearch.ts'
 import { deleteChunks, deleteDocuments, forgetPaths, insertChunks, insertVectors, replaceDocument, updateDocument, updateScrubbedChunk, updateStackId, upsertDocument, vectorText } from './classicDocuments.ts'
@@ -153,7 +154,7 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
         await unpackStore(archive, arriving, log)
         await settle(arriving, carriedId, knowledgeStackId)
         await rm(folder, { recursive: true, force: true })
-        await rename(arriving, folder)
+        await renamePatiently(arriving, folder)
         return true
       }
       finally {

@@ -58,9 +58,11 @@ describe('an exported stack', () => {
     ['of an older version', {}, undefined],
     ['with its data in an older store', { ks2: { version: 2, pinnedAt: 'x' } }, { version: 2, vectorStore: 'pglite', pinnedAt: null }],
   ])('%s is searched where its store was put', (_, extras, marker) => {
-    const [record] = readArchive(stackMetadata({ ...stack, extras }, 'home')).records
+    const metadata = stackMetadata({ ...stack, extras, createdAt: '2026-01-31 12:00:00' }, 'home')
+    const [record] = readArchive(metadata).records
     const row = toStackRow({ ...record!, vectorStore: 'pglite' }, place) as unknown as KnowledgeStackRow
-    expect(record!.exportVersion).toBe(marker ? '2.0.0' : '1.0.0')
+    expect([metadata.version, record!.exportVersion]).toEqual(marker ? ['2.0.0', '2.0.0'] : ['1.0.0', '1.0.0'])
+    expect(record!.createdAt).toBe('2026-01-31T12:00:00.000Z')
     expect(row.extras?.ks2).toEqual(marker && expect.objectContaining(marker))
     expect(row.vectorInfo?.path).toBe(`data.vectors/${row.id}`)
     expect([getKnowledgeStackIndexState(row), isSearchable(row)]).toEqual(['classicMigrationBlocked', true])

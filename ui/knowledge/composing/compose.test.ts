@@ -142,12 +142,15 @@ it('reads again what has changed unnoticed when the user composes', async () => 
   await stack.compose()
   const composeByHand = async () => (await stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })).unwrap()
   embed.mockClear()
-  await composeByHand()
+  const state = composeStateOf(await composeByHand())
   expect(embed).not.toHaveBeenCalled()
+  expect(state).toMatchObject({ phase: 'ready', mayBeStale: true })
   await writeFile(path, 'Now the ferry leaves at ten.')
   await writeFile(join(below, 'crew.txt'), 'Cleo knows the ferry, too.')
   expect(await composeByHand()).toMatchObject({ status: 'completed' })
   expect(embed.mock.calls.flatMap(([texts]) => texts).toSorted()).toEqual(['Cleo knows the ferry, too.', 'Now the ferry leaves at ten.'])
+  await updateKnowledgeStack(stack.id, { files: [], folders: [{ id: 'f', processingStatus: 'completed', name: 'below', path: below, watchMode: 'watchCompose' }] })
+  expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!).mayBeStale).toBe(false)
 })
 
 it('passes over what holds no text in a folder, but not over documents that cannot be read', async () => {

@@ -11,7 +11,7 @@ import { buildProcessingError } from '../records/processingErrors.ts'
 /** Files in a row that could not reach the model: the next thousand would not either. */
 const PAUSE_AFTER_FILES = 5
 /** Servers have words of their own for a model that embeds nothing. */
-const HOPELESS = /disk is full|ENOSPC|Failed to set up transformers cache|not support embeddings/
+const HOPELESS = /disk is full|ENOSPC|Visual C\+\+ runtime|Failed to set up transformers cache|not support embeddings/
 
 /** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model, its key or its quota does not serve. */
 function isHopeless(thrown: unknown): boolean {

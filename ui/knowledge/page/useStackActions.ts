@@ -34,12 +34,11 @@ export function useStackActions() {
         store.applyUpdatedStack(stored, true)
     },
 
-    /** A run that failed stands in the list of jobs; one that could not begin is told here. Answers whether it went well. */
-    async compose(id: string): Promise<boolean> {
+    /** A run that failed stands in the list of jobs; one that could not begin is told here. */
+    async compose(id: string): Promise<void> {
       const composed = await store.composeKnowledgeStackV2({ id, comparesSources: true })
       if (composed.isErr && composed.error.name !== 'AbortError' && useKnowledgeStackV2ProcessingStore().getKnowledgeStackStatus(id) !== 'error')
         tellFailure(composed.error)
-      return composed.isOk
     },
   }
 }

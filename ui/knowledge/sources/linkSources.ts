@@ -1,5 +1,6 @@
 import type { KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
 import { formatYouTubeTranscript } from '#ui/context/library/videoContent.ts'
+import { isBlankPage } from '#ui/context/library/webpageContent.ts'
 import { findAddresses } from '#ui/core/findAddresses.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -37,6 +38,8 @@ async function readPage({ url, title: ownTitle, description: ownDescription, tok
   if (read.isErr)
     throw describeLinkFailure(url, read.error)
   const { title, description, content } = read.value.data
+  if (isBlankPage(read.value.data))
+    throw describeLinkFailure(url, new Error(t('attachments.unreadable.emptyPage')))
   return { facts: { title: ownTitle?.trim() || title, description: ownDescription?.trim() || description }, fileName: 'page.md', content }
 }
 

@@ -5,6 +5,7 @@ import { createFileDataFilter } from '#ui/context/reading/createFileDataFilter.t
 import { streamAttachmentFileContents } from '#ui/context/reading/streamFileContents.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
 import { fetchYouTubeLinkInfo } from '#ui/webdata/reading/desktopReader.ts'
 import { exportConversationAsMarkdown } from './conversationSources.ts'
 import { fetchStackFile, fetchStackFileInfo, isFileStitchable, resolveFileSourcePath, streamStackFile } from './stackFiles.ts'
@@ -32,8 +33,9 @@ async function readCachedText(storagePath: string, name: string): Promise<string
 }
 
 async function readVideo({ title, url, storagePath }: KnowledgeStackYouTubeLink, signal?: AbortSignal): Promise<string> {
-  if (storagePath)
-    return readCachedText(storagePath, title)
+  const cached = storagePath ? await Result.from(() => readCachedText(storagePath, title)) : undefined
+  if (cached?.isOk)
+    return cached.value
   const [video] = (await fetchYouTubeLinkInfo([url], signal)).unwrap()
   if (!video?.transcript?.length)
     throw new Error(t('knowledgeStack.problems.noTranscript', { title }))

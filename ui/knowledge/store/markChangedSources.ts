@@ -2,8 +2,10 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { isQueued } from '../composing/queuedItems.ts'
+import { itemsOf } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { comparedItemsOf, findSourceChange, FOLLOWED_LISTS } from '../watching/changedSources.ts'
@@ -11,7 +13,15 @@ import { markStackItemsForReprocessing } from './itemActions.ts'
 
 const MOST_NAMED = 5
 
-/** Queues the sources that are no longer as the stack has read them, and tells which of them cannot be read. */
+/** What a look at the sources has found, for the user who waits for it. The run itself shows what has changed. */
+function tellOutcome({ title }: KnowledgeStackRow, unread: string[], hasWork: boolean): void {
+  if (unread.length)
+    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('knowledgeStack.compose.notRead', { names: formatList(unread.slice(0, MOST_NAMED)), stack: title }), life: 8000 })
+  else if (!hasWork)
+    useAppToast().add({ severity: 'info', summary: t('done'), detail: t('knowledgeStack.compose.ready.unchanged'), life: 4000 })
+}
+
+/** Queues the sources that are no longer as the stack has read them. */
 export async function markChangedSources(stack: KnowledgeStackRow, signal: AbortSignal): Promise<KnowledgeStackRow> {
   let marked = stack
   const unread: string[] = []
@@ -31,8 +41,8 @@ export async function markChangedSources(stack: KnowledgeStackRow, signal: Abort
     if (changedIds.length)
       marked = (await markStackItemsForReprocessing(stack.id, changedIds, list)).unwrap()
   }
-  // One of an older version is composed by itself only, and its sources may be gone for long.
-  if (unread.length && !hasClassicStore(stack))
-    await useNotificationLogger().exposeWarn({ message: t('knowledgeStack.watch.notRead', { names: formatList(unread.slice(0, MOST_NAMED)), stack: stack.title }), metadata: { knowledgeStackId: stack.id, unread } })
+  // One of an older version is composed by itself only.
+  if (!hasClassicStore(stack))
+    tellOutcome(stack, unread, itemsOf(marked).some(isQueued))
   return marked
 }

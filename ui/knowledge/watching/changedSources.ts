@@ -2,6 +2,7 @@ import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFold
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -60,6 +61,9 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
   if (!manifest || (!isNoted && needsProcessing(item)))
     return undefined
   const members = await list()
+  // Its disk is away.
+  if (!members && isNoted)
+    throw new Error(t('knowledgeStack.problems.emptyFolder'))
   if (!members)
     return undefined
   // It was empty, or its notes are lost: then the store tells what was read.
