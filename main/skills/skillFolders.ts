@@ -1,7 +1,8 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { access, cp, lstat, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { access, cp, lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
+import { renamePatiently } from '../shell/system/files.ts'
 import { readUnfinished, unfinishedPath } from './skillPaths.ts'
 import { REPO_SOURCE_FILE_NAME } from './skillSource.ts'
 
@@ -35,7 +36,7 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
       if (!unfinished)
         continue
       const left = join(skillsFolder, name)
-      const work = unfinished.isFormer && !await exists(pathOf(unfinished.skillId)) ? rename(left, pathOf(unfinished.skillId)) : removeFolder(left)
+      const work = unfinished.isFormer && !await exists(pathOf(unfinished.skillId)) ? renamePatiently(left, pathOf(unfinished.skillId)) : removeFolder(left)
       await work.catch(error => log.warn('A part of an unfinished skill stays behind:', error))
     }
   }
@@ -44,7 +45,7 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
     const unfinished = unfinishedPath(skillsFolder, skillId, 'tmp')
     try {
       await writeFile(unfinished, content)
-      await rename(unfinished, skillFileOf(skillId))
+      await renamePatiently(unfinished, skillFileOf(skillId))
     }
     finally {
       await removeFolder(unfinished)
@@ -61,7 +62,7 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
   /** The folder is gone as soon as it has its new name; its contents may take their time. */
   async function deleteFolder(skillId: string): Promise<void> {
     const doomed = unfinishedPath(skillsFolder, skillId, 'tmp')
-    await rename(pathOf(skillId), doomed)
+    await renamePatiently(pathOf(skillId), doomed)
     await removeFolder(doomed).catch(error => log.warn('A part of a deleted skill stays behind:', error))
   }
 
@@ -71,13 +72,13 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
     const former = unfinishedPath(skillsFolder, skillId, 'old')
     const hasFormer = await isOwnFolder(path)
     if (hasFormer)
-      await rename(path, former)
+      await renamePatiently(path, former)
     try {
-      await rename(arrived, path)
+      await renamePatiently(arrived, path)
     }
     catch (error) {
       if (hasFormer)
-        await rename(former, path)
+        await renamePatiently(former, path)
       throw error
     }
     await removeFolder(former).catch(error => log.warn('A part of a replaced skill stays behind:', error))

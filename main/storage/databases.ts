@@ -4,10 +4,11 @@ import type { ThreadLog } from '../threads/threadService.ts'
 import type { DatabaseFunctions, ThreadResult } from './databaseService.ts'
 import { randomUUID } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
-import { mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { PackedValue } from '#shared/bridgeFrames.ts'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { renamePatiently } from '../shell/system/files.ts'
 import { createThread } from '../threads/thread.ts'
 import { createQuickReads } from './quickReads.ts'
 import { DATABASE_FILE_NAME } from './storageFiles.ts'
@@ -149,9 +150,9 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
       }
       await close(logicalPath)
       if (await isDamaged(path))
-        await rename(path, `${path}.damaged-${Date.now()}`)
+        await renamePatiently(path, `${path}.damaged-${Date.now()}`)
       await removeCompanions(path)
-      await rename(newPath, path)
+      await renamePatiently(newPath, path)
     }
     catch (error) {
       await rm(newPath, { force: true })

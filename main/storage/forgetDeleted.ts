@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
-import { renameSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
+import { renameSyncPatiently } from '../shell/system/files.ts'
 
 /**
  * For a copy that is given away: a database keeps what was deleted until it is written anew, and the index of a search its words even then.
@@ -24,7 +25,7 @@ function writeAnew(db: DatabaseSync, path: string): void {
     rmSync(copy, { force: true })
     db.prepare('VACUUM INTO ?').run(copy)
     db.close()
-    renameSync(copy, path)
+    renameSyncPatiently(copy, path)
   }
   finally {
     rmSync(copy, { force: true })

@@ -2,8 +2,9 @@ import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts
 import type { Databases } from './databases.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
-import { access, constants, cp, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
+import { access, constants, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { isSamePlace, renamePatiently } from '../shell/system/files.ts'
 import { DATABASE_FILE_NAME, holdsWorkspace } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 import { validateCustomParentPath } from './workspaceLocations.ts'
@@ -24,7 +25,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
       const parent = validateCustomParentPath(parentPath)
       const current = locations.folderOf(slug)
       const destination = join(parent, slug)
-      if (resolve(current) === resolve(destination))
+      if (resolve(current) === resolve(destination) || await isSamePlace(current, destination))
         return locations.info(slug)
       if (!await holdsWorkspace(current))
         throw new Error('Workspace database was not found at the current location')
@@ -43,7 +44,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
           throw new Error('Workspace database verification failed')
         // From here on the end of the process would leave a second whole workspace behind.
         await locations.noteLeftover(slug, destination)
-        await rename(staging, destination)
+        await renamePatiently(staging, destination)
       }
       catch (error) {
         await rm(staging, { recursive: true, force: true }).catch(() => {})
@@ -69,10 +70,10 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
       return
     try {
       // A new workspace may lie where an old one of its name was left.
-      if (resolve(folder) !== resolve(current) && await holdsWorkspace(folder)) {
+      if (!await isSamePlace(folder, current) && await holdsWorkspace(folder)) {
         // A half removed folder must not stand in the way of the next move.
         const removed = unfinishedPath(dirname(folder), slug)
-        await rename(folder, removed)
+        await renamePatiently(folder, removed)
         await rm(removed, { recursive: true, force: true })
       }
       await locations.forgetLeftover(slug, folder)
@@ -89,7 +90,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
     const name = basename(removed)
     await locations.noteLeftover(name, removed).catch(error => log.warn('A deletion could not be noted', folder, error))
     try {
-      await rename(folder, removed)
+      await renamePatiently(folder, removed)
     }
     catch (error) {
       await locations.forgetLeftover(name, removed).catch(() => {})

@@ -2,8 +2,9 @@ import type { Databases } from './databases.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { renamePatiently } from '../shell/system/files.ts'
 import { unfinishedPath } from './relocation.ts'
 import { holdsWorkspace } from './storageFiles.ts'
 
@@ -85,14 +86,14 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
         if (existsSync(move.to) || !existsSync(move.from))
           continue
         await mkdir(dirname(move.to), { recursive: true, mode: 0o700 })
-        await rename(move.from, move.to)
+        await renamePatiently(move.from, move.to)
       }
       await locations.replaceAll(kept)
     }
     catch (error) {
       for (const { from, to } of done.filter(({ to }) => existsSync(to))) {
         await rmdir(from).catch(() => {})
-        await rename(to, from).catch(undoError => log.error('A workspace could not be put back', to, undoError))
+        await renamePatiently(to, from).catch(undoError => log.error('A workspace could not be put back', to, undoError))
       }
       await rm(planPath, { force: true })
       throw error
@@ -101,7 +102,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     if (isClearing)
       await writeFile(clearingPath, '', { flush: true }).catch(error => log.warn('A clearing could not be noted', error))
     // A new name needs no room, and says that the old folders may go. Without it the next start would move the new ones aside.
-    const isNoted = await rename(planPath, donePath).then(() => true, (error: NodeJS.ErrnoException) => error.code === 'ENOENT')
+    const isNoted = await renamePatiently(planPath, donePath).then(() => true, (error: NodeJS.ErrnoException) => error.code === 'ENOENT')
     if (isNoted)
       await removeRemains(remains)
   }
@@ -139,7 +140,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     try {
       await mkdir(storageRoot, { recursive: true })
       await writeFile(unfinished, JSON.stringify(plan), { flush: true })
-      await rename(unfinished, planPath)
+      await renamePatiently(unfinished, planPath)
     }
     catch (error) {
       await rm(unfinished, { force: true }).catch(() => {})

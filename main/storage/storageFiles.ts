@@ -2,8 +2,9 @@ import type { NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
 import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { renamePatiently } from '../shell/system/files.ts'
 import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
 
 interface StorageFilesOptions {
@@ -118,7 +119,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     if (sourceSlug && destinationSlug && source === `workspaces/${sourceSlug}` && destination === `workspaces/${destinationSlug}`)
       return renameWorkspace(sourceSlug, destinationSlug)
     await mkdir(dirname(to), { recursive: true })
-    await rename(from, to)
+    await renamePatiently(from, to)
   }
 
   /** A workspace keeps its parent folder under its new slug. */
@@ -136,8 +137,8 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
           await locations.beginMove(slug, newSlug)
           undo.unshift(() => locations.cancelMove(newSlug))
         }
-        await rename(from, to)
-        undo.unshift(() => rename(to, from))
+        await renamePatiently(from, to)
+        undo.unshift(() => renamePatiently(to, from))
         await renameElsewhere(slug, newSlug)
         undo.unshift(() => renameElsewhere(newSlug, slug))
         if (customParent)

@@ -7,9 +7,10 @@ import type { Databases } from './databases.ts'
 import type { createReplacement, IncomingWorkspace, Move } from './replacement.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
-import { access, constants, cp, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { access, constants, cp, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import { ensureRoom, whenFull } from '../shell/system/files.ts'
+import { ensureRoom, renamePatiently, whenFull } from '../shell/system/files.ts'
+import { comparablePath } from '../shell/system/nativePaths.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
 import { unfinishedPath } from './relocation.ts'
@@ -86,7 +87,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     for (const { name } of folders) {
       const own = join(unpacked, name, ELSEWHERE)
       if (existsSync(own))
-        await rename(own, join(elsewhere, name))
+        await renamePatiently(own, join(elsewhere, name))
     }
     return folders
   }
@@ -107,7 +108,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const arriving = (await arrivalsElsewhere(id, folder, slug)).filter(({ to }) => !existsSync(to))
     for (const { from, to } of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {
       await mkdir(dirname(to), { recursive: true, mode: 0o700 })
-      await rename(from, to)
+      await renamePatiently(from, to)
     }
   }
 
@@ -156,8 +157,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     }
   }
 
-  const ignoresCase = platform === 'win32' || platform === 'darwin'
-  const comparable = (path: string) => ignoresCase ? resolve(path).toLowerCase() : resolve(path)
+  const comparable = (path: string) => comparablePath(resolve(path), platform)
   const allowedRoots = new Set<string>([comparable(FILE_SYSTEM_ROOT)])
 
   function isUnderAllowedRoot(path: string): boolean {

@@ -1,8 +1,9 @@
 import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts'
 import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
-import { access, constants, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { access, constants, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
+import { renamePatiently } from '../shell/system/files.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
 export const DEFAULT_WORKSPACE_SLUG = 'default'
@@ -99,7 +100,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     const temporaryPath = `${path}.${randomUUID()}.tmp`
     try {
       await writeFile(temporaryPath, text, { flush: true })
-      await rename(temporaryPath, path)
+      await renamePatiently(temporaryPath, path)
     }
     catch (error) {
       await rm(temporaryPath, { force: true }).catch(() => {})

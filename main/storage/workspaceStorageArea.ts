@@ -4,6 +4,7 @@ import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegis
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createUploads } from '../shell/uploads.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
@@ -30,6 +31,9 @@ export type ListDatabases = () => Promise<{ slug: string, path: string }[]>
 type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]> | PackedValue> }
 
 const done = { success: true } as const
+
+/** A larger message would hold up the replies that come over the same bridge. */
+const LARGE_FILE = 8 * 1024 * 1024
 
 /** The workspaces' folders and databases, served to the page. */
 export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, areas = () => [] }: WorkspaceStorageOptions): DesktopArea & { listDatabases: ListDatabases } {
@@ -67,6 +71,11 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     log,
   })
 
+  async function readFile(request: Parameters<typeof files.read>[0]) {
+    const path = resolvePath(request.path)
+    return !request.encoding && (await stat(path)).size > LARGE_FILE ? { address: uploads.offer(path).address } : files.read(request)
+  }
+
   const handlers: Handlers = {
     'workspaceStorage:dbQuery': (caller, { dbPath, ...statement }) => databases.query(caller, ensureRelativeStoragePath(dbPath), statement),
     'workspaceStorage:dbBatch': (caller, { dbPath, statements }) => databases.batch(caller, ensureRelativeStoragePath(dbPath), statements),
@@ -76,7 +85,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:dbInfo': (_, { dbPath }) => databases.info(ensureRelativeStoragePath(dbPath)),
     'workspaceStorage:exists': (_, { path }) => files.exists(path),
     'workspaceStorage:resolvePath': (_, { path }) => resolvePath(path),
-    'workspaceStorage:fileRead': (_, request) => files.read(request),
+    'workspaceStorage:fileRead': (_, request) => readFile(request),
     'workspaceStorage:fileWrite': (_, { path, data }) => files.write(path, normalizeBinaryPayload(data)).then(() => done),
     'workspaceStorage:fileUpload': (_, { path }) => uploads.expect(bytes => files.write(path, bytes)),
     'workspaceStorage:fileDelete': (_, { path, recursive = false }) => files.remove(path, recursive).then(() => done),
