@@ -158,10 +158,11 @@ it('packs each kind in its own way, and pictures that were stored as documents a
   await store({ id: 'talk', type: 'youTubeLink' }, 'Title: Talk')
   await store({ id: 'lost' })
   storedFiles.delete(`${PATH}/lost.txt`)
-  const all = ['text', 'old', 'film', 'page', 'talk', 'lost'].map(id => ({ id, isSelected: true }))
+  await store({ id: 'emptied' }, '')
+  const all = ['text', 'old', 'film', 'page', 'talk', 'lost', 'emptied'].map(id => ({ id, isSelected: true }))
   const toast = vi.spyOn(useAppToast(), 'add')
   expect(await buildAttachmentPromptParts(all, PATH)).toEqual({
-    filePart: '<FILES>\n<FILE_NAME>\nBudget.xlsx\n</FILE_NAME>\n<FILE_CONTENT>\nSheet: Sheet1\n=1+2\n</FILE_CONTENT>\n</FILES>',
+    filePart: '<FILES>\n<FILE_NAME>\nBudget.xlsx\n</FILE_NAME>\n<FILE_CONTENT>\nSheet: Sheet1\n=1+2\n</FILE_CONTENT>\n\n<FILE_NAME>\nemptied\n</FILE_NAME>\n<FILE_CONTENT>\n\n</FILE_CONTENT>\n</FILES>',
     webpagePart: expect.stringContaining('Key Metadata:'),
     youTubeLinkPart: expect.stringContaining('Title: Talk'),
     imageParts: [{ type: 'image', image: PNG.toBase64(), mediaType: 'image/png' }],
@@ -169,7 +170,7 @@ it('packs each kind in its own way, and pictures that were stored as documents a
   expect(await buildAttachmentPromptParts([{ id: 'text', isSelected: false }], PATH)).toEqual({})
   // Earlier attachments go along with every prompt.
   await buildAttachmentPromptParts(all, PATH)
-  await vi.waitFor(() => expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', summary: 'The model did not get lost: the file cannot be read.' }]]))
+  await vi.waitFor(() => expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', summary: 'The model did not get lost, emptied: the files cannot be read.' }]]))
 })
 
 describe('folders that the model looks into', () => {

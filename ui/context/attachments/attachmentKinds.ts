@@ -1,5 +1,6 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
-import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatByteSize, formatNotes } from '#ui/core/i18n/languageFormats.ts'
 import { clockTime } from '../library/videoContent.ts'
 
 /** How the four kinds look wherever attachments are listed. `label` is a message key. */
@@ -11,13 +12,17 @@ export const ATTACHMENT_KINDS: Record<AttachmentType, { label: string, icon: str
 }
 export const ATTACHMENT_TYPES = Object.keys(ATTACHMENT_KINDS) as AttachmentType[]
 
-/** The line under a name: size of a file, address of a page, length of a video. */
-export function attachmentDetail({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): string {
+function measureOf({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): string {
   if (type === 'webpage')
     return metadata?.url ?? ''
   if (type === 'youTubeLink')
     return metadata?.durationInSeconds ? clockTime(metadata.durationInSeconds) : metadata?.url ?? ''
   return metadata?.size === undefined ? '' : formatByteSize(metadata.size, metadata.size < 1000 ? 0 : 1)
+}
+
+/** The line under a name: size of a file, address of a page, length of a video; before it whether models find nothing in it. */
+export function attachmentDetail(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): string {
+  return formatNotes([attachment.metadata?.hasText === false && t('attachments.noText'), measureOf(attachment)])
 }
 
 const MAX_NAME_LENGTH = 40

@@ -17,7 +17,7 @@ it.each([
   [{ type: 'document', metadata: { size: 9 } }, '9 B'],
   [{ type: 'image', metadata: { size: 1_800_000 } }, '1.8 MB'],
   [{ type: 'youTubeLink', metadata: { durationInSeconds: 185 } }, '3:05'],
-  [{ type: 'youTubeLink', metadata: { durationInSeconds: 3723 } }, '1:02:03'],
+  [{ type: 'youTubeLink', metadata: { durationInSeconds: 3723, hasText: false } }, 'No text, 1:02:03'],
 ] as const)('says of %o: %s', (attachment, detail) => {
   expect(attachmentDetail(attachment)).toBe(detail)
 })

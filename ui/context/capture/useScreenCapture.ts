@@ -56,7 +56,8 @@ function report(error: Error): void {
     severity: isRefused ? 'warn' : 'error',
     summary: t(isRefused ? 'warning' : 'error'),
     detail: isRefused ? t('attachments.captureScreenshot.permissionHelp') : error.message || t('attachments.captureScreenshot.failed'),
-    life: 5000,
+    // What has to be done in the system's settings stays until it is read.
+    life: isRefused ? undefined : 5000,
   })
 }
 

@@ -1,4 +1,4 @@
-import type { WebContentInfo, WebContentResponse, WebFile, YouTubeInfo } from '#shared/web/webContent.ts'
+import type { WebContentResponse, WebFile, YouTubeInfo } from '#shared/web/webContent.ts'
 import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
@@ -14,21 +14,13 @@ import { reduceWhenWanted } from './reduceImageFile.ts'
 import { ensureTargetFolder, saveFileAttachments } from './saveFileAttachments.ts'
 import { shrinkPicture } from './shrinkPicture.ts'
 import { buildYouTubeAttachmentContent } from './videoContent.ts'
-import { buildWebpageAttachmentContent } from './webpageContent.ts'
-
-/** Pictures alone, or nothing at all: login forms and pages made by scripts come like this. */
-function isBlank({ content, contentFormat }: WebContentInfo): boolean {
-  const text = contentFormat === 'html'
-    ? content.replace(/<[^>]+>|&nbsp;/g, '')
-    : content.replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1').replace(/\[\s*\]\([^)]*\)|[#*_|>-]/g, '')
-  return !text.trim()
-}
+import { buildWebpageAttachmentContent, isBlankPage } from './webpageContent.ts'
 
 /** A page comes into the library only when there is something to read. */
 export function checkPage({ code, data, file }: WebContentResponse): void {
   if (code !== 200)
     throw new Error(t('attachments.pageRefused', { status: code }))
-  if (!file && isBlank(data))
+  if (!file && isBlankPage(data))
     throw new UnreadableFile('emptyPage')
 }
 

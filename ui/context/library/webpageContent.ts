@@ -25,6 +25,14 @@ const SNIPPET_MARKUP: [RegExp, string][] = [
   [/ ([,.;:!?])/g, '$1'],
 ]
 
+/** Pictures alone, or nothing at all: login forms and pages made by scripts come like this. */
+export function isBlankPage({ content, contentFormat }: Pick<WebContentInfo, 'content' | 'contentFormat'>): boolean {
+  const text = contentFormat === 'html'
+    ? content.replace(/<[^>]+>|&nbsp;/g, '')
+    : content.replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1').replace(/\[\s*\]\([^)]*\)|[#*_|>-]/g, '')
+  return !text.trim()
+}
+
 /** A short plain text out of whatever a page says about itself. */
 export function cleanWebpageSnippet(value: unknown): string | undefined {
   const text = SNIPPET_MARKUP.reduce((rest, [markup, replacement]) => rest.replace(markup, replacement), textOf(value) ?? '').trim()

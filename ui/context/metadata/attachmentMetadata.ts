@@ -196,6 +196,8 @@ export async function queueNewAttachments(attachments: readonly AttachmentRow[],
   }
   catch (error) {
     logError('Failed to auto-process attachment metadata', error)
+    if (awaited.size > 0)
+      useAppToast().add({ severity: 'error', summary: t('studio3.context.messages.processFailed'), detail: (error as Error).message, life: TOAST_LIFE_MS })
   }
   finally {
     isDraining.value = false

@@ -169,9 +169,12 @@ describe('files that stay as they are', () => {
     ['a text under the name of a picture', 'notes.png', 'Parrots', 'text/plain'],
     ['a picture without a name of its own', 'attachment.bin', '\x89PNG\r\n\x1A\n', 'image/png'],
     ['a picture under the name of a text', 'notes.txt', '\x89PNG\r\n\x1A\n', 'image/png'],
-  ])('%s', async (_, name, content, type) => {
+    ['a video of any size', 'film.webm', '\x1A\x45\xDF\xA3', 'video/webm', 2 ** 31],
+  ])('%s', async (_, name, content, type, size?: number) => {
     vi.stubGlobal('createImageBitmap', async () => ({ close() {} }))
     const file = fileOf(name, Buffer.from(content, 'latin1'), name.endsWith('.png') ? 'image/png' : '')
+    if (size)
+      Object.defineProperty(file, 'size', { value: size })
     expect(await convertFile(file)).toMatchObject({ content: file, type, name: name.replace('.bin', '.png') })
   })
 })

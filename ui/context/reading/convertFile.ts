@@ -15,7 +15,7 @@ export interface ConvertedAttachmentFile {
   hasText?: false
 }
 
-/** The bridge and the reading hold a file in memory several times. */
+/** The reading holds a file in memory several times; videos and sounds are stored as they are. */
 const MAX_FILE_SIZE = 256 * 1024 * 1024
 
 const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
@@ -78,14 +78,14 @@ async function checkPicture(file: Blob): Promise<void> {
 
 /** What is stored of a file: texts for models to read, pictures and videos as they are. */
 export async function convertFile(file: File, options: ReadingOptions = {}): Promise<ConvertedAttachmentFile> {
-  if (file.size > MAX_FILE_SIZE)
-    throw new UnreadableFile('tooLarge')
   const head = await readBytes(file.slice(0, HEAD_LENGTH))
+  const kind = kindOf(head)
+  if (file.size > MAX_FILE_SIZE && kind !== 'media')
+    throw new UnreadableFile('tooLarge')
   if (head.length === 0 && isPictureType(file.type))
     throw new UnreadableFile('damaged')
   const { name, type } = nameFile(file, head)
   const converted = { name, type, size: file.size }
-  const kind = kindOf(head)
   // Neither this page nor most models can look at them.
   if (type === 'image/heic')
     throw new UnreadableFile('unknownFormat')

@@ -4,7 +4,7 @@ import type { FolderMetadataRow } from './folderMetadataRows.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
 import { toToolResultOutput } from '#ui/chat/request/assistantParts.ts'
-import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { readWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
 import { toModelPicture } from './modelPictures.ts'
@@ -51,8 +51,8 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
   const list = (rows: AttachmentRow[]) => rows.map(row => summarizeAttachmentForTool(row, { includeLongDescription: false }))
 
   async function read(row: AttachmentRow, { includeDataUrl = false, maxChars = DEFAULT_MAX_CHARS }: ReadInput, signal?: AbortSignal) {
-    const file = await getWorkspaceFile(`${attachmentsPath}/${row.fileId}`)
-    if (!file)
+    const path = `${attachmentsPath}/${row.fileId}`
+    if (!await workspaceFileExists(path))
       return { error: 'Attachment file not found', attachmentId: row.id }
     const attachment = summarizeAttachmentForTool(row)
     const { mimeType } = attachment
@@ -61,7 +61,7 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
       if (!includeDataUrl)
         return { attachment, contentType: 'image', mimeType, includeDataUrl, dataUrl: null, note: 'Image dataUrl omitted by default to reduce context usage. Re-call with includeDataUrl=true only when needed.' }
       // Within a text the picture would be a million letters that no model can look at.
-      const { image, mediaType } = await toModelPicture(file, row.metadata?.type)
+      const { image, mediaType } = await toModelPicture(await readWorkspaceFile(path), row.metadata?.type)
       return {
         type: 'content',
         value: [
@@ -72,7 +72,7 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
     }
     if (attachment.isVideo) {
       onMediaRead?.(row.id)
-      return { attachment, contentType: 'video', mimeType, fileName: row.name, size: file.size, note: 'Video attachment available for visual reference.' }
+      return { attachment, contentType: 'video', mimeType, fileName: row.name, size: row.metadata?.size, note: 'Video attachment available for visual reference.' }
     }
     const text = await readAttachmentText({ attachmentsPath, fileId: row.fileId, signal })
     return { attachment, contentType: 'text', text: text.slice(0, maxChars), truncated: text.length > maxChars }

@@ -17,9 +17,13 @@ interface ReadText { name: string, text: string }
 
 /** What cannot be read is left out; the rest of the prompt goes on its way. */
 async function readTexts(rows: AttachmentRow[], attachmentsPath: string, signal?: AbortSignal): Promise<ReadText[]> {
-  const texts = await Promise.all(rows.map(async ({ id, name, fileId }): Promise<ReadText[]> => {
+  const texts = await Promise.all(rows.map(async ({ id, name, fileId, metadata }): Promise<ReadText[]> => {
     try {
-      return [{ name, text: await readAttachmentText({ attachmentsPath, fileId, signal }) }]
+      const text = await readAttachmentText({ attachmentsPath, fileId, signal })
+      // A computer that dies may leave an empty file. Of those that never had a text the user knows.
+      if (!text.trim() && metadata?.hasText !== false)
+        tellUnread({ id, name })
+      return [{ name, text }]
     }
     catch (error) {
       signal?.throwIfAborted()

@@ -37,6 +37,13 @@ it('takes the folders of the project until the split has a choice of its own, an
   await dynamic.choose({ includeAllAttachments: false, folderIds: [] })
   expect(dynamic.isActive).toBe(false)
   expect(session.availableSplits[0]!.extras).toMatchObject({ attachmentsStudioDynamicSelectionOverridesProject: true })
+
+  await dynamic.choose({ includeAllAttachments: true, folderIds: [] })
+  expect(dynamic.isActive).toBe(true)
+  session.startTransientConversation({ isAgentMode: true })
+  const agent = useDynamicSelection(session.availableSplits[0]!.id)
+  await agent.choose({ includeAllAttachments: true, folderIds: [] })
+  expect(agent.isActive).toBe(false)
 })
 
 it('brings back from the library what was chosen, beside the kinds that were not offered', async () => {

@@ -14,7 +14,7 @@ export const mediaHolder: AttachmentHolder = {
   order: 15,
   async find(attachmentId) {
     const found = await getWorkspaceDb().select({ id: splits.id, conversationId: splits.conversationId, title: conversations.title }).from(splits).leftJoin(conversations, eq(conversations.id, splits.conversationId)).where(sql`EXISTS (SELECT 1 FROM json_each(${splits.extras}, '$.imageStudioState.history') WHERE json_extract(value, '$.attachmentId') = ${attachmentId})`)
-    return found.map(({ id, conversationId, title }) => ({ id, name: title || t('conversation.untitled'), extras: { conversationId } }))
+    return found.map(({ id, conversationId, title }) => ({ id, name: title || t('mediaStudio.untitled'), extras: { conversationId } }))
   },
   routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
   remove: ({ id }, attachmentId) => Result.from(async () => (await import('./mediaSession.ts')).forgetStoredOutput(id, attachmentId)),

@@ -13,6 +13,8 @@ export interface SearchField {
   /** Instead of a message key: an example that needs no translation. */
   example?: string
   description?: string
+  /** Where the documentation says more. */
+  documentation?: string
   isCredential?: boolean
   isRequired?: boolean
   isAdvanced?: boolean
@@ -53,7 +55,7 @@ const fieldsOf: Record<string, SearchField[]> = {
     maxResults(),
   ],
   'searXng': [
-    { key: 'endpoint', kind: 'text', label: 'rtd.searXng.endpoint.title', example: 'https://search.example.com', description: 'rtd.searXng.notice', isCredential: true, isRequired: true },
+    { key: 'endpoint', kind: 'text', label: 'rtd.searXng.endpoint.title', example: 'https://search.example.com', description: 'rtd.searXng.notice', documentation: 'features/real-time-data#searxng', isCredential: true, isRequired: true },
     { key: 'engines', kind: 'text', label: 'rtd.searXng.engines.title', placeholder: 'rtd.searXng.engines.placeholder', isCredential: true, isAdvanced: true },
     { key: 'extraParams', kind: 'text', label: 'rtd.searXng.extraParams.title', placeholder: 'rtd.searXng.extraParams.placeholder', isCredential: true, isAdvanced: true },
     maxResults(),

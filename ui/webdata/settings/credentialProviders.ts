@@ -15,7 +15,7 @@ interface CredentialProvider {
 
 /** The search services that need something from the user before they answer, as the settings list them. */
 export function credentialProviders(): CredentialProvider[] {
-  return ['jina', 'google-api', 'brave-api', 'tavily', 'exa', 'searXng', 'ollama']
+  return ['jina', 'brave-api', 'tavily', 'exa', 'searXng', 'ollama']
     .filter(id => isRunningAsApp || id !== 'brave-api')
     .map((id) => {
       const text = (name: string) => t(`rtd.providers.${id}.${name}`)
