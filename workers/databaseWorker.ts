@@ -14,7 +14,7 @@ function open(dbPath: string): Database {
   if (opened)
     return opened
   if (!sqlite.oo1.OpfsDb)
-    throw new Error(crossOriginIsolated ? 'This window stores nothing' : 'This browser gives the page no private files: it must be opened from a server that isolates it')
+    throw new Error('This browser gives the page no private files: it must be opened from a server that isolates it')
   const db = new sqlite.oo1.OpfsDb(`/${dbPath}`, 'c')
   // Another tab may be writing.
   db.exec('PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;')
@@ -149,8 +149,13 @@ async function answer({ id, operation, args }: DatabaseWorkerRequest): Promise<D
 }
 
 globalThis.onmessage = async ({ data }: MessageEvent<DatabaseWorkerRequest>) => globalThis.postMessage(await answer(data))
-initSqlite().then((loaded) => {
-  sqlite = loaded
+
+async function start(): Promise<void> {
+  // Private windows of Firefox refuse it. SQLite would try for many seconds.
+  if (crossOriginIsolated && !await navigator.storage.getDirectory().catch(() => undefined))
+    throw new Error('This window stores nothing')
+  sqlite = await initSqlite()
   // The page sends nothing before.
   globalThis.postMessage('ready')
-}, reportError)
+}
+start().catch(reportError)

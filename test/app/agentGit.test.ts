@@ -50,10 +50,11 @@ it('shows what changes in the folder while an agent works there, and touches not
   expect([await composer.textContent(), git('branch', '--show-current')]).toEqual(['greet', 'main\n'])
   await composer.press('Enter')
   await page.getByRole('button', { name: 'Stash Changes' }).click()
-  await page.getByText('Grüße').waitFor()
+  await page.getByRole('article').getByText('Grüße').waitFor()
   expect([git('branch', '--show-current'), git('status', '--porcelain')]).toEqual(['dev\n', ' M notes.txt\n'])
 
   // The keyboard alone stages a run of changes.
+  await unstaged.getByText('second').waitFor()
   put('more.txt', 'more\n')
   await page.getByRole('complementary', { name: 'Workspace Git Diff' }).press('n')
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent.trim())).toBe('Stage lines')

@@ -42,7 +42,7 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   await composer.press('ControlOrMeta+a')
   await write('greet')
   await composer.press('Enter')
-  await page.getByText('Grüße').waitFor()
+  await page.getByRole('article').getByText('Grüße').waitFor()
 
   await write('work')
   await composer.press('Enter')

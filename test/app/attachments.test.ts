@@ -92,7 +92,7 @@ it('sends the files of a drop with the next prompt, and says which one cannot be
   // What went along once is not sent again by itself.
   await box.fill('And what else?')
   await box.press('Enter')
-  await page.getByText('You said: And what else?').waitFor()
+  await page.getByRole('article').getByText('You said: And what else?').waitFor()
   expect(pageErrors.filter(error => !error.includes('broken.pdf'))).toEqual([])
 })
 
@@ -113,6 +113,6 @@ it('gives the files of a project to the conversation that is open', async () => 
   // The drawer still fades, and must not take the keyboard back.
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
   await page.keyboard.press('Enter')
-  await page.getByText('You said:').waitFor()
+  await page.getByRole('article').getByText('You said:').waitFor()
   expect(JSON.stringify(messagesWith('Who comes first?'))).toContain('Ducks come first')
 })

@@ -36,7 +36,7 @@ it('compares the branches of a reply, also one that still grows, and switches to
 
   await page.locator('#message-question').hover()
   await page.getByRole('button', { name: 'Resend' }).click()
-  await page.getByText('One word').waitFor()
+  await page.getByRole('article').getByText('One word').waitFor()
   await page.locator('body').press('[')
   await openExplorer('2/3')
   await explorer.getByRole('button', { name: 'Branches', exact: true }).click()
@@ -58,7 +58,7 @@ it('compares the branches of a reply, also one that still grows, and switches to
   const editor = page.locator('[id^=message-] textarea')
   await editor.fill('How few?')
   await editor.press('Control+Enter')
-  await page.getByText('One word').waitFor()
+  await page.getByRole('article').getByText('One word').waitFor()
   await page.getByRole('button', { name: 'Previous branch' }).first().click()
   await page.locator('#message-question').getByText('How many?').waitFor()
 })

@@ -28,8 +28,8 @@ it('without a desktop process the program is used in one tab at a time', async (
   await first.reload()
   await first.getByText('Welcome to').waitFor()
 
-  // It speaks the system's language, since it may not read the user's own yet.
-  await second.addInitScript(() => Object.defineProperty(navigator, 'languages', { value: ['de-AT'] }))
+  // It may not read the settings yet, but remembers the language.
+  await first.evaluate(() => localStorage.setItem('language.lastShown', 'de-DE'))
   await second.goto('/')
   await second.getByRole('button', { name: 'Hier verwenden' }).click()
   await second.getByText('Welcome to').waitFor()

@@ -47,7 +47,7 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await open('/c/t/new')
   await page.getByRole('button', { name: 'Claude Opus 5.5' }).waitFor()
   await ask('Hello')
-  await page.getByText('You said: Hello').waitFor()
+  await page.getByRole('article').getByText('You said: Hello').waitFor()
   const conversation = page.url()
 
   // Who deletes the provider of a service signs out of it, and of no other.
@@ -78,5 +78,5 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await page.goto(conversation)
   await ask('And now?')
   // What has no answer yet goes along.
-  await page.getByText('You said: Still there?').waitFor()
+  await page.getByRole('article').getByText('You said: Still there?').waitFor()
 }, 180_000)

@@ -85,7 +85,7 @@ it('begins a new conversation where the address names one that is not in this wo
   const box = page.getByPlaceholder('Write a message')
   await box.fill('Hello')
   await box.press('Enter')
-  await page.getByText('You said: Hello').waitFor()
+  await page.getByRole('article').getByText('You said: Hello').waitFor()
   expect(page.url()).toMatch(/\/c\/t\/(?!new|elsewhere)\S+$/)
 })
 
@@ -103,14 +103,14 @@ it('keeps what was typed while one looks elsewhere, and edits the last prompt wi
 
   await box.fill('Hello')
   await box.press('Enter')
-  await page.getByText('You said: Hello').waitFor()
+  await page.getByRole('article').getByText('You said: Hello').waitFor()
   await box.fill('\\e')
   await box.press('Enter')
   const editor = page.locator('[id^=message-] textarea')
   await expect.poll(() => editor.inputValue()).toBe('Hello')
   await editor.fill('Good day')
   await editor.press('Control+Enter')
-  await page.getByText('You said: Good day').waitFor()
+  await page.getByRole('article').getByText('You said: Good day').waitFor()
 })
 
 it('leaves a new conversation as it was while one looks at the settings, and keeps its text and files over a reload and a look elsewhere', async () => {

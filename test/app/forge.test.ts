@@ -98,7 +98,7 @@ it('leaves the text to whoever writes while a model rewrites it, and as it was w
 
   await page.getByRole('button', { name: 'Forge', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Make Shorter' }).click()
-  await page.getByText('One word after').waitFor()
+  await page.getByRole('article').getByText('One word after').waitFor()
   await page.getByRole('button', { name: 'Forging Content' }).click()
   await document.getByText('Badge').waitFor()
   await expect.poll(() => provider.requests.at(-1)!.wasCutOff).toBe(true)

@@ -40,7 +40,7 @@ it('the server product of this machine lends its models to a workspace until tha
   await page.getByRole('option', { name: 'm-ok', exact: true }).click()
   await page.getByPlaceholder('Write a message').fill('Hello')
   await page.keyboard.press('Enter')
-  await page.getByText('You said: Hello').waitFor()
+  await page.getByRole('article').getByText('You said: Hello').waitFor()
 
   await workspaceMenu('Lab').click()
   await page.getByRole('menuitem', { name: 'Lab', exact: true }).press('ArrowRight')

@@ -41,7 +41,7 @@ async function ask(conversationId: string, chats = 1): Promise<void> {
     await composer.fill('Go on')
     await composer.press('Enter')
   }
-  await program.page.getByText(/One word after/).nth(chats - 1).waitFor()
+  await program.page.getByRole('article').getByText(/One word after/).nth(chats - 1).waitFor()
 }
 
 async function chooseFromWorkspaceMenu(workspace: string, entry: string): Promise<void> {
@@ -85,7 +85,7 @@ it('asks before a new page cuts a reply, and stops the replies of a conversation
   await page.getByText('One task is still running').waitFor()
   await page.getByRole('alertdialog').or(dialog()).last().getByRole('button', { name: 'Cancel' }).click()
   await page.getByText('One task is still running').waitFor({ state: 'detached' })
-  await page.getByText(/One word after the other, and a long/).waitFor()
+  await page.getByText(/One word after the other, and a long/).first().waitFor()
   await dialog().getByRole('button', { name: 'Cancel' }).click()
 
   await ask('slow', 2)

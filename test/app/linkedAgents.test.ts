@@ -27,7 +27,7 @@ it('gives what two linked agents are asked to nobody else', async () => {
   const composer = page.getByRole('textbox', { name: 'Message' }).first()
   await composer.fill('greet')
   await composer.press('Enter')
-  await page.getByText('Grüße').nth(1).waitFor()
+  await page.getByRole('article').getByText('Grüße').nth(1).waitFor()
   // The model names the conversation; that is all it is asked.
   const asked = () => provider.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => JSON.stringify(body))
   await expect.poll(() => asked().some(text => text.includes('one-line title'))).toBe(true)

@@ -87,7 +87,7 @@ it('goes on while one reads something else, ends at a stop, and keeps what had a
   await page.getByRole('treeitem', { name: 'Talk', exact: true }).first().click()
   await page.getByPlaceholder('Write a message').fill('Still there?')
   await page.keyboard.press('Enter')
-  await page.getByText('You said: Hi').waitFor()
+  await page.getByRole('article').getByText('You said: Hi').waitFor()
   await page.waitForTimeout(2500)
   await page.getByRole('treeitem', { name: 'Harbour night' }).first().click()
   await outputs(page).getByRole('button', { name: 'Harbour night v1' }).waitFor()

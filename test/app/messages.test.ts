@@ -194,6 +194,14 @@ it('keeps a source open that was clicked, until the next click', async () => {
   expect(await card.isVisible()).toBe(true)
   await page.click('.source-citation')
   await card.waitFor({ state: 'hidden' })
+
+  // By keyboard one goes on in it, and comes back.
+  await page.locator('.source-citation').press('Enter')
+  await card.waitFor()
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement!.closest('[role=dialog]')?.textContent)).toContain('Site')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.evaluate(() => document.activeElement!.className)).toContain('source-citation')
 })
 
 it('asks before it deletes, unless Shift is held', async () => {

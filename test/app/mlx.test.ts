@@ -44,7 +44,7 @@ it.runIf(process.platform === 'linux')('the engine MLX comes with its first mode
   await button(/Qwen3 4B/).waitFor({ timeout: 30_000 })
   await page.getByPlaceholder('Write a message').fill('Hello')
   await page.keyboard.press('Enter')
-  await page.getByText('You said: Hello').waitFor()
+  await page.getByRole('article').getByText('You said: Hello').waitFor()
 
   const own = join(home, 'Mine & yours')
   mkdirSync(own)

@@ -32,7 +32,7 @@ async function chooseModel(page: Page, name: string): Promise<void> {
 async function say(page: Page, prompt: string): Promise<void> {
   await promptBox(page).fill(prompt)
   await promptBox(page).press('Enter')
-  await page.getByText(`You said: ${prompt}`, { exact: true }).waitFor()
+  await page.getByRole('article').getByText(`You said: ${prompt}`, { exact: true }).waitFor()
   await page.getByRole('button', { name: 'Send' }).waitFor()
 }
 
@@ -43,7 +43,7 @@ async function branchPrompt(page: Page, before: string, after: string): Promise<
   await page.getByRole('menuitem', { name: 'Edit as Branch' }).click()
   await page.getByLabel('Edit Raw Markdown').fill(after)
   await page.getByRole('button', { name: 'Save as Branch' }).click()
-  await page.getByText(`You said: ${after}`, { exact: true }).waitFor()
+  await page.getByRole('article').getByText(`You said: ${after}`, { exact: true }).waitFor()
 }
 
 it.each([{ width: 1440, height: 900 }, { width: 700, height: 900 }])('a newcomer adds a provider, talks, branches, and finds it all again tomorrow, $width px wide', async (viewport) => {
@@ -66,10 +66,10 @@ it.each([{ width: 1440, height: 900 }, { width: 700, height: 900 }])('a newcomer
   await today.quit()
 
   const { page, pageErrors } = await start()
-  await page.getByText('You said: Good morning', { exact: true }).waitFor()
+  await page.getByRole('article').getByText('You said: Good morning', { exact: true }).waitFor()
   expect(new URL(page.url()).pathname).toBe(address)
   await page.keyboard.press('[')
-  await page.getByText('You said: Hello there', { exact: true }).waitFor()
+  await page.getByRole('article').getByText('You said: Hello there', { exact: true }).waitFor()
   await say(page, 'Still there?')
   expect(pageErrors).toEqual([])
 })

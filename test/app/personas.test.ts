@@ -29,7 +29,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await box.fill('Who are you?')
   await page.keyboard.press('Enter')
   // The slow one first, and the failing one does not end the round.
-  await page.getByText('You said: Respond as "Eve"').waitFor()
+  await page.getByRole('article').getByText('You said: Respond as "Eve"').waitFor()
   await untilIdle()
   expect(await authors()).toEqual([expect.stringContaining('Ada'), expect.stringContaining('Bob'), expect.stringContaining('Eve')])
   await page.getByText('The model has run out of memory').waitFor()
@@ -75,7 +75,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await expect.poll(() => box.inputValue()).toBe('And you, @Eve ')
   await page.keyboard.type('dear?')
   await page.keyboard.press('Enter')
-  await page.getByText('You said: And you, @Eve dear?').waitFor()
+  await page.getByRole('article').getByText('You said: And you, @Eve dear?').waitFor()
   await untilIdle()
   expect(await authors()).toHaveLength(4)
   expect(JSON.stringify(asked().at(-1))).not.toContain('One word after the other')
@@ -110,7 +110,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await expect.poll(() => page.getByRole('heading', { name: 'Eve' }).count()).toBe(2)
   await box.first().fill('Hello')
   await page.keyboard.press('Enter')
-  await expect.poll(() => page.getByText('You said: Hello').count()).toBe(2)
+  await expect.poll(() => page.getByRole('article').getByText('You said: Hello').count()).toBe(2)
   expect(asked().slice(-2).map(({ model, messages }) => [model, messages[0].content])).toEqual([['m-ok', 'You are quick.'], ['m-ok', 'You are quick.']])
 
   // Its text leaves with it, also after one has been elsewhere.

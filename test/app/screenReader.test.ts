@@ -45,7 +45,7 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
   await keyboard.press('Escape')
   await expect.poll(focused).toBe(`${lastId} Copy to Clipboard (Markdown)`)
   await last.getByRole('button', { name: /^Delete Message/ }).press('Enter')
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter')
+  await page.getByRole('button', { name: 'Delete', exact: true }).press('Enter')
   await page.locator(`[id="${lastId}"]`).waitFor({ state: 'detached' })
   await expect.poll(focused).toMatch(/^message-\S+ Copy to Clipboard/)
 

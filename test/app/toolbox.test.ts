@@ -33,7 +33,8 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await broken!.click({ modifiers: ['Control'] })
   await broken!.dragTo(folder!)
   await page.getByText('This folder is empty').waitFor()
-  await folder!.click()
+  // The next start begins with the folder that holds something.
+  await page.reload()
 
   // Its drawer leaves the list where it is, and a look around in it costs nothing.
   await page.getByRole('button', { name: 'samples', exact: true }).click({ button: 'right' })

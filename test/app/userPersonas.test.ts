@@ -43,7 +43,7 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   const [, memoryId] = /id=(\S+) \| title=On call/.exec(sent())!
   await composer.fill(`get_user_persona_memory {"memoryId":"${memoryId}"}`)
   await composer.press('Enter')
-  await page.getByText('The tool has answered.').waitFor()
+  await page.getByRole('article').getByText('The tool has answered.').waitFor()
   expect(sent()).toContain('Tuesdays')
 
   await page.goto(`${origin}/c/t/echo`)

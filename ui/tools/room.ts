@@ -80,7 +80,7 @@ export const tools: Room = {
     load: async (formId, project) => (await ofProject()).loadProjectTools(formId, project),
     valuesOf: async formId => (await ofProject()).projectToolValues(formId),
   }],
-  answers: isRunningAsApp ? { noteLogins: workspace => import('./servers/toolLogins.ts').then(m => m.noteLogins(workspace)) } : {},
+  workspaceRemains: isRunningAsApp ? [workspace => import('./servers/toolLogins.ts').then(m => m.noteLogins(workspace))] : [],
   // The web build borrows the tools of another machine.
   dialogs: [() => import('./toolbox/GlobalEditDrawers.vue'), ...isRunningAsApp ? [] : [() => import('./companion/PelloreConnectForm.vue')]],
   webReaders: isRunningAsApp ? [] : [{ id: 'companion', order: 30, kinds: ['webpage', 'youTubeLink'], isReady: () => false, notice: () => import('./companion/PelloreConnectInfo.vue') }],

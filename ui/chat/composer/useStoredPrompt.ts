@@ -3,6 +3,7 @@ import { watch } from 'vue'
 import { z } from 'zod'
 import { mergeAttachments } from '#ui/chat/send/mergeAttachments.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { ownDraft } from '#ui/chat/session/chatSplit.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
@@ -44,6 +45,7 @@ export function useStoredPrompt(splitId: string): void {
   const prompt = useSplitPrompt(splitId)
   const { chosen, load } = useSplitChoices(splitId)
   const newFiles = useDraft(() => 'files:new')
+  const session = useActiveTextConversationSession()
 
   async function bringBack(files: AttachmentReference[]): Promise<void> {
     void load('attachments', mergeAttachments(files, chosen.attachments))
@@ -54,9 +56,11 @@ export function useStoredPrompt(splitId: string): void {
       await load('attachments', (chosen.attachments ?? []).filter(({ id }) => !gone.includes(id)))
   }
 
-  watch([() => draftOwner(splitId), prompt, () => chosen.attachments], ([now, text, files], [before]) => {
+  watch([() => draftOwner(splitId), prompt, () => chosen.attachments], ([now, written, attached], [before]) => {
     if (now === undefined)
       return
+    const split = session.availableSplits.find(({ id }) => id === splitId)!
+    const { text, attachments: files } = now === 'new' ? ownDraft(written, { ...split, attachments: attached }) : { text: written, attachments: attached }
     const draft = useDraft(() => promptDraftKey(now))
     const keptFiles = storedFiles.safeParse(tryParseJson(newFiles.value)).data
     // The conversation has been saved.
@@ -64,7 +68,7 @@ export function useStoredPrompt(splitId: string): void {
       useDraft(() => promptDraftKey(before)).value = undefined
     if (before || now === 'new')
       newFiles.value = now === 'new' && files?.length ? JSON.stringify(files) : undefined
-    if (before || text) {
+    if (before || written) {
       draft.value = text || undefined
       return
     }

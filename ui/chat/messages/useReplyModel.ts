@@ -5,7 +5,7 @@ import { findModelLogo } from '#ui/core/constants/modelLogos.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 
 /** Name and picture of the model that wrote a reply, also when it has been removed since. */
-export function useReplyModel(node: () => Pick<MessageNode, 'modelInfo'>) {
+export function useReplyModel(node: () => Partial<Pick<MessageNode, 'modelInfo'>>) {
   const registry = useLanguageModelsRegistryStore()
   return computed(() => {
     const { id = '', providerId = '' } = node().modelInfo ?? {}

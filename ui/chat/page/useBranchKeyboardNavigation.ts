@@ -2,6 +2,7 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { useEventListener } from '@vueuse/core'
 import { activeDescendants, followedChild } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { isMacPlatform } from '#ui/core/desktop.ts'
 import { attendedSplit } from './useSplitShortcuts.ts'
 
 const isField = (target: EventTarget | null) => target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
@@ -24,7 +25,9 @@ export function useBranchKeyboardNavigation(splitId: string): void {
 
   useEventListener(document, 'keydown', (event: KeyboardEvent) => {
     const step = { '[': -1, ']': 1 }[event.key]
-    if (!step || attendedSplit()?.id !== splitId || isField(event.target) || event.ctrlKey || event.metaKey || event.altKey)
+    // On a Mac many keyboards type the brackets with Option.
+    const isOther = event.ctrlKey || event.metaKey || (event.altKey && !isMacPlatform)
+    if (!step || attendedSplit()?.id !== splitId || isField(event.target) || isOther)
       return
     event.preventDefault()
     move(step)

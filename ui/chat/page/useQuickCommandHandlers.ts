@@ -19,7 +19,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
   const { sending: split, shield, branches: { resendMessage, continueGeneration } } = useSplit(splitId)
   const session = useActiveTextConversationSession()
   const toast = useAppToast()
-  const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions()
+  const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions({ isAlwaysAsked: true })
 
   /** The nearest message of a role, from the end of the active branch upwards. What the members of a crew are asked by the program was not typed. */
   function findTarget(role?: string, isTyped = false): MessageNode | undefined {

@@ -3,6 +3,7 @@ import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { keyOfCode } from '#ui/core/shortcuts/keyBinding.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
@@ -59,11 +60,13 @@ export function useSplitShortcuts() {
   }
 
   useEventListener(document, 'keydown', (event) => {
-    if (!isPicking.value || event.ctrlKey || event.metaKey || event.altKey || !/^(?:\d|Escape)$/.test(event.key))
+    // Nobody has to hold it for them.
+    const key = /^\d$/.test(event.key) ? event.key : keyOfCode(event.code) ?? event.key
+    if (!isPicking.value || event.ctrlKey || event.metaKey || event.altKey || !/^(?:\d|Escape)$/.test(key))
       return
     event.preventDefault()
     event.stopPropagation()
-    pick(session.visibleSplits[Number(event.key) - 1])
+    pick(session.visibleSplits[Number(key) - 1])
   }, { capture: true })
 
   const { isPageCovered } = useUiFlags()

@@ -37,7 +37,7 @@ function buildCodeCopyButton(): Element {
 
 function buildCodeCollapseToggle(): Element {
   const label = renderingText('toggleCode')
-  return element('button', { type: 'button', className: ['toggle-code-button'], ariaLabel: label, title: label, dataHint: label }, icon('chevron', CHEVRON))
+  return element('button', { type: 'button', className: ['toggle-code-button'], ariaExpanded: 'true', ariaLabel: label, title: label, dataHint: label }, icon('chevron', CHEVRON))
 }
 
 function fileNameOf(meta = ''): Element[] {
@@ -50,7 +50,7 @@ export function buildCodeCollapsedBar(language: string, isVisible: boolean, meta
   const label = language ? renderingText('showLanguageCode', { language: codeLanguageDisplayName(language) }) : renderingText('showCode')
   return element('div', { className: ['vorn-code-collapsed-bar'], dataCollapsedBar: '1', style: isVisible ? 'display: flex;' : 'display: none;' }, element(
     'button',
-    { type: 'button', className: ['vorn-code-collapsed-button'], dataHint: `${label} ${renderingText('copyOnAltClick')}` },
+    { type: 'button', className: ['vorn-code-collapsed-button'], ariaExpanded: 'false', dataHint: `${label} ${renderingText('copyOnAltClick')}` },
     icon('brackets', BRACKETS),
     element('span', { className: ['vorn-code-collapsed-label'] }, label),
     ...fileNameOf(meta),

@@ -17,6 +17,7 @@ import { definitionsStep } from './definitionsStep.ts'
 import { diagramStep } from './diagramStep.ts'
 import { directionStep } from './directionStep.ts'
 import { fileLinksStep } from './fileLinks.ts'
+import { headingLevelsStep } from './headingLevelsStep.ts'
 import { escapeOtherTags } from './htmlTags.ts'
 import { itemNumbersStep } from './itemNumbersStep.ts'
 import { linkToggleStep, tableScrollStep } from './links.ts'
@@ -65,6 +66,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(tableScrollStep)
     .use(step('gfm', taskNamesStep))
     .use(directionStep)
+    .use(headingLevelsStep)
     .use(linkToggleStep, { isEnabled: modules.has('links') })
     .use(step('citations', citationAnchorsStep))
     .use(step('math', mathStep))

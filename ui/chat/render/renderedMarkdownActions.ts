@@ -78,8 +78,11 @@ function onClick(event: MouseEvent): void {
     void copyCode(pre, button)
   else if (event.altKey)
     void copyCode(pre)
-  if (button?.matches('.toggle-code-button') || (button?.matches('.vorn-code-collapsed-button') && !event.altKey))
+  if (button?.matches('.toggle-code-button') || (button?.matches('.vorn-code-collapsed-button') && !event.altKey)) {
     setCodeCollapsed(pre, !isCodeCollapsed(pre))
+    // Each of the two buttons hides itself and shows the other.
+    container!.querySelector<HTMLElement>(isCodeCollapsed(pre) ? '.vorn-code-collapsed-button' : '.toggle-code-button')?.focus({ preventScroll: true })
+  }
 }
 
 /** Serves the buttons and the selected text of all rendered markdown on the page. Asking twice changes nothing. */

@@ -14,7 +14,7 @@ import { composeSystemPromptText } from './systemPromptText.ts'
 
 interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
   lineageMessageNodes: readonly MessageNode[]
-  /** System texts that the collectors gathered. */
+  /** System texts that the collectors gathered, and pictures that go before what was said. */
   messages?: ModelMessage[]
   contextMessageWindowCount?: number
   signal?: AbortSignal
@@ -101,6 +101,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
     messages: [
       ...system ? [{ role: 'system', content: system } satisfies ModelMessage] : [],
       ...areExamplesShown ? [] : fewShotMessages(personaFewShotPrompts),
+      ...messages.filter(({ role }) => role === USER_ROLE),
       ...conversation.flat(),
     ],
     scopedMessageNodes: scoped,

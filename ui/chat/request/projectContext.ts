@@ -1,5 +1,6 @@
-import type { ModelMessage } from 'ai'
+import type { ImagePart, ModelMessage } from 'ai'
 import type { MiddlewareContext, ProjectContext, UserPersonaContext } from './requestContext.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
@@ -57,12 +58,12 @@ export function withMemoryDetails(messages: ModelMessage[], detailsById: Record<
   return messages.map(message => message.role === 'system' ? { ...message, content: message.content.replace(toolLine!, () => details) } : message)
 }
 
-async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext, signal?: AbortSignal): Promise<string[]> {
+async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext, signal?: AbortSignal): Promise<{ lines: string[], pictures: ImagePart[] }> {
   if (!projectAttachments?.length || !attachmentsPath)
-    return []
-  const { filePart, webpagePart, youTubeLinkPart } = await answerOf('buildAttachmentPromptParts')?.(projectAttachments, attachmentsPath, signal) ?? {}
+    return { lines: [], pictures: [] }
+  const { filePart, webpagePart, youTubeLinkPart, imageParts: pictures = [] } = await answerOf('buildAttachmentPromptParts')?.(projectAttachments, attachmentsPath, signal) ?? {}
   const parts = [filePart, webpagePart, youTubeLinkPart].filter(part => part !== undefined)
-  return parts.length > 0 ? [ATTACHMENT_INSTRUCTIONS, '<PROJECT_ATTACHMENTS>', ...parts, '</PROJECT_ATTACHMENTS>'] : []
+  return { lines: parts.length > 0 ? [ATTACHMENT_INSTRUCTIONS, '<PROJECT_ATTACHMENTS>', ...parts, '</PROJECT_ATTACHMENTS>'] : [], pictures }
 }
 
 function projectLines(project: ProjectContext, attachmentLines: string[]): string[] {
@@ -87,13 +88,14 @@ export async function middlewareStreamingProjectAttachmentsCollector(context: Mi
   const { projectContext, userPersonaContext } = context.extraContext
   if (!projectContext)
     return context
+  const attached = await buildProjectAttachmentsContext(projectContext, context.signal)
   const lines = [
     ...userPersonaContext ? userPersonaLines(userPersonaContext) : [],
-    ...projectLines(projectContext, await buildProjectAttachmentsContext(projectContext, context.signal)),
+    ...projectLines(projectContext, attached.lines),
   ].join('\n')
+  // Instructions cannot hold them.
+  const pictures: ModelMessage[] = attached.pictures.length > 0 ? [{ role: USER_ROLE, content: attached.pictures }] : []
   const system = context.messages.find(({ role }) => role === 'system')
-  if (!system?.content)
-    return { ...context, messages: [{ role: 'system', content: lines }, ...context.messages.filter(message => message !== system)] }
-  const content = `${system.content as string}\n\n${lines}`.replace(/^\n+|\n+$/g, '')
-  return { ...context, messages: context.messages.map(message => message === system ? { role: 'system', content } : message) }
+  const content = system?.content ? `${system.content as string}\n\n${lines}`.replace(/^\n+|\n+$/g, '') : lines
+  return { ...context, messages: [{ role: 'system', content }, ...context.messages.filter(message => message !== system), ...pictures] }
 }

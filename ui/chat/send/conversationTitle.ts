@@ -1,15 +1,20 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { useEventBus } from '@vueuse/core'
+import { toRaw } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { fetchConversationTextById, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts'
@@ -116,15 +121,23 @@ function isProvisional(title: string, prompts: readonly string[]): boolean {
 /** Conversations that a model has named, or is just naming. */
 const named = new Set<string>()
 
-/** Names a conversation after a whole reply, unless it has a name. `prompts` are all that it may be called by until then. */
-export async function nameUntitledConversation({ prompts, modelInfo, ...request }: Omit<TitleRequest, 'provisionalTitle' | 'modelInfo'> & { prompts: string[], modelInfo?: ModelInfo }): Promise<void> {
-  const { conversationId, chatSplitId } = request
+export const promptsOf = (root: MessageNode): string[] => [...walkTree(toRaw(root))].filter(({ role }) => role === USER_ROLE).map(({ content }) => getMessageContentText(content))
+
+export interface NamingRequest extends Omit<TitleRequest, 'provisionalTitle' | 'modelInfo'> {
+  /** All that the conversation may be called by until it has a name. */
+  prompts: string[]
+  findModel: () => Promise<ModelInfo | undefined>
+}
+
+/** Names a conversation after a whole reply, unless it has a name. */
+export async function nameUntitledConversation({ prompts, findModel, ...request }: NamingRequest): Promise<void> {
+  const { conversationId } = request
   if (named.has(conversationId))
     return
   named.add(conversationId)
   const stored = await fetchConversationTextById(conversationId)
   const title = stored.isOk ? stored.value?.title : undefined
-  const titleModel = title !== undefined && isProvisional(title, prompts) ? modelInfo ?? await chooseTitleModel(chatSplitId) : undefined
+  const titleModel = title !== undefined && isProvisional(title, prompts) ? await findModel() : undefined
   if (!titleModel || !await generateConversationTitle({ ...request, modelInfo: titleModel, provisionalTitle: title }))
     named.delete(conversationId)
 }

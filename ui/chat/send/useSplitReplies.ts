@@ -6,9 +6,8 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { ReplyContext } from './replyRun.ts'
 import type { useSplitTurn } from './splitTurn.ts'
-import { nextTick, toRaw } from 'vue'
+import { nextTick } from 'vue'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
-import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -17,7 +16,7 @@ import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { buildCrewContinuationPrompt } from '../request/effectiveUserQuery.ts'
-import { nameUntitledConversation } from './conversationTitle.ts'
+import { chooseTitleModel, nameUntitledConversation, promptsOf } from './conversationTitle.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 import { useReplyRun } from './replyRun.ts'
@@ -105,13 +104,18 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   /** What was stopped says too little; a later reply gives the name then. Nobody waits for it: the next prompt may go out. */
   function nameConversation(prompt: MessageNode, reply: MessageNode, { extras }: Pick<SendContext, 'extras'>): void {
     // A persona that comments by itself is asked with its own text.
-    if (runs.wasStopped() || extras.personaContext?.runAsAutoResponder)
+    if (runs.wasStopped() || (extras.personaContext?.runAsAutoResponder && !extras.crewContext))
       return
-    // There is no tree any more when the user has gone on to another conversation.
-    const root = toRaw(tree.messageTree.value) ?? prompt
-    const prompts = [...walkTree(root)].filter(({ role }) => role === USER_ROLE).map(({ content }) => getMessageContentText(content))
-    const messages = [prompt, tree.findNodeInTree(reply.id) ?? reply].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
-    void nameUntitledConversation({ ...ids, prompts, messages, modelInfo: extras.titleGenerationContext?.modelInfo })
+    // What the program asks the members of a crew says nothing of the conversation.
+    const typed = tree.collectLineageMessageNodesInTree(prompt.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    const messages = [typed ?? prompt, tree.findNodeInTree(reply.id) ?? reply].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
+    void nameUntitledConversation({
+      ...ids,
+      // There is no tree any more when the user has gone on to another conversation.
+      prompts: promptsOf(tree.messageTree.value ?? prompt),
+      messages,
+      findModel: async () => extras.titleGenerationContext?.modelInfo ?? chooseTitleModel(ids.chatSplitId),
+    })
   }
 
   async function streamAssistantReply(request: SendRequest): Promise<Result<Reply>> {
@@ -211,6 +215,8 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       modelInfo,
       callExtras: { parentUserNode: lastUserMessage },
     })
+    if (done.isOk)
+      nameConversation(hidden.value, reply.value, request)
     return done.map(replied(hidden.value, reply.value))
   }
 

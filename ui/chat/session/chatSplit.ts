@@ -10,6 +10,8 @@ export interface SplitRenderingProps {
   isSyncOn?: boolean
   /** Put into the composer when it first shows. */
   initialPrompt?: string
+  /** The files that its preset has put there. */
+  presetFileIds?: string[]
   initialSlashCommand?: string
 }
 
@@ -40,6 +42,16 @@ export function newChatSplit(conversationId: string, attributes: SplitAttributes
     createdAt: new Date().toISOString(),
     ...attributes,
     renderingProps: { isTransient: true, size: 100, ...renderingProps },
+  }
+}
+
+/** What somebody has written and attached in a new conversation. What its preset brings belongs to the preset, and waits for no other conversation. */
+export function ownDraft(text: string, { attachments, renderingProps: { initialPrompt, presetFileIds } }: Pick<ChatSplit, 'attachments' | 'renderingProps'>) {
+  if (!presetFileIds)
+    return { text, attachments }
+  return {
+    text: initialPrompt && text.startsWith(initialPrompt) ? text.slice(initialPrompt.length).trimStart() : text,
+    attachments: attachments?.filter(({ id }) => !presetFileIds.includes(id)) ?? null,
   }
 }
 

@@ -13,6 +13,7 @@ import { flushAgentSessionCleanup } from '#ui/data/conversations/agentSessionCle
 import { fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { clearConversationStreamingFlags } from '#ui/data/conversations/streamingFlags.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { ownDraft } from './chatSplit.ts'
 import { forgetLeftVaporConversations } from './forgetLeftVaporConversations.ts'
 import { projectChoices } from './projectChoices.ts'
 import { unsavedConversation } from './sessionState.ts'
@@ -51,8 +52,7 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
   function unsentDraft(): { text: string, attachments: ChatSplit['attachments'] } | undefined {
     if (!activeConversation.value.isTransient || activeConversation.value.isVapor)
       return undefined
-    const written = visibleSplits.value.find(({ id }) => !useSplitSubmittingFlag(id).value && useSplitPrompt(id).value)
-    return written && { text: useSplitPrompt(written.id).value, attachments: written.attachments }
+    return visibleSplits.value.filter(({ id }) => !useSplitSubmittingFlag(id).value).map(split => ownDraft(useSplitPrompt(split.id).value, split)).find(({ text }) => text)
   }
 
   function beginTransientConversation({ featureChatHandoff: handoff, ...conversation }: NewConversation): void {

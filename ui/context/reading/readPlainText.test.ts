@@ -14,6 +14,8 @@ it.each([
   ['a short Russian table', 'yOz/O8Pu8O7kCsDt7eA7zO7x6uLgCg==', 'Имя;Город\nАнна;Москва\n'],
   ['a Polish table', 'SW1p6jtNaWVqc2Nvd2+c5gqjdWthc3ogV2+fbmlhazuj82SfCk1hs2dvcnphdGE7R2Rh8XNrCg==', 'Imię;Miejscowość\nŁukasz Woźniak;Łódź\nMałgorzata;Gdańsk\n'],
   ['a text of today with a damaged letter', 'R3LDtsOfZTtNYcOfO8OWbDtGw7zDn2U7QsOkdW1lO0jDtmhlO1TDvHI7U8O8w587S8Okc2U7w5xidW5nO8OEcmdlcjtNw7xsbAr/Cg==', 'Größe;Maß;Öl;Füße;Bäume;Höhe;Tür;Süß;Käse;Übung;Ärger;Müll\n�\n'],
+  ['a table with two bytes for each letter and no mark', 'UABpAGUAcgA7ADkAIABVAGgAcgA7AGcAcgD2AN8AZQByAAoA', 'Pier;9 Uhr;größer\n'],
+  ['an old Japanese mail', 'GyRCOUEkT0tMGyhCCg==', '港は北\n'],
   ['a French price', 'R2Fy529uOzMggAo=', 'Garçon;3 €\n'],
 ])('reads %s in its encoding', (_, bytes, text) => {
   expect(decodeText(Uint8Array.fromBase64(bytes))).toBe(text)

@@ -3,6 +3,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { ReaderKeyMissing } from '#ui/data/attachments/webReaders.ts'
+import { whyUnread } from '../attachments/attachmentKinds.ts'
 import { UnreadableFile } from '../reading/unreadableFile.ts'
 
 const TOAST_LIFE_MS = 8000
@@ -16,12 +17,13 @@ export function describeAttachmentError(error: unknown): string {
   return (error instanceof Error && error.message) || t('attachments.unreadable.damaged')
 }
 
-const messageOfTextless = ({ type }: AttachmentRow) => t(type === 'youTubeLink' ? 'attachments.noTranscript' : 'attachments.noTextInFile')
-
 /** Says of each that has failed which it was and why, and of which models get only the name although it has arrived. */
 export function reportFailedItems(failed: readonly FailedItem[], arrived: readonly AttachmentRow[] = []): void {
-  const textless = arrived.filter(({ metadata }) => metadata?.hasText === false)
-  const items = [...failed.map(({ name, error }) => ({ name, message: describeAttachmentError(error) })), ...textless.map(row => ({ name: row.name, message: messageOfTextless(row) }))]
+  const textless = arrived.flatMap((row) => {
+    const message = whyUnread(row)
+    return message ? [{ name: row.name, message }] : []
+  })
+  const items = [...failed.map(({ name, error }) => ({ name, message: describeAttachmentError(error) })), ...textless]
   if (items.length === 0)
     return
   const lines = items.slice(0, MAX_LINES).map(({ name, message }) => `${name}: ${message}`)

@@ -1,4 +1,5 @@
-import type { LostWorkspaceFile } from '#shared/channels/workspaceArchives.ts'
+import type { DatabaseDescription, LostWorkspaceFile } from '#shared/channels/workspaceArchives.ts'
+import type { DatabaseBackend } from '#ui/data/database/databaseBackend.ts'
 import type { FoundFile } from './lostWorkspaces.ts'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
@@ -27,22 +28,26 @@ export async function scanPickedFiles(picked: File[]): Promise<FoundFile[]> {
     const head = new Uint8Array(await file.slice(0, HEAD).arrayBuffer())
     if (!hasSqliteHeader(head))
       continue
-    const scratch = openBrowserDatabase(SCRATCH_PATH)
-    try {
-      await scratch.importFile(await file.arrayBuffer())
-      const { workspaces } = await describeBrowserDatabase(SCRATCH_PATH)
-      found.push({
-        path: file.webkitRelativePath || file.name,
-        size: file.size,
-        mtimeMs: file.lastModified,
-        hasVornMarkers: hasVornWorkspaceMarkers(decodeBytes(head)),
-        workspaces,
-        loadBytes: async () => new Uint8Array(await file.arrayBuffer()),
-      })
-    }
-    finally {
-      await scratch.deleteFile()
-    }
+    found.push({
+      path: file.webkitRelativePath || file.name,
+      size: file.size,
+      mtimeMs: file.lastModified,
+      hasVornMarkers: hasVornWorkspaceMarkers(decodeBytes(head)),
+      workspaces: await inCopy(file, async (_, { workspaces }) => workspaces),
+      loadBytes: () => inCopy(file, async copy => new Uint8Array(await (await copy.exportFile()).arrayBuffer())),
+    })
   }
   return found
+}
+
+/** The copy has nothing that its schema would run. */
+async function inCopy<T>(file: File, work: (copy: DatabaseBackend, description: DatabaseDescription) => Promise<T>): Promise<T> {
+  const copy = openBrowserDatabase(SCRATCH_PATH)
+  try {
+    await copy.importFile(await file.arrayBuffer())
+    return await work(copy, await describeBrowserDatabase(SCRATCH_PATH))
+  }
+  finally {
+    await copy.deleteFile()
+  }
 }

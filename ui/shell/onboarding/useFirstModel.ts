@@ -32,7 +32,7 @@ export function useFirstModel() {
     index.value = installed >= 0 ? installed : findBestIndex(models.value)
   }
 
-  // Begun before the page was loaded anew, or the program ended: it goes on here.
+  // Begun before the page was loaded anew, or the program ended: it goes on here. From then on the user chooses.
   watch(() => models.value.findIndex(({ reference }) => jobOf(reference)), begun => (index.value = begun), { flush: 'post', once: true })
 
   return {
@@ -44,7 +44,7 @@ export function useFirstModel() {
     model,
     job,
     isRunning,
-    isInstalled: computed(() => Boolean(model.value && engine.value?.findInstalled(model.value.reference))),
+    isInstalled: computed(() => Boolean(model.value && engine.value?.isInstalled() && engine.value.findInstalled(model.value.reference))),
     problem,
     examineMachine,
     /** Ends with the download. */

@@ -84,7 +84,7 @@ export function useConversationExchange() {
     if (skipped.length)
       toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: formatList(skipped) }), life: 5000 })
     else
-      tellCopied(kind, copied.length, leftBehind, kind === 'move' && (await hasFiles(conversation.id)).unwrap(found => found, () => false))
+      tellCopied(kind, copied.length, leftBehind, kind === 'move' && await hasFiles([conversation.id]))
     if (kind === 'copy')
       return
     for (const { slug, newIds } of copies)

@@ -27,7 +27,6 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { isBookmarked } from './sidebarTree.ts'
-import { tellAgentFiles } from './tellAgentFiles.ts'
 import { tellFailure, tellSuccess, withTitle } from './treeFeedback.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
@@ -132,14 +131,12 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     await sidebar.forget(ids)
     if (ids.some(isOpen))
       await openNewConversation()
-    await tellAgentFiles(ids)
   }
 
   async function confirmDeletion(conversations: ConversationTextRow[]): Promise<void> {
     const ids = [...new Set(conversations.map(({ id }) => id))]
     const dialogFor = (name: string) => t(`studio3.conversation.dialogs.${name}`, { count: ids.length }, ids.length)
-    const leavesFiles = (await Promise.all(ids.map(hasFiles))).some(found => found.isOk && found.value)
-    const message = formatSentences([dialogFor('deleteConversationMessage'), leavesFiles && dialogFor('filesStay')])
+    const message = formatSentences([dialogFor('deleteConversationMessage'), await hasFiles(ids) && dialogFor('filesStay')])
     await confirmDelete({
       header: dialogFor('deleteConversationTitle'),
       message: ids.length > 1 ? message : withTitle(conversations[0]?.title || t('conversation.title'), message),

@@ -1,3 +1,4 @@
+import type { ConversationTreeNode } from '#ui/data/projects/projectTree.ts'
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { useNewItemMenu } from './useNewItemMenu.ts'
@@ -7,16 +8,20 @@ import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
-import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
+import { collectTreeLineage, findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { tellFailure, withTitle } from './treeFeedback.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
-const dialog = (name: string) => t(`studio3.conversation.dialogs.${name}`)
+const dialog = (name: string, count = 1) => t(`studio3.conversation.dialogs.${name}`, { count }, count)
+
+const conversationsIn = (nodes: readonly ConversationTreeNode[]): string[] => nodes.flatMap(({ key, type, children }) => type === 'conversation' ? [key] : conversationsIn(children))
 
 /** What the menu of a project in the sidebar offers. */
 export function useProjectNodeActions({ kinds, startConversation }: ReturnType<typeof useNewItemMenu>) {
@@ -51,16 +56,22 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
       await router.push(conversationRoute({}))
   }
 
-  const deleteConversations = ({ id, name }: ConversationTextProjectRow) => confirmDelete({
+  async function describeDeletion({ id, name }: ConversationTextProjectRow, message: string, { isDeep }: { isDeep: boolean }): Promise<string> {
+    const contents = findTreeNode(id, projects.treeData, 'project')?.children ?? []
+    const ids = conversationsIn(isDeep ? contents : contents.filter(({ type }) => type === 'conversation'))
+    return withTitle(name, formatSentences([dialog(message), await hasFiles(ids) && dialog('filesStay', ids.length)]))
+  }
+
+  const deleteConversations = async (project: ConversationTextProjectRow) => confirmDelete({
     header: dialog('deleteDirectConversationsTitle'),
-    message: withTitle(name, dialog('deleteDirectConversationsMessage')),
-    onConfirm: () => destroy(async () => (await projects.deleteAllConversationsUnderProject(id)).activeConversationRemoved),
+    message: await describeDeletion(project, 'deleteDirectConversationsMessage', { isDeep: false }),
+    onConfirm: () => destroy(async () => (await projects.deleteAllConversationsUnderProject(project.id)).activeConversationRemoved),
   })
 
-  const deleteProject = ({ id, name }: ConversationTextProjectRow) => confirmDelete({
+  const deleteProject = async (project: ConversationTextProjectRow) => confirmDelete({
     header: dialog('deleteProjectTitle'),
-    message: withTitle(name, dialog('deleteProjectMessage')),
-    onConfirm: () => destroy(() => projects.deleteProjectNode(id)),
+    message: await describeDeletion(project, 'deleteProjectMessage', { isDeep: true }),
+    onConfirm: () => destroy(() => projects.deleteProjectNode(project.id)),
   })
 
   function getProjectMenuItems(project: ConversationTextProjectRow): MenuItem[] {

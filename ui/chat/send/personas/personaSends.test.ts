@@ -213,6 +213,7 @@ it('lets the mentioned members of a crew answer one after the other, each from i
   const stored = await fetchChatSplitMessages(splitId)
   expect(stored.map(({ role, visibility }) => `${role} ${visibility}`)).toEqual(['user null', 'user hidden', 'assistant null', 'user hidden', 'assistant null'])
   expect(stored[0]!.extras).toMatchObject({ crewTargetPersonaIds: ['Bob', 'Ada'] })
+  expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\n@Bob @Ada Hello')
 
   // Whoever has written a reply writes it once more.
   expect(await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(stored[3]!.id)!)).toBe(true)
