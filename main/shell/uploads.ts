@@ -6,7 +6,7 @@ const PATIENCE_MS = 60_000
 type Receive = (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>
 
 /** Whoever sends the file says how that ended, and stops at the signal. */
-interface Offer extends Pick<PromiseWithResolvers<void>, 'resolve' | 'reject'> { path: string, signal: AbortSignal }
+export interface Offer extends Pick<PromiseWithResolvers<void>, 'resolve' | 'reject'> { path: string, signal: AbortSignal }
 
 export interface Download {
   address: string

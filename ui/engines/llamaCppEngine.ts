@@ -37,7 +37,7 @@ export const llamaCppEngine: LocalEngine = {
   },
   findInstalled: reference => useLlamaCppModelsStore().findInstalled(reference)[0]?.id,
   async install({ reference, label, projector }) {
-    if (!useLlamaCppServiceStore().isInstalled)
+    if (!useLlamaCppServiceStore().isInstalled && !useLlamaCppSetupStore().installation)
       return (await useLlamaCppSetupStore().startLlamaCppSetup({ modelToPull: reference, modelLabel: label, projector })).map(() => false)
     const models = useLlamaCppModelsStore()
     return (await models.installModel({ modelId: reference, label, projector })).map(() => models.findInstalled(reference).length > 0)

@@ -23,9 +23,8 @@ export interface LocalEngine {
   isRunning: () => boolean
   /** Unknown until the desktop process has answered. */
   isInstalled: () => boolean | undefined
+  /** Further models come beside it. */
   isBeingInstalled: () => boolean
-  /** Further models wait for the engine while it is being installed; else nothing more can be asked for until then. */
-  queuesModels?: true
   /** Asks the desktop process for its state and its models. */
   refresh: () => Promise<Result<unknown>>
 

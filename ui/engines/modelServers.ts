@@ -5,7 +5,7 @@ import { isZivuCliProxyProvider } from '#ui/models/providers/providerKinds.ts'
 import { useCLIProxyStore } from './cliProxy/cliProxyStore.ts'
 import { engineLooks } from './engineLooks.ts'
 import { useLlamaCppServiceStore } from './llamaCpp/llamaCppServiceStore.ts'
-import { isManagedLlamaCppProvider } from './llamaCpp/managedProvider.ts'
+import { isManagedLlamaCppProvider, LLAMACPP_VENDOR_ID } from './llamaCpp/managedProvider.ts'
 import { LOCAL_AI_VENDOR_ID } from './localAI/localAIProvider.ts'
 import { useLocalAIServiceStore } from './localAI/localAIServiceStore.ts'
 import { MLX_VENDOR_ID } from './mlx/mlxProvider.ts'
@@ -36,6 +36,7 @@ const modelServers: (ModelServer & { serves: (provider: LanguageModelProvider) =
   serves: ({ metadata }) => isManagedLlamaCppProvider(metadata),
   untilSettled: () => useLlamaCppServiceStore().untilSettled(),
   isRunning: async () => (await useLlamaCppServiceStore().refresh()).unwrap(({ serviceStatus }) => serviceStatus === 'running', () => true),
+  chatsAtOnce: () => useLlamaCppServiceStore().info?.parallelSequences,
 }, {
   name: VENDOR_LOOKS.zivuCliProxy.label,
   section: 'settings.zivuCliProxy.title',
@@ -44,4 +45,9 @@ const modelServers: (ModelServer & { serves: (provider: LanguageModelProvider) =
   isRunning: async () => (await useCLIProxyStore().refresh()).unwrap(({ info }) => info.isRunning, () => true),
 }]
 
-export const findModelServer = (provider: LanguageModelProvider): ModelServer | undefined => modelServers.find(({ serves }) => serves(provider))
+export async function findModelServer(provider: LanguageModelProvider): Promise<ModelServer | undefined> {
+  // Only its port tells this machine's server from others.
+  if (provider.metadata.providerId === LLAMACPP_VENDOR_ID)
+    await useLlamaCppServiceStore().ensureLlamaCppInfoLoaded()
+  return modelServers.find(({ serves }) => serves(provider))
+}

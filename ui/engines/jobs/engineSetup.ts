@@ -42,6 +42,7 @@ interface EngineSetupOptions<Build> {
 export function createEngineSetup<Build extends object>({ engine, service, labelOfModel, controlsOfModel, begun, checkModels, sendSetup, sendUpdate, successMessage }: EngineSetupOptions<Build>) {
   const jobs = useInstallJobsStore()
   const { label, service: serviceKey } = engineLooks[engine]
+  const engineJobId = `setup:${engine}`
   /** The engine's archive is on its way; without `percent` it has not begun to come. A page that was loaded meanwhile does not know what was asked for. */
   const coming = ref<{ isUpdate?: boolean, percent?: number }>()
   /** After a reload nobody tells of it until its next progress, but a model that waits for it does. */
@@ -58,13 +59,16 @@ export function createEngineSetup<Build extends object>({ engine, service, label
   /** Ends when the setup has begun. */
   async function startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }: SetupWithModel, build: Build): Promise<Result<undefined>> {
     // An engine may also come without a model.
-    const jobId = modelToPull ?? `setup:${engine}`
+    const jobId = modelToPull ?? engineJobId
     const ofModel = modelToPull ? controlsOfModel(modelToPull) : undefined
     /** The engine still comes, and nobody has to wait for it. */
     async function cancel(): Promise<void> {
       await ofModel?.cancel?.()
-      if (coming.value)
-        jobs.remove(jobId)
+      if (!coming.value)
+        return
+      jobs.remove(jobId)
+      // The model may be asked for again meanwhile, beside the engine.
+      run &&= { ...run, jobId: engineJobId }
     }
     const controls = { ...ofModel && { ...ofModel, cancel }, retry: () => void startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }, build) }
     const displayName = modelToPull ? modelLabel ?? labelOfModel(modelToPull) : label
@@ -125,9 +129,10 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     else {
       logError(`${label} setup failed`, message)
       jobs.fail(ended.jobId, message)
-      // Its user may have left the page where the job stands.
-      if (model && status !== 503)
-        tellError(t('modelHub.localModels.installFailed', { model: model.label, reason: message }), 8000)
+      // Its user may have left the page where the job stands, or has other models coming that need the engine.
+      const isAwaited = model !== undefined || jobs.activeJobs.some(job => job.engine === engine && job.installTarget === 'local')
+      if (isAwaited && status !== 503)
+        tellError(model ? t('modelHub.localModels.installFailed', { model: model.label, reason: message }) : message, 8000)
       // Some of it may have arrived once the engine was there.
       if (model && status !== 503 && service.isInstalled)
         begun.remember(ended.jobId, model, message)

@@ -15,6 +15,7 @@ import { saveLanguageModelConfig } from '#ui/models/records/languageModelConfigs
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
 import { useSetupToast } from '../jobs/useSetupToast.ts'
+import { llamaCppEngine } from '../llamaCppEngine.ts'
 import { useBegunInstallsStore } from './begunInstallsStore.ts'
 import { useLlamaCppModelsStore } from './llamaCppModelsStore.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
@@ -321,14 +322,19 @@ describe('the setup', () => {
     expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ detail: 'Failed to install q4: The model was not found' }))
   })
 
-  it('goes on when its first model is called off, which then waits for nothing', async () => {
+  it('goes on when its first model is called off, and others come beside it', async () => {
+    desktop.answers[CHANNELS.GET_LLAMACPP_INFO] = () => ({ status: 200, data: { ...info, serviceVersion: undefined } })
+    desktop.answers[CHANNELS.DOWNLOAD_MODEL] = () => new Promise(() => {})
+    await useLlamaCppServiceStore().refresh()
     const { setup, jobs } = await begin('o/r/q4.gguf')
     await jobs.cancel('o/r/q4.gguf')
     expect([jobs.jobs, setup.installation]).toEqual([[], { isUpdate: false }])
+    void llamaCppEngine.install({ reference: 'o/r/q4.gguf', label: 'Again' })
     desktop.tell(CHANNELS.ON_INSTALL_COMPLETE, { status: 200 })
     desktop.tell(CHANNELS.ON_SETUP_COMPLETE, { status: 499, message: 'Download cancelled' })
-    await vi.waitFor(() => expect(setup.installation).toBeUndefined())
-    expect(jobs.jobs).toEqual([])
+    await vi.waitFor(() => expect(setup.isBegun).toBe(false))
+    expect(setup.installation).toBeUndefined()
+    expect(jobs.jobs).toMatchObject([{ displayName: 'Again', phase: 'preparing' }])
   })
 
   it('of a newer server that fails says why and leaves the old one running', async () => {

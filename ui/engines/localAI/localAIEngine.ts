@@ -29,7 +29,6 @@ export const localAIEngine: LocalEngine = {
   isRunning: () => useLocalAIServiceStore().isRunning,
   isInstalled: () => useLocalAIServiceStore().info?.isInstalled,
   isBeingInstalled: () => useLocalAISetupStore().installation !== undefined || useInstallJobsStore().activeJobs.some(({ engine, installTarget }) => engine === 'localai' && installTarget === 'local'),
-  queuesModels: true,
   async refresh() {
     const answer = await useLocalAIServiceStore().refresh()
     await useLanguageModelsRegistryStore().loadLanguageModels()

@@ -54,7 +54,7 @@ it.each([
 ])('calls of its models say with the settings %j how long they stay in memory', async (modelConfigs, expected) => {
   Object.assign(info, { modelConfigs })
   await useLocalAIServiceStore().refresh()
-  expect(findModelServer({ metadata: { providerId: 'vornLocal' } } as LanguageModelProvider)?.modelParams?.()).toEqual(expected)
+  expect((await findModelServer({ metadata: { providerId: 'vornLocal' } } as LanguageModelProvider))?.modelParams?.()).toEqual(expected)
 })
 
 it('a locked workspace, which cannot say where its provider leads, keeps it', async () => {

@@ -44,15 +44,12 @@ export function useModelInstalls() {
     const isInstalled = engine.isInstalled()
     if (isInstalled === undefined)
       return tellError(t(`${TEXTS}.enginesFailed`))
-    const isOnItsWay = !isInstalled && engine.isBeingInstalled()
-    if (isOnItsWay && !engine.queuesModels)
-      return tellError(t('sharedService.setup.alreadyRunning', { engine: label }))
     function begin(): void {
       void flyToDownloadTarget({ sourceEl: source, targetType: 'localModels' })
       // The question closes now, not when the download ends.
       void download(engine, model)
     }
-    const next = isInstalled || isOnItsWay
+    const next = isInstalled || engine.isBeingInstalled()
       ? begin
       : () => confirmAction({ header: t(`${TEXTS}.engineSetup.title`, { engine: label }), message: t(`${TEXTS}.engineSetup.message`, { engine: label, model: model.label }), acceptLabel: t(`${TEXTS}.install`), isAlwaysAsked: true, onConfirm: begin })
     const fit = getModelFitBadge(model.size, system.systemInfo)

@@ -48,7 +48,7 @@ export const mlxEngine: LocalEngine = {
   },
   findInstalled: reference => useMLXModelsStore().findInstalled(reference)?.id,
   async install({ reference, label }) {
-    if (!useMLXServiceStore().isInstalled)
+    if (!useMLXServiceStore().isInstalled && !useMLXSetupStore().installation)
       return (await useMLXSetupStore().startMLXSetup({ modelToPull: reference, modelLabel: label })).map(() => false)
     const models = useMLXModelsStore()
     return (await models.installModel({ modelId: reference, label })).map(() => models.findInstalled(reference) !== undefined)

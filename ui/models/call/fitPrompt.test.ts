@@ -84,7 +84,7 @@ describe('what is left of a long conversation', () => {
   it.each([
     ['the first turn and the latest', [...turns, user('Q9')], false, ['S0', 'Q0', 'A0', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
     ['the latest turns', [...turns, user('Q9')], true, ['S0', 'Q6', 'A6', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
-    ['half a reply with its prompt', [...turns, user(GO_ON)], true, ['S0', 'Q6', 'A6', 'Q7', 'A7', 'Q8', 'A8', undefined]],
+    ['half a reply with its prompt', [...turns, user(GO_ON)], true, ['S0', 'Q7', 'A7', 'Q8', 'A8', undefined]],
   ])('%s', (_, messages, forgetsFirst, expected) => {
     expect(beginnings(shortenPrompt([{ role: 'system', content: 'S0' }, ...messages], 2000, forgetsFirst))).toEqual(expected)
   })
@@ -93,6 +93,11 @@ describe('what is left of a long conversation', () => {
     const kept = shortenPrompt([user('Hello'), assistant('Hi'), longDocument, assistant('Each party.'), user('And when?')], 2000, false)
     expect(kept).toHaveLength(5)
     expect(JSON.stringify(kept).length).toBeLessThan(2400)
+  })
+
+  it('mostly begins as it did for the last prompt, so that the server need not read it again', () => {
+    const prompts = Array.from({ length: 9 }, (_, n) => [longDocument, ...Array.from({ length: n }, () => [assistant('Each party.'.repeat(9)), user('And when?')]).flat()])
+    expect(new Set(prompts.map(prompt => JSON.stringify(shortenPrompt(prompt, 8000, false)[0]))).size).toBeLessThan(4)
   })
 
   it('cuts the answers of tools, and neither calls nor pictures nor signed thoughts', () => {

@@ -95,15 +95,16 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     params: await buildCallParams({ modelInfo, provider, hasTools }),
     providerId: vendorId,
   })
-  const { purpose, label = nameOfModelFile(modelInfo.id) } = findRegistryModel(provider, modelInfo.id)?.metadata ?? {}
-  const canGrow = isOllamaCompatibleProvider(vendorId) || (vendorId === 'llamacpp' && server !== undefined)
+  const { purpose, maxContextSize, label = nameOfModelFile(modelInfo.id) } = findRegistryModel(provider, modelInfo.id)?.metadata ?? {}
+  const hasAdjustableContext = isOllamaCompatibleProvider(vendorId) || (vendorId === 'llamacpp' && server !== undefined)
+  const canGrow = ({ contextSize = 0 }: ShortenedPrompt) => hasAdjustableContext && contextSize < (maxContextSize || Infinity)
   const middleware = [
     joinFastDeltasMiddleware,
     ignoreUnknownPiecesMiddleware,
     refuseLongWaitsMiddleware,
     toolPicturesMiddleware(purpose?.vision === true),
     withoutPicturesMiddleware(onWithoutPictures),
-    fitPromptMiddleware({ strategy: modelParams.truncationStrategy, onShortened: prompt => onShortened?.({ ...prompt, canGrow }) }),
+    fitPromptMiddleware({ strategy: modelParams.truncationStrategy, onShortened: prompt => onShortened?.({ ...prompt, canGrow: canGrow(prompt) }) }),
     ...server ? [modelServerMiddleware(server, { id: modelInfo.id, label })] : [],
   ]
   return {

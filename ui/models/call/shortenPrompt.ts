@@ -103,6 +103,13 @@ function cutText(text: string, length: number): string {
   return `${text.slice(0, 2 * end)}${CUT_MARK}${text.slice(-end)}`.toWellFormed()
 }
 
+/*
+ * A server need not read again what a prompt has in common with the last one. So a conversation that grows is cut in the
+ * same places for some turns, and then a little more than it must be.
+ */
+const inSteps = (length: number, step: number) => Math.ceil(length / step) * step
+const roundedDown = (length: number) => 2 ** (Math.floor(Math.log2(length) * 4) / 4)
+
 /** Brings a prompt down to a length in letters: whole turns go first, but for the latest one and, unless `forgetsFirst`, the first. Then the longest texts are cut. */
 export function shortenPrompt(prompt: LanguageModelV4Prompt, length: number, forgetsFirst: boolean): LanguageModelV4Prompt {
   const system = prompt.filter(({ role }) => role === 'system')
@@ -110,10 +117,10 @@ export function shortenPrompt(prompt: LanguageModelV4Prompt, length: number, for
   const kept = forgetsFirst ? 0 : 1
   // A long document is worth more in part than not at all.
   const longestText = length / 2
-  let excess = lengthOf(prompt, longestText) - length
+  let excess = inSteps(lengthOf(prompt, longestText) - length, length / 8)
   while (excess > 0 && turns.length > kept + 1)
     excess -= lengthOf(turns.splice(kept, 1).flat(), longestText)
   const messages = [...system, ...turns.flat()]
-  const textLength = commonLength(textLengths(messages), length - fixedLength(messages))
+  const textLength = roundedDown(commonLength(textLengths(messages), length - fixedLength(messages)))
   return messages.map(message => withChangedTexts(message, text => cutText(text, textLength)))
 }

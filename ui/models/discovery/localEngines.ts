@@ -35,6 +35,8 @@ export interface ModelServer {
   isRunning: () => Promise<boolean>
   /** For all its models, where a conversation has none of its own. */
   modelParams?: () => Record<string, unknown> | undefined
+  /** So many chats share the context of a model. */
+  chatsAtOnce?: () => number | undefined
 }
 
 /** What the local engines tell about their models, and do for other rooms. */
