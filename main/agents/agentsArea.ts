@@ -6,6 +6,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { handleAll } from '../shell/channelRegistry.ts'
+import { removeDirectory } from '../shell/system/files.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
 import { createAdapters } from './adapters/adapters.ts'
@@ -76,7 +77,11 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     'agents:createCheckpoint': ({ sessionId }) => answer(() => sessions.createCheckpoint(sessionId)),
     'agents:restoreCheckpoint': request => answer(() => sessions.restoreCheckpoint(request)),
     'agents:terminateSession': request => answer(() => sessions.terminateSession(request)),
-    'agents:findFiles': ({ conversationId }) => answer(() => findFilledFolders(folder, conversationId)),
+    'agents:findFiles': ({ conversationIds }) => answer(() => findFilledFolders(folder, conversationIds)),
+    'agents:deleteFiles': ({ conversationIds }) => answer(async () => {
+      for (const path of await findFilledFolders(folder, conversationIds))
+        await removeDirectory(path, log)
+    }),
     'agents:readPlanFile': ({ path }) => readPlanFile(path),
     'agents:readAdapters': () => answer(adapters.readInfos),
     'agents:updateAdapters': ({ terminateActiveSessions = false }) => answer(async () => {

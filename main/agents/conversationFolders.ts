@@ -8,10 +8,12 @@ export function conversationFolder(folder: string, agentId: string, conversation
   return join(folder, 'sessions', folderName(agentId), conversationId ? folderName(conversationId) : '')
 }
 
-/** Where agents have left something in a conversation. */
-export async function findFilledFolders(folder: string, conversationId: string): Promise<string[]> {
+/** Where agents have left something in these conversations. */
+export async function findFilledFolders(folder: string, conversationIds: readonly string[]): Promise<string[]> {
   const namesIn = (path: string) => readdir(path).catch((): string[] => [])
-  const folders = (await namesIn(join(folder, 'sessions'))).map(agentId => conversationFolder(folder, agentId, conversationId))
-  const names = await Promise.all(folders.map(namesIn))
-  return folders.filter((_, index) => names[index]!.length > 0)
+  const names = new Set(conversationIds.map(folderName))
+  const agents = (await namesIn(join(folder, 'sessions'))).map(agentId => join(folder, 'sessions', agentId))
+  const folders = (await Promise.all(agents.map(async agent => (await namesIn(agent)).filter(name => names.has(name)).map(name => join(agent, name))))).flat()
+  const contents = await Promise.all(folders.map(namesIn))
+  return folders.filter((_, index) => contents[index]!.length > 0)
 }

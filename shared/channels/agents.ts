@@ -130,8 +130,9 @@ export interface AgentsRequests {
   'agents:restoreCheckpoint': (request: RestoreCheckpointRequest) => IpcStatusResult<ACPSessionInfo>
   /** The history stays with the agent; of a deleted split only its checkpoints go. */
   'agents:terminateSession': (request: { sessionId: string, isSplitDeleted?: boolean }) => IpcStatusResult<void>
-  /** The folders of the program's in which agents have left something in a conversation. */
-  'agents:findFiles': (request: { conversationId: string }) => IpcStatusResult<string[]>
+  /** The folders of the program's in which agents have left something in these conversations. */
+  'agents:findFiles': (request: { conversationIds: string[] }) => IpcStatusResult<string[]>
+  'agents:deleteFiles': (request: { conversationIds: string[] }) => IpcStatusResult<void>
   /** A plan that Claude has written into its own folder. */
   'agents:readPlanFile': (request: { path: string }) => IpcStatusResult<{ path: string, content: string }>
   'agents:readAdapters': () => IpcStatusResult<ACPAdapterRuntimeInfo[]>

@@ -66,7 +66,7 @@ export interface KnowledgeSourceRequests {
 }
 
 export interface KnowledgeSourceEvents {
-  'knowledgeStackV2:fileStreamChunk': { streamId: string, chunk: Uint8Array }
+  'knowledgeStackV2:fileStreamChunk': { streamId: string, chunk: Uint8Array<ArrayBuffer> }
   'knowledgeStackV2:fileStreamEnd': { streamId: string, aborted?: true }
   'knowledgeStackV2:fileStreamError': { streamId: string, message: string }
   'knowledgeStackV2:cacheFileProgress': { requestId: string, knowledgeStackId: string, fileId: string, progress: number, bytesCopied: number, totalBytes: number }

@@ -159,6 +159,11 @@ it('asks before the keys for removing a split delete the only chat, and lets one
   const question = page.getByRole('alertdialog').or(page.getByRole('dialog'))
   await question.getByText('Are you sure').waitFor()
   await question.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByPlaceholder('Write a message').fill('\\d')
+  // So does a command that is typed: for some Shift and Enter send.
+  await page.keyboard.press('Shift+Enter')
+  await question.getByText('Are you sure').waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
   await page.locator('#message-b4').waitFor()
 
   const splits = page.locator('section[id^="split-"]')

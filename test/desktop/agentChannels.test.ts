@@ -46,10 +46,13 @@ it('lets an agent work in a mode that asks', async () => {
   expect(await ask('agents:respondToPermission', { ...request, optionId: 'yes' })).toMatchObject({ status: 400, message: 'Permission request not found or already resolved' })
 
   // Its work stays where it is found when the conversation goes.
-  const findFiles = async () => (await ask('agents:findFiles', { conversationId: 'a/../b' })).data
+  const ofConversation = { conversationIds: ['a/../b', ''] }
+  const findFiles = async () => (await ask('agents:findFiles', ofConversation)).data
   expect(await findFiles()).toEqual([])
   writeFileSync(join(info.workspacePath, 'report.md'), 'written by the agent')
   expect(await findFiles()).toEqual([info.workspacePath])
+  await ask('agents:deleteFiles', ofConversation)
+  expect(await findFiles()).toEqual([])
 })
 
 it('gives no prompt to an agent that refuses to ask', async () => {

@@ -218,11 +218,12 @@ describe('the file of a store', () => {
     await compose(knowledge, 'a', [['ferry', [1, 0]]], { stack: 't' })
     for (const sql of ['CREATE TABLE knowledgeStacks (id)', `INSERT INTO knowledgeStacks VALUES ('never-composed')`])
       await knowledge.call('workspaceStorage:dbQuery', { dbPath: 'workspaces/w/vorn.cloud.db', sql } as never)
-    const copyOf = async (knowledgeStackId: string) => (await knowledge.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId, workspaceSlug: 'w', fileId: 'a', fileName: 'page.md', content: 'ferry' }) as { storagePath: string }).storagePath
+    const copyOf = async (knowledgeStackId: string, workspaceSlug = 'w') => (await knowledge.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId, workspaceSlug, fileId: 'a', fileName: 'page.md', content: 'ferry' }) as { storagePath: string }).storagePath
     const copies = [await copyOf('t'), await copyOf('never-composed')]
     await knowledge.call('workspaceStorage:pathMove', { sourcePath: 'workspaces/w', destinationPath: 'workspaces/renamed' })
     expect(await find('keyword', 'ferry', { workspaceSlug: 'renamed' })).toEqual(['a-0'])
     expect(copies.filter(existsSync)).toEqual(copies)
+    copies.push(await copyOf('never-saved', 'renamed'))
     await knowledge.call('workspaceStorage:fileDelete', { path: 'workspaces/renamed', recursive: true })
     expect(existsSync(fileOf('s', 'renamed'))).toBe(false)
     expect(copies.filter(existsSync)).toEqual([])

@@ -60,6 +60,7 @@ describe('reading a page', () => {
   it.each([
     ['in the encoding that it names', '/latin', 'Crème brûlée'],
     ['but not what stands on the login before it', '/report', ''],
+    ['but not what it says where its scripts do not run', '/app', ''],
     ['beside a login in its head', '/news', 'The quokka has arrived.'],
     ['as it stands when it is plain text', '/notes.md', '# Notes\n\n  a <b> c'],
   ])('keeps its text %s', async (_, path, content) => {

@@ -1,7 +1,7 @@
 import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
 import type { TestFolder } from './workspaceGitClient.ts'
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it, onTestFinished } from 'vitest'
@@ -174,6 +174,20 @@ describe('a worktree', () => {
     expect(existsSync(second.data!.worktreePath!)).toBe(true)
     expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: second.data!.worktreePath!, deleteBranch: true, branchName: 'main' })).toMatchObject({ status: 200 })
     expect(repository.git('branch', '--format=%(refname:short)')).toBe('main\nsecond\ntopic\n')
+  })
+
+  it('holds up nobody while its hooks run, and is still there for a page that was loaded anew meanwhile', async () => {
+    const repository = createBranches()
+    repository.put('.git/hooks/post-checkout', `#!/bin/sh\nuntil [ -e '${repository.path}/new.txt' ]; do sleep 0.05; done\n`)
+    chmodSync(join(repository.path, '.git/hooks/post-checkout'), 0o755)
+    const wish = { useWorktree: true, createBranchName: 'vorn/calm-fox-3f2a' }
+    const asked = [setUp(repository, wish), setUp(repository, wish)]
+    repository.put('file.txt', 'two\n')
+    await ask('workspaceGit:batchStage', { workspacePath: repository.path, repoPaths: ['file.txt'] })
+    repository.put('new.txt', 'new\n')
+    const [first, again] = await Promise.all([...asked, setUp(repository, wish)])
+    expect(again).toMatchObject({ success: true, branch: wish.createBranchName, worktreePath: first!.worktreePath })
+    expect(await worktreesOf(repository)).toHaveLength(2)
   })
 
   it('brings the repositories that lie in this one, where they can be had', async () => {

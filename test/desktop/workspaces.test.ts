@@ -4,6 +4,8 @@ import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { noteAgentWork } from '#ui/agent/agents/conversationFiles.ts'
+import { requestAgents } from '#ui/agent/agents/requestAgents.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -11,11 +13,13 @@ import { removeUnnamedFiles } from '#ui/data/attachments/arrivingFiles.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb, MASTER_DB_PATH, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { configureWorkspacePassphrase, isWorkspaceUnlocked } from '#ui/data/lock/workspaceLock.ts'
-import { schemaConversationTexts, schemaLanguageModelsProviders, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextChatSplits, schemaConversationTexts, schemaLanguageModelsProviders, schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { fetchWorkspaceById, insertWorkspaces, updateWorkspaceRow } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { openStoragePage } from './storagePage.ts'
+
+vi.mock('#ui/agent/agents/requestAgents.ts', () => ({ requestAgents: vi.fn(async () => []) }))
 
 let workspacesFolder: string
 
@@ -73,22 +77,37 @@ describe('workspaces', () => {
     expect((await store.deleteWorkspace(DEFAULT_VORN_WORKSPACE_ID))?.isErr).toBe(true)
   })
 
-  it('are read for their logins before they are deleted, and go also when that fails', async () => {
+  it('are read for what is kept elsewhere before they are deleted, and go also when that fails', async () => {
     const store = useWorkspacesStore()
     const steps: string[] = []
-    const close = openRoomForTest({ answers: {
-      async noteLogins({ slug }) {
+    const close = openRoomForTest({
+      workspaceRemains: [async ({ slug }) => {
         if (slug === 'damaged')
           throw new Error('file is not a database')
         steps.push(`noted ${existsSync(join(workspacesFolder, slug))}`)
         return async () => void steps.push(`forgotten ${existsSync(join(workspacesFolder, slug))}`)
-      },
-    } })
+      }],
+    })
     const stopListening = onDeleted('workspace', ids => steps.push(`announced ${ids.length}`))
     for (const name of ['Client', 'Damaged'])
       expect((await store.deleteWorkspace((await open(name)).id))?.isOk).toBe(true)
     expect(steps).toEqual(['noted true', 'announced 1', 'forgotten false', 'announced 1'])
     stopListening()
+    close()
+  })
+
+  it('take along what their agents have written, unless a copy of them has the same chat', async () => {
+    async function addAgentChat(id: string): Promise<void> {
+      await getWorkspaceDb().insert(schemaConversationTexts).values({ id, title: id, type: 'agentMode' })
+      await getWorkspaceDb().insert(schemaConversationTextChatSplits).values({ id, conversationId: id })
+    }
+    const close = openRoomForTest({ workspaceRemains: [noteAgentWork] })
+    await addAgentChat('in both')
+    const { id } = await open('Copy')
+    await addAgentChat('in both')
+    await addAgentChat('new')
+    await useWorkspacesStore().deleteWorkspace(id)
+    expect(vi.mocked(requestAgents).mock.calls).toEqual([['agents:deleteFiles', { conversationIds: ['new'] }]])
     close()
   })
 

@@ -46,8 +46,10 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
     return outcome.outcome === 'cancelled' ? 'cancelled' : undefined
   },
   async askInVain(sessionId) {
-    void ask(sessionId, { toolCallId: 'edit-1' })
+    const answer = ask(sessionId, { toolCallId: 'edit-1' })
     await send({ method: '$/cancel_request', params: { requestId: questions - 1 } })
+    // The end of a turn takes back its questions, too.
+    await answer
   },
   async command(_, update) {
     const { pid } = spawn('sleep', ['60'], { stdio: 'ignore' })

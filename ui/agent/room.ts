@@ -1,6 +1,7 @@
 import type { Room, SettingsSearchEntry } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 
 function entry(id: string, name: string, words: string[] = []): SettingsSearchEntry {
   return { id, title: `settings.agentMode.${name}.title`, description: `settings.agentMode.${name}.subtitle`, words: () => words }
@@ -45,7 +46,9 @@ export const agent: Room = {
   }],
   startUp: {
     'what agents keep of a workspace': () => onDeleted('workspace', ids => import('./agents/lastChoices.ts').then(m => m.forgetWorkspaces(ids))),
+    'what agents have written in conversations': () => isRunningAsApp && onDeleted('conversation', ids => import('./agents/conversationFiles.ts').then(m => m.tellKeptFiles(ids))),
   },
+  workspaceRemains: isRunningAsApp ? [workspace => import('./agents/conversationFiles.ts').then(m => m.noteAgentWork(workspace))] : [],
   answers: {
     endAgentSession: sessionId => import('./agents/requestAgents.ts').then(m => m.endSession(sessionId)),
   },

@@ -40,11 +40,11 @@ const TERMINALS: Record<string, string[]> = {
   'xterm': ['-e'],
 }
 
-/** Lets the terminal of macOS run an editor with a file, which follow as arguments. */
+/** Lets the terminal of macOS run an editor with a file, which follow as arguments. Words of the language, such as "file", cannot be names there. */
 const MAC_TERMINAL = [
-  'on run {editor, file}',
-  'set editing to quoted form of editor & " " & quoted form of file',
-  'tell application "Terminal" to do script editing',
+  'on run {theEditor, theFile}',
+  'set theCommand to quoted form of theEditor & " " & quoted form of theFile',
+  'tell application "Terminal" to do script theCommand',
   'tell application "Terminal" to activate',
   'end run',
 ].flatMap(line => ['-e', line])

@@ -22,6 +22,8 @@ interface DiffView {
   isDark: boolean
   /** What stands below the selected lines. */
   annotation: HTMLElement
+  /** The lines are drawn in several steps, and anew whenever the view changes. */
+  onDrawn: () => void
   interactions: Pick<FileDiffOptions<undefined, undefined>, 'enableLineSelection' | 'enableGutterUtility' | 'onGutterUtilityClick' | 'onLineClick' | 'onLineEnter' | 'onLineSelectionChange' | 'onLineSelectionEnd'>
 }
 
@@ -175,7 +177,7 @@ export function linesOf({ hunks, deletionLines, additionLines }: FileDiffMetadat
   return rows.slice(from, to! + 1).flatMap(row => side !== endSide ? [row.sign + row.text] : row[side] === undefined ? [] : [row.text]).map(line => line.replace(/\r?\n$/, ''))
 }
 
-function optionsOf({ settings, isDark, annotation, interactions }: DiffView, { unifiedLineCount }: FileDiffMetadata): FileDiffOptions<undefined, undefined> {
+function optionsOf({ settings, isDark, annotation, interactions, onDrawn }: DiffView, { unifiedLineCount }: FileDiffMetadata): FileDiffOptions<undefined, undefined> {
   return {
     theme: THEME,
     themeType: isDark ? 'dark' : 'light',
@@ -192,7 +194,10 @@ function optionsOf({ settings, isDark, annotation, interactions }: DiffView, { u
     hunkSeparators: 'line-info-basic',
     unsafeCSS: STYLES,
     renderAnnotation: () => annotation,
-    onPostRender: nameExpandButtons,
+    onPostRender(container) {
+      nameExpandButtons(container)
+      onDrawn()
+    },
     ...interactions,
   }
 }

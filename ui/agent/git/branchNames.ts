@@ -1,13 +1,10 @@
-import { drawName } from '#shared/git/drawName.ts'
-
-/** Branches that the program has named for worktrees. */
-const OWN_PREFIX = 'vorn/'
+import { drawName, OWN_BRANCHES } from '#shared/git/drawName.ts'
 
 /** A branch of this name can stand for a new worktree. */
 export function drawBranchName(taken: readonly string[]): string {
-  let name = OWN_PREFIX + drawName()
+  let name = OWN_BRANCHES + drawName()
   while (taken.includes(name))
-    name = OWN_PREFIX + drawName()
+    name = OWN_BRANCHES + drawName()
   return name
 }
 
@@ -21,5 +18,5 @@ export function findBranchNameProblem(name: string, branches: readonly string[])
 
 /** What one chooses from: the current branch first, without those of other worktrees. */
 export function listBranches(branches: readonly string[], current: string | null): string[] {
-  return [...new Set([...current ? [current] : [], ...branches.filter(name => !name.startsWith(OWN_PREFIX))])]
+  return [...new Set([...current ? [current] : [], ...branches.filter(name => !name.startsWith(OWN_BRANCHES))])]
 }

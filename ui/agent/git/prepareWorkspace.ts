@@ -56,7 +56,8 @@ export async function prepareWorkspace(place: PromptPlace): Promise<PreparedWork
   const draft = useBranchDraft(splitId)
   const lost = await findLostWorktree(workspacePath, draft.saved)
   const repository = lost ? draft.saved : draft.repository ?? await draft.refresh(workspacePath)
-  const inTurn = turnIn(repository?.gitRoot ?? workspacePath)
+  // Nobody works in a worktree that is still to be made, which may take its hooks a while.
+  const inTurn = draft.useWorktree ? pLimit(1) : turnIn(repository?.gitRoot ?? workspacePath)
   if (lost) {
     if (!await askToRestoreWorktree(lost))
       return undefined
@@ -77,9 +78,6 @@ async function setUp(place: PromptPlace, draft: BranchDraft, dirtyResolution?: '
   const { splitId, agentId, workspacePath, isFirst, signal } = place
   const repository = await draft.refresh(workspacePath)
   signal.throwIfAborted()
-  // Its worktree was made just before the page went. Another one gets a name of its own.
-  if (draft.useWorktree && repository?.branches.includes(draft.newBranch))
-    draft.setUseWorktree(true)
   const { changes } = draft
   if (!repository && changes)
     throw new Error(draft.problem || t('agentMode.git.setupFailed'))

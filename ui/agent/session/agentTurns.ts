@@ -12,6 +12,7 @@ import type { AgentModeMessageData } from './turnEvents.ts'
 import type { TurnOutcome } from './turnWriter.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref } from 'vue'
+import { promptsOf, provisionalTitleOf } from '#ui/chat/send/conversationTitle.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -19,7 +20,6 @@ import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
-import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -46,8 +46,6 @@ import { findPlanOfCall } from './planOfCall.ts'
 import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promptContent.ts'
 import { findReadyFollowers } from './skipBusyFollowers.ts'
 import { createTurnWriter } from './turnWriter.ts'
-
-const FIRST_TITLE_LENGTH = 60
 
 interface TurnRequest extends AgentModePrompt {
   /** This message gets another reply, and none is written for the prompt. */
@@ -92,17 +90,13 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const queuedPrompts = ref<AgentModeQueuedPrompt[]>([])
   keepQueue(splitId, queuedPrompts)
   let running: Turn | undefined
-  /** The title that a model's takes the place of, once there is a whole reply. */
-  let provisionalTitle: string | undefined
 
-  /** Answers the title of a conversation that begins with this prompt. */
-  async function saveConversation(text: string): Promise<string | undefined> {
+  async function saveConversation(text: string): Promise<void> {
     const { activeConversation } = conversation
     if (!activeConversation.isTransient || activeConversation.id !== ids.conversationId)
-      return undefined
-    if (!await conversation.saveActiveConversation({ titleHint: beginningOf(readablePrompt(text).trim().split('\n')[0]!, FIRST_TITLE_LENGTH) }))
+      return
+    if (!await conversation.saveActiveConversation({ titleHint: provisionalTitleOf(readablePrompt(text)) }))
       throw new Error(t('conversation.saveErrorMessage'))
-    return activeConversation.title
   }
 
   async function append(parent: MessageNode, message: Pick<MessageNode, 'role' | 'attachments' | 'extras'> & { content: { type: 'text', text: string }[] | null }): Promise<MessageNode> {
@@ -160,7 +154,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     if (!shown.agentId || !setup.isInForce(shown) || !await setup.settleFolder())
       return undefined
     // Only the conversation on screen can be saved, and the user may leave it while its folder is prepared.
-    provisionalTitle = await saveConversation(prompt) ?? provisionalTitle
+    await saveConversation(prompt)
     await messages.open()
     const workspace = await untilAborted(inGitOrder(() => prepareFolder(signal)), signal)
     if (!workspace)
@@ -239,11 +233,9 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
   /** What was stopped or has failed says too little; the next reply gives the title. */
   function nameConversation({ userMessage, reply }: Turn): void {
-    if (provisionalTitle === undefined)
-      return
     const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
-    void nameAgentConversation({ ...ids, provisionalTitle, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content as never) }, { role: ASSISTANT_ROLE, text: said }] })
-    provisionalTitle = undefined
+    const prompts = promptsOf(tree.messageTree.value ?? userMessage).map(readablePrompt)
+    void nameAgentConversation({ ...ids, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content as never) }, { role: ASSISTANT_ROLE, text: said }] })
   }
 
   async function showPlan(call: ACPToolCallInfo, current: Turn): Promise<void> {

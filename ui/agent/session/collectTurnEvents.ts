@@ -40,7 +40,7 @@ export function createTurnCollector() {
     const { timestamp } = update
     if (update.type === 'agent_message') {
       const { messageId = lastMessageId } = update
-      isNewText ||= lastMessageId !== undefined && messageId !== lastMessageId
+      isNewText ||= messageId !== lastMessageId
       lastMessageId = messageId
       return grow('assistant_output', update.content, timestamp)
     }

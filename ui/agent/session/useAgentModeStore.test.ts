@@ -738,7 +738,7 @@ it('names a conversation after its first whole reply', async () => {
   expect(naming).not.toHaveBeenCalled()
   desktop.answers['agents:sendPrompt'] = sendPrompt!
   await ask(agent, 'Two')
-  await vi.waitFor(() => expect(naming.mock.calls).toMatchObject([[{ provisionalTitle: 'One', messages: [{ text: 'Two' }, { text: 'Answer to Two' }] }]]))
+  await vi.waitFor(() => expect(naming.mock.calls).toMatchObject([[{ prompts: ['One', 'Two'], messages: [{ text: 'Two' }, { text: 'Answer to Two' }] }]]))
 })
 
 it('shows the plan that older versions kept on the split', async () => {

@@ -45,6 +45,9 @@ vi.mock('./withWorkspaceDatabase.ts', () => ({
   withWorkspaceDatabase: async ({ slug }: { slug: string }, work: (db: WorkspaceDatabase) => unknown) => {
     if (slug === 'damaged')
       throw new Error('file is not a database')
+    // A reply goes on meanwhile.
+    if (slug === 'slow')
+      await updateConversationTextMessage('3', { content: [{ type: 'text', text: 'Reply, longer' }] })
     return work(other)
   },
 }))
@@ -163,6 +166,12 @@ it('copies once into another workspace, moves each time, and does nothing withou
   expect((await copyConversationToWorkspace('c', { selectedWorkspaces, action: 'move' })).unwrap().copied).toEqual(['Work'])
   expect(await count(other)).toBe(2)
   expect((await copyConversationToWorkspace('c', { selectedWorkspaces: [], action: 'move' })).isErr).toBe(true)
+})
+
+it('tells whoever moves a conversation that it has grown meanwhile', async () => {
+  await openOther()
+  const hasGrown = async (slug: string) => (await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: slug, slug }], action: 'move' })).unwrap().hasGrown
+  expect([await hasGrown('work'), await hasGrown('slow')]).toEqual([false, true])
 })
 
 it('takes a copy for new and in use, whatever became of its source', async () => {

@@ -12,7 +12,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
-import { answerOf } from '#ui/core/room.ts'
+import { additions } from '#ui/core/room.ts'
 import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
 import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
 import { getActiveWorkspaceDbHandle, isWorkspaceDbHandleCurrent, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
@@ -26,9 +26,9 @@ import * as operations from './workspaceOperations.ts'
 import { fetchAllWorkspaces } from './workspaceRows.ts'
 
 declare module '#ui/core/room.ts' {
-  interface Answers {
-    /** Reads by which logins a workspace's tools are used, while it is there. Answers how to forget those that no other one needs. */
-    noteLogins: (workspace: WorkspaceRow) => Promise<() => Promise<void>>
+  interface Room {
+    /** Each reads what is kept elsewhere for a workspace, while it is there. Answers how to remove what no other one needs, once it is gone. */
+    workspaceRemains?: ((workspace: WorkspaceRow) => Promise<() => Promise<void>>)[]
   }
 }
 
@@ -210,13 +210,18 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
       if (left.isErr)
         return Result.err(left.error)
       const unavailable = (await findUnavailableWorkspaces()).find(({ slug }) => slug === target.slug)
-      const logins = await Result.from(async () => answerOf('noteLogins')?.(target))
+      // One after the other: the first may have to bring an old file up to date.
+      const remains: Result<() => Promise<void>>[] = []
+      for (const note of additions('workspaceRemains'))
+        remains.push(await Result.from(() => note(target)))
       const deleted = await operations.deleteWorkspace(id)
       if (deleted.isOk) {
         workspaces.value = workspaces.value.filter(workspace => workspace.id !== id)
-        const forgotten = await Result.from(async () => logins.unwrap()?.())
-        if (forgotten.isErr)
-          logWarn('The logins of a deleted workspace stay', target.slug, forgotten.error)
+        for (const noted of remains) {
+          const removed = await Result.from(() => noted.unwrap()())
+          if (removed.isErr)
+            logWarn('Something of a deleted workspace stays', target.slug, removed.error)
+        }
       }
       if (deleted.isOk && unavailable)
         deferToast({ severity: 'warn', summary: t('warning'), detail: t('workspaces.filesStay', { workspaceName: target.name, folder: unavailable.folder }), life: 15_000 })

@@ -108,7 +108,7 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     if (wanted())
       timer = setTimeout(() => void search(), PAUSE_MS)
     else
-      hits.value = undefined
+      hits.value = searched.value = undefined
   })
 
   function showMore(kind: Kind, count: number): CommandPaletteCommand {

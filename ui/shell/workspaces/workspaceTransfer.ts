@@ -1,5 +1,6 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { ref } from 'vue'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -18,5 +19,5 @@ export async function downloadWorkspace(workspace: WorkspaceRow): Promise<void> 
   if (exported.error.name === 'AbortError')
     return
   logError('Failed to export a workspace', exported.error)
-  toast.add({ severity: 'error', summary: t('workspaces.exportWorkspace.errorMessage.detail', { workspaceName }), detail: exported.error.message, life: 15_000 })
+  toast.add({ severity: 'error', summary: t('workspaces.exportWorkspace.errorMessage.detail', { workspaceName }), detail: translateDesktopError(exported.error.message), life: 15_000 })
 }

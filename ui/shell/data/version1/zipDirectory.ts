@@ -40,13 +40,16 @@ async function unpack(packed: Blob, isPlain: boolean, size: number, checksum: nu
   const parts: Uint8Array<ArrayBuffer>[] = []
   let length = 0
   let sum = 0
-  for await (const part of stream as unknown as AsyncIterable<Uint8Array<ArrayBuffer>>) {
-    length += part.length
-    if (length > size)
-      throw damaged()
-    sum = checksumOf(part, sum)
-    parts.push(part)
-  }
+  // Safari cannot loop over a stream.
+  await stream.pipeTo(new WritableStream({
+    write(part: Uint8Array<ArrayBuffer>) {
+      length += part.length
+      if (length > size)
+        throw damaged()
+      sum = checksumOf(part, sum)
+      parts.push(part)
+    },
+  }))
   if (length !== size || sum !== checksum)
     throw damaged()
   return new Blob(parts)

@@ -15,8 +15,8 @@ import { buildHttpServerConfig, toServerConfig } from '../../servers/serverConfi
 export type ConsoleTool = Pick<ToolRow, 'toolId' | 'name' | 'config'>
 /** `types`: what its JSON schema allows. */
 export interface FeatureProperty { name: string, types: string[], description?: string, values?: string[], isRequired: boolean }
-interface ToolFeature { name: string, description?: string, properties: FeatureProperty[] }
-interface CallValue { id: number, name: string, value: string, property?: FeatureProperty }
+export interface ToolFeature { name: string, description?: string, properties: FeatureProperty[] }
+export interface CallValue { id: number, name: string, value: string, property?: FeatureProperty }
 type ResultEntry = { kind: 'text', text: string } | { kind: 'data', data: unknown } | { kind: 'image' | 'audio', address: string }
 
 interface PropertySchema { type?: string | string[], description?: string, enum?: unknown[], anyOf?: PropertySchema[], oneOf?: PropertySchema[] }
