@@ -2,7 +2,7 @@ import type { ListDatabases } from '../storage/workspaceStorageArea.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { listStacks } from './stackRows.ts'
 
@@ -50,9 +50,10 @@ export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: {
     },
 
     async forgetWorkspace(slug: string): Promise<void> {
-      const stackIds = stacksOf.get(slug) ?? []
+      // Pages read for a stack that was never saved are known to no database.
+      const stackIds = new Set([...stacksOf.get(slug) ?? [], ...foldersIn(join(files, slug))])
       stacksOf.delete(slug)
-      await removeUnneeded(stackIds)
+      await removeUnneeded([...stackIds])
     },
   }
 }

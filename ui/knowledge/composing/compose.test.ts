@@ -349,11 +349,14 @@ it('keeps what it found in a folder that is empty all at once, as the place of a
   expect(await stack.documents()).toEqual({ 'times.txt': 2 })
 })
 
-it('says that a scan holds no text, at every try, and forgets what stood there before', async () => {
-  const path = join(folder, 'deed.pdf')
-  await writeFile(path, '%PDF')
-  readPieces.mockReturnValue([1, 2].map(pageNumber => ({ content: '\n', pageNumber, totalPages: 2 })))
-  const stack = await makeStack({ files: [{ ...pending, id: 'deed', name: 'deed.pdf', path }], notes: [note('pier', 'The pier is wide enough for every ferry.')] })
+it.each([
+  ['a scan', 'deed.pdf', [1, 2].map(pageNumber => ({ content: '\n', pageNumber, totalPages: 2 }))],
+  ['an archive of pictures', 'photos.zip', ['a.png', 'b.png'].map(filePath => ({ content: `File: ${filePath}\n`, filePath }))],
+])('says that %s holds no text, at every try, and forgets what stood there before', async (_, name, pieces) => {
+  const path = join(folder, name)
+  await writeFile(path, 'PK')
+  readPieces.mockReturnValue(pieces)
+  const stack = await makeStack({ files: [{ ...pending, id: 'deed', name, path }], notes: [note('pier', 'The pier is wide enough for every ferry.')] })
   for (let run = 0; run < 2; run++)
     expect(await stack.compose()).toMatchObject({ status: 'completedWithErrors', files: [{ processingStatus: 'error', error: { message: 'The file holds no text.' } }] })
   expect(await stack.documents()).toEqual({ pier: 2 })

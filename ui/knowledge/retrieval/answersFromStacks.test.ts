@@ -168,6 +168,15 @@ it('gives whole documents where the question asks for them, as many as allowed a
   }])
 })
 
+it('looks for the words alone while the embedding service is away, and says so, as of a stack that has nothing yet', async () => {
+  const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'], New: [] })
+  await getWorkspaceDb().update(schemaKnowledgeStacks).set({ vectorInfo: null }).where(eq(schemaKnowledgeStacks.id, 'New'))
+  embed.mockRejectedValue(new Error('no route'))
+  await send('ferry')
+  expect(lastPrompt()).toContain('06:40')
+  expect(await warnings()).toEqual([expect.stringMatching(/"Harbour".+keywords only.+no route/), expect.stringMatching(/"New".+Nothing of it is composed yet/)])
+})
+
 it('stops a search at once and keeps nothing of it', async () => {
   const { split, send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'] })
   embed.mockReturnValueOnce(new Promise(() => {}))

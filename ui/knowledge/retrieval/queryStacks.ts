@@ -1,6 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { StructuredQueryResult } from '#ui/webdata/query/generateStructuredQuery.ts'
 import type { FoundChunk } from './foundChunk.ts'
 import type { EffectiveStacksInfo } from './querySettings.ts'
@@ -11,6 +12,7 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { synthesizeSearchQuery } from '#ui/webdata/query/synthesizeSearchQuery.ts'
 import { fetchKnowledgeStacksByIds } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { searchStack } from './searchKnowledgeStack.ts'
 import { findWholeDocuments } from './wholeDocuments.ts'
 
@@ -45,6 +47,9 @@ function warn(stage: string, message: string, knowledgeStackId?: string): void {
   useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message })
   void useNotificationLogger().exposeWarn({ message, metadata: { type: 'ks', stage, knowledgeStackId } })
 }
+
+/** Its chunks come one after another. Those of a stack that only takes in changes stay until then. */
+const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processing' && !stack.vectorInfo?.totalChunks && !hasClassicStore(stack)
 
 const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
 
@@ -87,9 +92,20 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
   const found: FoundChunk[] = []
   const vectors = new Map<string, Promise<number[]>>()
   for (const stack of stacks) {
-    const result = await searchStack(stack, { query: searchQuery, matchCount: numberOfChunks, searchType, enablePiiScrubbing, piiModelInfo, rerankModel, signal, vectors })
+    const search = { query: searchQuery, matchCount: numberOfChunks, searchType, enablePiiScrubbing, piiModelInfo, rerankModel, signal, vectors }
+    let result = await searchStack(stack, search)
     signal.throwIfAborted()
+    if (result.isErr && searchType === 'hybrid' && !isPiiFailure(result.error)) {
+      // The words can be found without the embedding service.
+      const { message: reason } = result.error
+      result = await searchStack(stack, { ...search, searchType: 'keyword' })
+      signal.throwIfAborted()
+      if (result.isOk)
+        warn('search', t('knowledgeStack.sources.onlyWords', { stack: stack.title, reason }), stack.id)
+    }
     if (result.isOk) {
+      if (isComposedAnew(stack))
+        warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
       found.push(...result.value.filter(({ similarity }) => similarity >= similarityThreshold).map(chunk => ({ ...chunk, knowledgeStackName: stack.title })))
       continue
     }

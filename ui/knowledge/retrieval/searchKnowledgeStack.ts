@@ -68,7 +68,7 @@ export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Prom
       if (current && keepsClassicStore(current))
         throw new Error(t('knowledgeStack.problems.composeFirst'))
       if (!current?.vectorInfo?.totalChunks || current.status === 'processing')
-        return []
+        throw new Error(t('knowledgeStack.problems.nothingYet'))
       if (hasClassicStore(stack))
         throw new Error(t('knowledgeStack.problems.migrateFirst'))
       // The stack would go on looking ready while nothing in it can be found.

@@ -1,14 +1,17 @@
-import type { SourceFile } from '#shared/channels/knowledgeSources.ts'
+import type { SourceFile, SourceFileInfo } from '#shared/channels/knowledgeSources.ts'
 import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItemStatus, KnowledgeStackNote, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
+import type { SourceOfFile } from './stackFiles.ts'
 import { createFileDataFilter } from '#ui/context/reading/createFileDataFilter.ts'
+import { HEAD_LENGTH, kindOf } from '#ui/context/reading/fileKind.ts'
 import { streamAttachmentFileContents } from '#ui/context/reading/streamFileContents.ts'
+import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchYouTubeLinkInfo } from '#ui/webdata/reading/desktopReader.ts'
 import { exportConversationAsMarkdown } from './conversationSources.ts'
-import { fetchStackFile, fetchStackFileInfo, isFileStitchable, resolveFileSourcePath, streamStackFile } from './stackFiles.ts'
+import { fetchStackFile, fetchStackFileInfo, isFileStitchable, resolveFileSourcePath, streamStackFile, streamStackText } from './stackFiles.ts'
 
 interface ItemData {
   file: KnowledgeStackFile
@@ -47,26 +50,64 @@ function convertibleFile({ data, mimeType }: SourceFile, { name, type }: Knowled
   return new File([bytes as BlobPart], name, { type: mimeType || type || 'application/octet-stream' })
 }
 
-/** A text as it stands, or the text of a document piece by piece: a page, a sheet. */
-async function* streamFile(file: KnowledgeStackFile, { signal, streamingThresholdBytes = 0, lastCompletedPage = 0 }: StreamOptions): AsyncGenerator<TextPiece> {
+/** No page holds more in one piece. */
+const MAX_FILE_SIZE = 2 ** 31
+
+/** A film or a disk image is known by its beginning, and not read to the end: a folder of them would fill the memory. */
+async function fetchLargeDocument(source: SourceOfFile, { mimeType: type, size }: SourceFileInfo, signal?: AbortSignal): Promise<File> {
+  const pieces: Blob[] = []
+  for await (const piece of streamStackFile(source, signal)) {
+    const kind = pieces.length ? undefined : kindOf(piece.subarray(0, HEAD_LENGTH))
+    if (kind === 'picture' || kind === 'media')
+      throw new UnreadableFile('noText')
+    if (kind === 'text')
+      (await import('#ui/context/reading/readPlainText.ts')).decodeText(piece)
+    if (size >= MAX_FILE_SIZE)
+      throw new UnreadableFile('tooLarge')
+    // The browser keeps them on the disk when they are many.
+    pieces.push(new Blob([piece]))
+  }
+  signal?.throwIfAborted()
+  return new File(pieces, source.name, { type })
+}
+
+/** The text of a document piece by piece: a page, a sheet. An archive names each of its files, also when none of them can be read. */
+async function* streamDocument(document: File, { signal, lastCompletedPage }: StreamOptions): AsyncGenerator<TextPiece> {
+  let [hasNames, hasText] = [false, false]
+  for await (const { contentStream } of streamAttachmentFileContents([document], { pdfStartPage: lastCompletedPage ? lastCompletedPage + 1 : undefined, signal })) {
+    for await (const piece of contentStream) {
+      const isName = piece.content === `File: ${piece.filePath}\n`
+      hasNames ||= isName
+      hasText ||= !isName && piece.content.trim() !== ''
+      yield piece
+    }
+  }
+  if (hasNames && !hasText)
+    throw new UnreadableFile('noText')
+}
+
+/** A text as it stands, or that of a document. What is large comes in pieces. */
+async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): AsyncGenerator<TextPiece> {
+  const { signal, streamingThresholdBytes = 0 } = options
   const source = { ...resolveFileSourcePath(file), name: file.name }
   const size = file.size ?? 0
   const withoutFileData = createFileDataFilter()
   if (isRunningAsApp && streamingThresholdBytes > 0 && (size >= streamingThresholdBytes || size === 0)) {
     const info = await fetchStackFileInfo(source)
-    if (!info.isBinary && info.size >= streamingThresholdBytes) {
-      for await (const content of streamStackFile(source, signal))
+    const isLarge = info.size >= streamingThresholdBytes
+    if (isLarge && !info.isBinary) {
+      for await (const content of streamStackText(source, signal))
         yield { content: withoutFileData(content) }
       return
     }
+    if (isLarge && !isFileStitchable(file.name, info.mimeType))
+      return yield* streamDocument(await fetchLargeDocument(source, info, signal), options)
   }
   const answer = await fetchStackFile(source)
-  if (!answer.isBinary || isFileStitchable(file.name, answer.mimeType)) {
+  if (!answer.isBinary || isFileStitchable(file.name, answer.mimeType))
     yield { content: withoutFileData(await decode(answer.data)) }
-    return
-  }
-  for await (const { contentStream } of streamAttachmentFileContents([convertibleFile(answer, file)], { pdfStartPage: lastCompletedPage ? lastCompletedPage + 1 : undefined, signal }))
-    yield* contentStream
+  else
+    yield* streamDocument(convertibleFile(answer, file), options)
 }
 
 export interface StreamOptions { signal?: AbortSignal, streamingThresholdBytes?: number, lastCompletedPage?: number }

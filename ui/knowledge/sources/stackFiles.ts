@@ -63,18 +63,10 @@ function answered<T extends object>(answer: T | SourceFailure, { path, loadMode 
 export const fetchStackFile = async (source: SourceOfFile) => answered(await desktopFor(source.name).sendAndReceive('knowledgeStackV2:fetchFile', source.path), source, 'file')
 export const fetchStackFileInfo = async (source: SourceOfFile) => answered(await desktopFor(source.name).sendAndReceive('knowledgeStackV2:fetchFileInfo', source.path), source, 'file info')
 
-/** A large text in decoded pieces. Ends the reading in the desktop process when nobody wants the rest. */
-export async function* streamStackFile(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<string> {
+/** A large file in pieces. Ends the reading in the desktop process when nobody wants the rest. */
+export async function* streamStackFile(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const desktop = desktopFor(source.name)
-  const { encodingOf } = await import('#shared/web/encodingOf.ts')
-  let decoder: TextDecoder | undefined
-  /** The first piece with other than plain letters tells the encoding. */
-  function decode(chunk: Uint8Array): string {
-    if (!decoder && chunk.some(byte => byte > 0x7F))
-      decoder = new TextDecoder(encodingOf(chunk))
-    return decoder ? decoder.decode(chunk, { stream: true }) : new TextDecoder().decode(chunk)
-  }
-  const pieces: string[] = []
+  const pieces: Uint8Array<ArrayBuffer>[] = []
   let isFinished = false
   let failure: Error | undefined
   let wake = Promise.withResolvers<void>()
@@ -83,14 +75,14 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
     wake = Promise.withResolvers<void>()
   }
   // The first pieces may arrive before the answer that names the stream.
-  const early: { streamId: string, chunk: Uint8Array }[] = []
+  const early: Events['knowledgeStackV2:fileStreamChunk'][] = []
   let streamId: string | undefined
   const stops = [
     listen('knowledgeStackV2:fileStreamChunk', (event) => {
       if (!streamId)
         return void early.push(event)
       if (event.streamId === streamId)
-        pieces.push(decode(event.chunk))
+        pieces.push(event.chunk)
       notice()
     }),
     listen('knowledgeStackV2:fileStreamEnd', (event) => {
@@ -106,7 +98,7 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
   signal?.addEventListener('abort', notice)
   try {
     streamId = answered(await desktop.sendAndReceive('knowledgeStackV2:fetchFileStream', { filePath: source.path, chunkSize: STREAM_CHUNK_SIZE }), source, 'file stream').streamId
-    pieces.push(...early.filter(event => event.streamId === streamId).map(({ chunk }) => decode(chunk)))
+    pieces.push(...early.filter(event => event.streamId === streamId).map(({ chunk }) => chunk))
     while (!signal?.aborted) {
       const next = wake.promise
       if (pieces.length)
@@ -118,9 +110,6 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
       else
         await next
     }
-    const rest = decoder?.decode()
-    if (rest && !signal?.aborted)
-      yield rest
   }
   finally {
     stops.forEach(stop => stop())
@@ -128,6 +117,21 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
     if (streamId && !isFinished && !failure)
       void desktop.sendAndReceive('knowledgeStackV2:fetchFileStreamAbort', streamId)
   }
+}
+
+/** A large text in decoded pieces. */
+export async function* streamStackText(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<string> {
+  const { encodingOf } = await import('#shared/web/encodingOf.ts')
+  let decoder: TextDecoder | undefined
+  for await (const chunk of streamStackFile(source, signal)) {
+    // The first piece with other than plain letters tells the encoding. Some switch to theirs by an escape, or fill up with zeros.
+    if (!decoder && chunk.some(byte => byte > 0x7F || byte === 0x1B || byte === 0))
+      decoder = new TextDecoder(encodingOf(chunk))
+    yield decoder ? decoder.decode(chunk, { stream: true }) : new TextDecoder().decode(chunk)
+  }
+  const rest = decoder?.decode()
+  if (rest && !signal?.aborted)
+    yield rest
 }
 
 interface CachedCopy { knowledgeStackId: string, workspaceSlug: string, fileId: string, fileName: string }
