@@ -20,13 +20,21 @@ export interface ExtractionWishes { contentFormat: 'markdown' | 'html', options:
 
 export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & { description?: string, author?: string }
 
-/** More than stands beside the form of a login. */
+/** More than stands beside the form of a login, or in place of what scripts make. */
 const MANY_LETTERS = 300
 
 /** Many pages also have such a form in their head or in a window of its own. */
 function hasLoginForm(document: Document): boolean {
   const fields = document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')
   return [...fields].some(field => !field.closest('[hidden], [aria-hidden="true"], dialog, header, nav, aside, footer'))
+}
+
+/** Pages made by scripts say at least that they need them, which is no text of theirs. Others keep their pictures there. */
+function forgetScriptNotes(document: Document): void {
+  for (const note of document.querySelectorAll('noscript')) {
+    if (note.textContent!.trim().length < MANY_LETTERS && !/<img\s/i.test(note.innerHTML))
+      note.remove()
+  }
 }
 
 /** The readable part of a page. A large one may take long. */
@@ -38,6 +46,7 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
   }
 
   const { document } = parseHTML(completeMarkup(text))
+  forgetScriptNotes(document)
   const isLogin = hasLoginForm(document)
   // Else it may ask services of others when the page itself says little.
   const found = await Defuddle(document, page.address, { ...options, markdown: false, separateMarkdown: contentFormat === 'markdown', useAsync: false })

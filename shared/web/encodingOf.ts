@@ -1,6 +1,20 @@
 import { analyse } from 'chardet'
 
-export const markedEncoding = ([first, second]: Uint8Array) => first === 0xFF && second === 0xFE ? 'utf-16le' : first === 0xFE && second === 0xFF ? 'utf-16be' : undefined
+/** Of letters that take two bytes each, seen without a mark before them. */
+const PLAIN_LETTERS = /^[\t\n\r\x20-\x7E\xA0-\xFF]{8,}$/
+
+/** The encoding of which the beginning leaves no doubt. */
+export function markedEncoding(bytes: Uint8Array): string | undefined {
+  const [first, second] = bytes
+  if (first === 0xFF && second === 0xFE)
+    return 'utf-16le'
+  if (first === 0xFE && second === 0xFF)
+    return 'utf-16be'
+  // Old Japanese mails switch to their letters by this sign.
+  if (new TextDecoder('latin1').decode(bytes.subarray(0, 8000)).includes('\x1B$B'))
+    return 'iso-2022-jp'
+  return ['utf-16le', 'utf-16be'].find(encoding => PLAIN_LETTERS.test(new TextDecoder(encoding).decode(bytes.subarray(0, 64))))
+}
 
 export function isUtf8(bytes: Uint8Array): boolean {
   try {

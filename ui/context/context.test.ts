@@ -122,7 +122,7 @@ describe('attachments of a split', () => {
     const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: url => isRead.promise.then(() => page(url)) }] })
     const { split, splitId, session } = await world.openNewChat()
     const neighbour = (await session.addNewSplit()).id
-    void useSplitAttachmentsStore(splitId).attachmentsStore.attachLinks(['https://a.org/parrots'])
+    void useSplitAttachmentsStore(splitId).attachmentsStore.attachLinks(['https://a.org/parrots', 'https://a.org/hawks'])
     const sent = split.submitAndSync({ prompt: 'Who eats what?' })
     await vi.waitFor(() => expect(session.activeConversation.isTransient).toBe(false))
     session.startTransientConversation({})
@@ -131,7 +131,7 @@ describe('attachments of a split', () => {
     await world.untilIdle(split)
     expect(JSON.stringify(world.chatRequests()[0])).toContain('https://a.org/parrots')
     const selected = async (id: string) => (await fetchConversationTextChatSplitById(id)).unwrap()?.attachments?.map(({ isSelected }) => isSelected)
-    expect([await selected(splitId), await selected(neighbour)]).toEqual([[false], [true]])
+    expect([await selected(splitId), await selected(neighbour)]).toEqual([[false, false], [true, true]])
     closeReader()
   })
 

@@ -16,6 +16,7 @@ it.each([
 it.each([
   [{ type: 'document', metadata: { size: 9 } }, '9 B'],
   [{ type: 'image', metadata: { size: 1_800_000 } }, '1.8 MB'],
+  [{ type: 'document', metadata: { type: 'video/mp4', size: 1_800_000 } }, 'No text, 1.8 MB'],
   [{ type: 'youTubeLink', metadata: { durationInSeconds: 185 } }, '3:05'],
   [{ type: 'youTubeLink', metadata: { durationInSeconds: 3723, hasText: false } }, 'No text, 1:02:03'],
 ] as const)('says of %o: %s', (attachment, detail) => {

@@ -197,6 +197,7 @@ describe('files that cannot be read say why', () => {
     ['damaged', () => fileOf('a.png', '', 'image/png')],
     ['unpacksTooLarge', () => fileOf('a.docx', bomb())],
     ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],
+    ['unknownFormat', () => fileOf('a.pages', zipSync({ 'Index/Document.iwa': strToU8('\0\x01'), 'Metadata/BuildVersionHistory.plist': strToU8('<plist/>') }))],
     ['tooLarge', () => large],
     ['vanished', () => gone],
   ])('%s', async (reason, make) => {

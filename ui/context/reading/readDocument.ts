@@ -48,8 +48,8 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
       throw new UnreadableFile('protected')
     return office.readOpenDocument(files)
   }
-  // An archive in an archive stays shut: each could hold the next.
-  if (isPacked)
+  // An archive in an archive stays shut: each could hold the next. Pages, Numbers and Keynote have a format of their own, with only notes beside it that are texts.
+  if (isPacked || has('Index/Document.iwa') || has('Index.zip'))
     throw new UnreadableFile('unknownFormat')
   return { pieces: readPackedFiles(unpack(bytes, path => !isHidden(path)), options) }
 }

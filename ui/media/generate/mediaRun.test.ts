@@ -2,6 +2,7 @@ import type { MediaOutcome } from './mediaRequest.ts'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { startVideoQueue } from '#test/world/videoQueue.ts'
+import { stopAllJobs } from '#ui/core/jobs.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
@@ -43,7 +44,7 @@ async function openSession() {
 
 const runOf = (modelId: string, providerId = 'record', age = 0) => ({ startedAt: Date.now() - age, modelId, providerId })
 
-it('keeps where a video can be fetched as long as only its service did not answer', async () => {
+it('keeps where a video can be fetched when its service did not answer or the program quits', async () => {
   const { session } = await openSession()
   const model = { id: 'film', name: 'Film', providerId: 'record', metadata: { purpose: { video: true } } } as never
   const DAY_MS = 24 * 3_600_000
@@ -52,6 +53,8 @@ it('keeps where a video can be fetched as long as only its service did not answe
     const entry = { id, prompt: 'Waves', run: runOf('film', 'record', age) }
     await runMedia(session, entry, { models: [model], count: 1 }, async () => {
       await noteJob(session, entry, { operation: id })
+      if (outcome.isAborted)
+        void stopAllJobs()
       return [{ ...outcome, model, items: [] }]
     })
     const { extras } = (await fetchConversationTextChatSplitById(session.splitId)).unwrap()!
@@ -60,6 +63,7 @@ it('keeps where a video can be fetched as long as only its service did not answe
   expect(await leftAfter('away', { errorMessage: 'Failed to fetch', isUnreached: true })).toEqual({ operation: 'away' })
   expect(await leftAfter('refused', { errorMessage: 'Refused' })).toBeUndefined()
   expect(await leftAfter('old', { errorMessage: 'Failed to fetch', isUnreached: true }, 8 * DAY_MS)).toBeUndefined()
+  expect(await leftAfter('quit', { isAborted: true })).toEqual({ operation: 'quit' })
 })
 
 it('fetches the video whose service did not answer, and orders no second one, when the same is asked for again', async () => {
