@@ -1,5 +1,6 @@
 import type { WorkspaceFilesRequests } from '#shared/channels/workspaceFiles.ts'
 import type { WorkspaceGitAnswer, WorkspaceGitDone, WorkspaceGitRequests } from '#shared/channels/workspaceGit.ts'
+import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import pLimit from 'p-limit'
 import { packValue } from '#shared/bridgeFrames.ts'
@@ -38,6 +39,11 @@ function checkRequest(channel: keyof GitRequests, request: unknown): void {
   }
 }
 
+/** A new worktree, which may take its hooks a while, holds up nobody in the folder and is known by its branch. */
+function treeOf({ workspacePath, useWorktree, conversationWorktreePath, createBranchName }: WorkspaceGitAgentModeSetupRequest): string {
+  return (useWorktree && (conversationWorktreePath || createBranchName)) || workspacePath
+}
+
 const done = async (work: Promise<void>): Promise<WorkspaceGitDone> => work.then(() => ({ success: true }))
 
 export function createService({ log }: ThreadSurroundings): ThreadService<GitFunctions> {
@@ -56,7 +62,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:getAgentModeState': ({ workspacePath }) => getAgentModeState(workspacePath),
     'workspaceGit:getFileDiff': ({ workspacePath, repoPath }) => getFileDiff(workspacePath, repoPath),
     'workspaceGit:applyOperation': request => inTurn(request.workspacePath, () => done(applyOperation(request))),
-    'workspaceGit:applyAgentModeSetup': request => inTurn(request.workspacePath, () => prepareAgentMode(request)),
+    'workspaceGit:applyAgentModeSetup': request => inTurn(treeOf(request), () => prepareAgentMode(request)),
     'workspaceGit:batchStage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, true))),
     'workspaceGit:batchUnstage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, false))),
     'workspaceGit:commit': request => inTurn(request.workspacePath, () => done(commitChanges(request))),

@@ -3,6 +3,7 @@ import type { GitFolder } from './gitFolder.ts'
 import { existsSync, statSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
+import { OWN_BRANCHES } from '#shared/git/drawName.ts'
 import { isBranchName, localBranchExists, readDirtyState, resolveCurrentBranch, resolveHeadSha } from './branches.ts'
 import { ENDS_SILENCE } from './commits.ts'
 import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
@@ -52,10 +53,16 @@ export async function prepareAgentMode({ workspacePath, useWorktree, dirtyResolu
 
   const { gitRoot } = folder
   result.gitRoot = folder.gitCommonRoot
-  const targetBranch = request.targetBranch?.trim() || undefined
-  const createBranchName = request.createBranchName?.trim() || undefined
-  const conversationWorktreePath = request.conversationWorktreePath?.trim() ? request.conversationWorktreePath : undefined
+  let targetBranch = request.targetBranch?.trim() || undefined
+  let createBranchName = request.createBranchName?.trim() || undefined
+  let conversationWorktreePath = request.conversationWorktreePath?.trim() ? request.conversationWorktreePath : undefined
   const inWorktree = useWorktree === true
+  // A page that was loaded anew asks once more for what was made for it meanwhile. Nobody else has a branch of that name.
+  if (inWorktree && createBranchName?.startsWith(OWN_BRANCHES) && await localBranchExists(gitRoot, createBranchName)) {
+    targetBranch = createBranchName
+    conversationWorktreePath ??= (await listWorktrees(gitRoot)).find(({ branch }) => branch === targetBranch)?.path
+    createBranchName = conversationWorktreePath ? undefined : await drawBranchName(gitRoot)
+  }
   const currentBranch = await resolveCurrentBranch(gitRoot)
   const mustSwitch = !inWorktree && Boolean(createBranchName || (targetBranch && targetBranch !== currentBranch))
   try {

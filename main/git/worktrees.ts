@@ -4,7 +4,7 @@ import type { GitFolder } from './gitFolder.ts'
 import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import { drawName } from '#shared/git/drawName.ts'
+import { drawName, OWN_BRANCHES } from '#shared/git/drawName.ts'
 import { localBranchExists } from './branches.ts'
 import { openGitFolder } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
@@ -18,7 +18,7 @@ async function drawFree(isFree: (name: string) => boolean | Promise<boolean>): P
   return name
 }
 
-export const drawBranchName = async (gitRoot: string): Promise<string> => `vorn/${await drawFree(async name => !await localBranchExists(gitRoot, `vorn/${name}`))}`
+export const drawBranchName = async (gitRoot: string): Promise<string> => OWN_BRANCHES + await drawFree(async name => !await localBranchExists(gitRoot, OWN_BRANCHES + name))
 
 /**
  * A free place for a new worktree. It lies in the main working tree, also when it is asked for from
