@@ -1,6 +1,6 @@
-import type { ArtifactUploadReport, FolderSyncRequest, ImportFromCloudRequest, ShareToCloudRequest } from '#shared/channels/artifacts.ts'
+import type { AccountAccess, ArtifactUploadReport, FolderSyncRequest, ImportFromCloudRequest, ShareToCloudRequest } from '#shared/channels/artifacts.ts'
 import type { KnowledgeStackExportMetadata, KnowledgeStackImportRequest, KnowledgeStackImportResult } from '#shared/channels/knowledgeArchives.ts'
-import type { PresignAnswerItem } from '#shared/cloud/artifactsApiClient.ts'
+import type { ArtifactPresignRequest, PresignAnswerItem } from '#shared/cloud/artifactsApiClient.ts'
 import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { SignalOf } from './runningUploads.ts'
@@ -27,7 +27,16 @@ interface StackTransfersOptions {
   log: DesktopLogger
 }
 
+interface ArchiveUpload { itemId: string, name: string, target: PresignAnswerItem, namedBy: string, signal: AbortSignal }
+
 const ARCHIVE_TYPE = 'application/zip'
+
+async function askForAddress(access: AccountAccess, operation: ArtifactPresignRequest['operation'], item: ArtifactPresignRequest['items'][number]): Promise<PresignAnswerItem> {
+  const { items: [target] } = await createArtifactsApi(access).presign({ operation, items: [item] })
+  if (!target)
+    throw new Error(NO_ADDRESS)
+  return target
+}
 
 export function createStackTransfers({ archives, folder, notifyToWindow, log }: StackTransfersOptions) {
   async function withArchive<T>(use: (path: string) => Promise<T>): Promise<T> {
@@ -41,11 +50,14 @@ export function createStackTransfers({ archives, folder, notifyToWindow, log }: 
     }
   }
 
-  const upload = async (path: string, { presigned }: PresignAnswerItem, { itemId, name, namedBy, signal }: { itemId: string, name: string, namedBy: string, signal: AbortSignal }) => uploadToPresigned(presigned, await openAsBlob(path, { type: ARCHIVE_TYPE }), {
-    namedBy,
-    signal,
-    onProgress: progress => notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, { ...progress, itemId, name }),
-  })
+  async function upload(path: string, { itemId, name, target, namedBy, signal }: ArchiveUpload, failure?: string): Promise<void> {
+    const answer = await uploadToPresigned(target.presigned, await openAsBlob(path, { type: ARCHIVE_TYPE }), {
+      namedBy,
+      signal,
+      onProgress: progress => notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, { ...progress, itemId, name }),
+    })
+    await assertStored(answer, failure)
+  }
 
   return {
     async shareStack({ teamId, artifactType, scope, name, exportMetadata, ...access }: ShareToCloudRequest & { itemId: string }, signal: AbortSignal): Promise<{ ok: true } | { ok: false, cancelled: true }> {
@@ -54,12 +66,9 @@ export function createStackTransfers({ archives, folder, notifyToWindow, log }: 
         let target: PresignAnswerItem | undefined
         try {
           await archives.pack(exportMetadata, path, signal)
-          const api = createArtifactsApi(access)
-          const { items } = await api.presign({ operation: 'upload', items: [{ identity: { teamId, artifactType, scope, itemId }, name, contentType: ARCHIVE_TYPE }] })
-          target = items[0]
-          if (!target)
-            throw new Error(NO_ADDRESS)
-          await fillRecord(target, { api, signal, log }, async () => assertStored(await upload(path, target!, { itemId, name, namedBy: access.apiBaseUrl, signal }), 'Upload failed:'))
+          target = await askForAddress(access, 'upload', { identity: { teamId, artifactType, scope, itemId }, name, contentType: ARCHIVE_TYPE })
+          const archive = { itemId, name, target, namedBy: access.apiBaseUrl, signal }
+          await fillRecord(target, { api: createArtifactsApi(access), signal, log }, () => upload(path, archive, 'Upload failed:'))
           return { ok: true }
         }
         catch (error) {
@@ -79,15 +88,13 @@ export function createStackTransfers({ archives, folder, notifyToWindow, log }: 
       // The service looks after the records of a folder itself.
       const { uploadedIds, errors } = await uploadEach(items, { targets, signalOf, notifyToWindow, log }, async ({ identity, name, exportMetadata }, target, signal) => withArchive(async (path) => {
         await archives.pack(exportMetadata, path, signal)
-        await assertStored(await upload(path, target, { itemId: identity.itemId!, name, namedBy: access.apiBaseUrl, signal }))
+        await upload(path, { itemId: identity.itemId!, name, target, namedBy: access.apiBaseUrl, signal })
       }))
       return { ok: !errors.length, uploaded: uploadedIds.length, failed: errors.length, errors }
     },
 
     async importStacks({ teamId, artifactType, scope, folderId, itemId, name, workspaceSlug, ...access }: ImportFromCloudRequest): Promise<{ ok: true, result: KnowledgeStackImportResult }> {
-      const { items: [target] } = await createArtifactsApi(access).presign({ operation: 'download', items: [{ identity: { teamId, artifactType, scope, folderId, itemId }, name: `${name}.vornks` }] })
-      if (!target)
-        throw new Error(NO_ADDRESS)
+      const target = await askForAddress(access, 'download', { identity: { teamId, artifactType, scope, folderId, itemId }, name: `${name}.vornks` })
       return withArchive(async (filePath) => {
         await downloadPresignedToFile(target.presigned, filePath, { namedBy: access.apiBaseUrl, onProgress: progress => notifyToWindow(ARTIFACTS_IPC_CHANNELS.DOWNLOAD_PROGRESS, progress) })
         return { ok: true, result: await archives.unpack({ filePath, workspaceSlug }) }

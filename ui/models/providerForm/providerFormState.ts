@@ -37,10 +37,10 @@ export const isRegionCode = (text: string): boolean => /^[a-z]{2}(?:-[a-z]+)+-\d
 /** Whether a text is an address that requests can go to. */
 export const isWebAddress = (text: string): boolean => /^https?:$/.test(URL.parse(text.trim())?.protocol ?? '')
 
-export function isCredentialRequired({ id, credentialRequirements }: ProviderDefinition, key: keyof ProviderCredentials, headers: CustomHeadersState): boolean {
+export function isCredentialRequired({ takesHeaders, credentialRequirements }: ProviderDefinition, key: keyof ProviderCredentials, headers: CustomHeadersState): boolean {
   if (credentialRequirements?.[key] === false)
     return false
-  return !(id === 'openaiCompatible' && key === 'apiKey' && headers.valid && headers.hasHeaders)
+  return !(takesHeaders && key === 'apiKey' && headers.valid && headers.hasHeaders)
 }
 
 function missingCredentials({ definition, state: { credentials }, headers }: ProviderFormCheck): (keyof ProviderCredentials)[] {

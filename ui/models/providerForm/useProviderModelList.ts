@@ -49,13 +49,12 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
   const filled = computed(() => Object.fromEntries(BEDROCK_FIELDS.map(field => [field, fill(credentials.value[field])])) as Record<typeof BEDROCK_FIELDS[number], string>)
   const endpoint = computed(() => fill(extras.value.inferenceEndpoint) || fill(definition.modelsEndpoint))
   const headers = computed(() => {
-    const stored = definition.id === 'openaiCompatible' ? tryParseJson(credentials.value.customHeaders) as Record<string, string> | null : null
+    const stored = definition.takesHeaders ? tryParseJson(credentials.value.customHeaders) as Record<string, string> | null : null
     return stored ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, fill(value)])) : undefined
   })
   const isBedrock = definition.id === 'amazonBedrock'
   const fetchModels = definition.modelsFetchFn ?? (definition.type && liveModelsFetchFns[definition.type])
-  /** One vendor tells its models to everybody. */
-  const needsKey = definition.credentials?.apiKey !== undefined && definition.credentialRequirements?.apiKey !== false && definition.id !== 'openRouter'
+  const needsKey = definition.credentials?.apiKey !== undefined && definition.credentialRequirements?.apiKey !== false && !definition.listsWithoutKey
   const canAsk = computed(() => {
     if (!fetchModels)
       return false
@@ -104,7 +103,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
 
   /** Without an answer of the provider, what the program knows of it serves. */
   function showKnownModels(): void {
-    show([...(definition.id === 'azure' ? [] : findCatalogueModels(definition.id)), ...customModels()], false)
+    show([...(definition.hasDeployments ? [] : findCatalogueModels(definition.id)), ...customModels()], false)
   }
 
   async function fetchNow(): Promise<void> {
@@ -161,7 +160,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
       fetchSoon()
     }, { immediate: true })
     // A request that waits because the address has changed goes out without the key that was just taken away.
-    watch(() => filled.value.apiKey, apiKey => apiKey || definition.id === 'openRouter' || (timer && canAsk.value) ? fetchSoon() : stop())
+    watch(() => filled.value.apiKey, apiKey => apiKey || definition.listsWithoutKey || (timer && canAsk.value) ? fetchSoon() : stop())
     watch(() => JSON.stringify(headers.value), fetchSoon)
   }
   onScopeDispose(stop)

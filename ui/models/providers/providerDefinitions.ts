@@ -1,6 +1,7 @@
 import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
 import type { ModelsFetchFn } from '../discovery/modelListRequest.ts'
 import type { VendorId } from '../discovery/vendorLooks.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchAmazonBedrockModels } from '../discovery/bedrockModels.ts'
 import { fetchAnthropicModels, fetchDeepSeekModels, fetchGoogleModels, fetchOpenAIModels, fetchXaiModels } from '../discovery/hostedVendorModels.ts'
 import { fetchLmStudioModels, fetchZivuCliProxyModels } from '../discovery/localServerModels.ts'
@@ -27,6 +28,16 @@ export interface ProviderDefinition {
   /** Where the vendor's models are listed when the record names no endpoint. Not among the extras: the form takes an endpoint there as enough. */
   modelsEndpoint?: string
   modelsFetchFn?: ModelsFetchFn
+  /** The vendor tells its models to everybody. */
+  listsWithoutKey?: boolean
+  /** The form has a button that asks for the models. */
+  canFetchByHand?: boolean
+  /** Its models are the user's own deployments, which only the user can name. */
+  hasDeployments?: boolean
+  /** Requests may carry headers of the user's own, also in place of a key. */
+  takesHeaders?: boolean
+  /** What the form says while it has no models, where the usual words do not fit. */
+  hint?: () => string
 }
 
 const define = (id: VendorId, definition: Omit<ProviderDefinition, 'id' | 'label' | 'icon'> = {}): ProviderDefinition => ({ id, ...VENDOR_LOOKS[id], ...definition })
@@ -38,22 +49,40 @@ const hosted = [
   define('openai', { ...withKey, modelsEndpoint: 'https://api.openai.com/v1', modelsFetchFn: fetchOpenAIModels }),
   define('anthropic', { ...withKey, modelsEndpoint: 'https://api.anthropic.com/v1', modelsFetchFn: fetchAnthropicModels }),
   define('googleGenerative', { ...withKey, modelsEndpoint: 'https://generativelanguage.googleapis.com/v1beta', modelsFetchFn: fetchGoogleModels }),
-  define('azure', { ...withKey, extras: { resourceName: '', baseURL: '', apiVersion: '' } }),
+  define('azure', {
+    ...withKey,
+    extras: { resourceName: '', baseURL: '', apiVersion: '' },
+    hasDeployments: true,
+    hint: () => t('modelHub.languageModelsProviders.providerForm.hint.azure'),
+  }),
   define('amazonBedrock', {
     credentials: { authMode: 'apiKey', region: 'us-east-1', apiKey: '', accessKeyId: '', secretAccessKey: '', sessionToken: '' },
     credentialRequirements: { sessionToken: false },
     modelsFetchFn: fetchAmazonBedrockModels,
   }),
-  define('openRouter', { ...withKey, modelsEndpoint: 'https://openrouter.ai/api/v1', modelsFetchFn: fetchOpenRouterModels }),
-  define('deepseek', { ...withKey, modelsEndpoint: 'https://api.deepseek.com', modelsFetchFn: fetchDeepSeekModels }),
+  define('openRouter', { ...withKey, modelsEndpoint: 'https://openrouter.ai/api/v1', modelsFetchFn: fetchOpenRouterModels, listsWithoutKey: true }),
+  define('deepseek', { ...withKey, modelsEndpoint: 'https://api.deepseek.com', modelsFetchFn: fetchDeepSeekModels, canFetchByHand: true }),
   define('groq', { ...withKey, modelsEndpoint: 'https://api.groq.com/openai/v1', modelsFetchFn: fetchOpenAICompatibleModels }),
   define('xai', { ...withKey, modelsEndpoint: 'https://api.x.ai/v1', modelsFetchFn: fetchXaiModels }),
   define('fal', { ...withKey, modelsEndpoint: 'https://queue.fal.run', modelsFetchFn: async () => SEEDANCE_MODELS }),
 ]
 
 const ownServers = [
-  define('openaiCompatible', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: '' }, modelsFetchFn: fetchOpenAICompatibleModels }),
-  define('lmStudio', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: 'http://127.0.0.1:1234/api/v1' }, modelsFetchFn: fetchLmStudioModels }),
+  define('openaiCompatible', {
+    ...withOptionalKey,
+    openaiCompatible: true,
+    extras: { inferenceEndpoint: '' },
+    modelsFetchFn: fetchOpenAICompatibleModels,
+    canFetchByHand: true,
+    takesHeaders: true,
+  }),
+  define('lmStudio', {
+    ...withOptionalKey,
+    openaiCompatible: true,
+    extras: { inferenceEndpoint: 'http://127.0.0.1:1234/api/v1' },
+    modelsFetchFn: fetchLmStudioModels,
+    hint: () => t('modelHub.languageModelsProviders.providerForm.hint.lmStudio', { address: 'http://127.0.0.1:1234/v1' }),
+  }),
   define('ollamaRemote', { ...withOptionalKey, type: 'ollamaCompatible', extras: { inferenceEndpoint: 'http://127.0.0.1:11434' } }),
   define('llamacpp', { ...withOptionalKey, openaiCompatible: true, extras: { inferenceEndpoint: '' }, modelsFetchFn: fetchOpenAICompatibleModels }),
   define('mlxRemote', { ...withOptionalKey, type: 'mlxCompatible', openaiCompatible: true, extras: { inferenceEndpoint: '' } }),

@@ -2,7 +2,7 @@ import type { StandIn } from '#test/world/standIn.ts'
 import type { TeamProviders } from './teamProviders.ts'
 import { useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startStandIn } from '#test/world/standIn.ts'
@@ -14,6 +14,7 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { createLockRecord } from '#ui/data/lock/lockRecord.ts'
 import { forgetWorkspaceLockState, rememberWorkspaceKey } from '#ui/data/lock/workspaceLockState.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
 import { isLocalHost } from './isLocalHost.ts'
 import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
@@ -249,6 +250,14 @@ it.each([
   ['http://10.example.com', false],
   ['not an address', false],
 ])('takes %s for a host close by: %s', (address, expected) => expect(isLocalHost(address)).toBe(expected))
+
+it('keeps the key of the paired server, which no row has, when its provider is renamed', async () => {
+  vi.stubGlobal('desktopApi', { sendAndReceive: async () => true, halyx: { getAccessToken: async () => 'token' } })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const { registry, ids: [id] } = await openRegistry({ ...own(), providerId: HALYX_VENDOR_ID, credentials: null })
+  await registry.updateLanguageModelProvider(id!, { name: 'Renamed' })
+  expect(registry.savedLanguageModelsProviders).toMatchObject([{ name: 'Renamed', credentials: { apiKey: 'token' } }])
+})
 
 it('calls models again once the workspace is unlocked', async () => {
   const { key, meta } = await createLockRecord('secret', 1000)
