@@ -1,5 +1,6 @@
 import type { DesktopArea } from './shell/channelRegistry.ts'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { createSecureStore } from '#main/shell/secureStore.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { createAgentsArea } from './agents/agentsArea.ts'
@@ -43,6 +44,8 @@ import { createWebdataArea } from './webdata/webdataArea.ts'
 const PROXY_PROBE_ADDRESS = 'https://api.openai.com'
 /** A laptop changes its network while the program runs. */
 const PROXY_CHECK_MS = 10_000
+/** The window does not wait longer for a network that answers late. */
+const NETWORK_PATIENCE_MS = 3000
 
 // For our own code alone; what we start has its own.
 delete process.env.NODE_COMPILE_CACHE
@@ -173,7 +176,7 @@ async function start() {
     await host.noteStart()
   const applySystemProxy = createSystemProxy({ resolveProxy: host.resolveProxy, probeAddress: PROXY_PROBE_ADDRESS, env: process.env, log })
   await Promise.all([
-    applySystemProxy(),
+    Promise.race([applySystemProxy(), wait(NETWORK_PATIENCE_MS)]),
     shareCertificates(userDataPath, process.env).catch(error => log.warn('Programs may not know the system\'s certificates:', error)),
   ])
   setInterval(applySystemProxy, PROXY_CHECK_MS).unref()

@@ -36,6 +36,7 @@ describe('the system proxy', () => {
     ['on Windows, by scheme', parseWindowsSettings(windows('http=a:1;https=b:2')), 'https://web.example', 'PROXY b:2'],
     ['on Windows, written like a web address', parseWindowsSettings(windows('http://proxy.firm:8080/')), 'https://web.example', 'PROXY proxy.firm:8080'],
     ['on Windows, without a port and in a list with blanks', parseWindowsSettings(windows('http=a:1 https=proxy.firm')), 'https://web.example', 'PROXY proxy.firm:80'],
+    ['on Windows, with an empty server', parseWindowsSettings(windows('')), 'https://web.example', 'DIRECT'],
     ['on Windows, for a name without dots', parseWindowsSettings(windows('proxy:8080')), 'http://wiki', 'DIRECT'],
     ['on Windows, switched off', parseWindowsSettings(windows('proxy:8080', '0x0')), 'https://web.example', 'DIRECT'],
     ['never for this machine', parseWindowsSettings(windows('proxy:8080')), 'http://127.0.0.1:11434', 'DIRECT'],

@@ -88,7 +88,8 @@ export function parseMacSettings(text: string): ProxySettings {
 }
 
 export function parseWindowsSettings(text: string): ProxySettings {
-  const read = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(text)?.[1]
+  // An empty value ends with its line.
+  const read = (name: string) => new RegExp(`^ *${name} +REG_\\w+ *(.*?) *$`, 'm').exec(text)?.[1]
   const script = read('AutoConfigURL')
   if (read('ProxyEnable') !== '0x1')
     return { script, bypass: [] }

@@ -54,6 +54,11 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
   await keyboard.press('Escape')
   await expect.poll(focused).toBe('field')
 
+  // The keyboard's place stays in the text while one chooses a command above it.
+  await keyboard.type('\\')
+  await expect.poll(() => composer.evaluate(field => document.getElementById(field.getAttribute('aria-activedescendant') ?? '')?.textContent)).toContain('Copy')
+  await keyboard.press('Backspace')
+
   // Who has found something reads on there, and what is typed still lands in the composer.
   await keyboard.press('ControlOrMeta+f')
   await keyboard.type('Number 20.')

@@ -2,12 +2,16 @@
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { PresetOption } from './splitTemplates.ts'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useStoredPrompt } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useDynamicSelection } from '#ui/context/selector/dynamicSelection.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import * as toasts from '#ui/core/toast.ts'
+import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { addPersona } from '#ui/data/personas/personas.ts'
 import { createShadowPersonaRecord } from '#ui/data/personas/shadowPersonas.ts'
 import { restoreUserPersona } from '#ui/personas/users/chat/splitUserPersona.ts'
@@ -39,6 +43,7 @@ describe('what templates share', () => {
 it('leaves out what its user does not want in it, also what a persona has written into the prompt', () => {
   const template = { id: 'a', modelInfo: { id: 'm', providerId: 'p' }, systemPrompt: { text: 'Be brief.\n\nI am Ada.' }, selectableAttachments: [{ id: 'f' }], personaInfo: { id: 'ada' }, turnstileEntries: [], extras: { promptBeforePersona: { text: 'Be brief.', joined: 'I am Ada.' } } }
   expect(keepOptions(template, ['systemPrompt', 'attachments'])).toEqual({ id: 'a', modelInfo: template.modelInfo, systemPrompt: { text: 'Be brief.' }, selectableAttachments: [{ id: 'f' }], extras: {} })
+  expect(keepOptions(template, ['speaker'])).toEqual({ id: 'a', modelInfo: template.modelInfo, personaInfo: { id: 'ada' }, extras: {} })
   expect(keepOptions(template, Object.keys(PRESET_OPTIONS) as PresetOption[])).toEqual(template)
 })
 
@@ -104,6 +109,25 @@ describe('a preset', () => {
       await world.openSplit(session.availableSplits[0]!.id)
       expect(session.availableSplits[0]!.userPersonaInfo?.name).toBe(name)
     }
+  })
+
+  it('keeps its prompt and files, while what was written beside them waits for the next conversation', async () => {
+    const { session } = await world.openNewChat('m-ok')
+    const [guide, own] = (await saveAttachments(['guide', 'own'].map(name => ({ type: 'document', name, fileId: name })))).unwrap()
+    const { id } = (await useSplitPresetsStore().saveSplitPreset({ name: 'Review', templates: [{ id: 'a', userPrompt: 'Review this.', selectableAttachments: [{ id: guide!.id, isSelected: true }] }] })).unwrap()
+    const open = async (request: object) => {
+      await session.loadConversation(request)
+      const splitId = session.availableSplits[0]!.id
+      const scope = effectScope()
+      scope.run(() => useStoredPrompt(splitId))
+      onTestFinished(() => scope.stop())
+      return { prompt: useSplitPrompt(splitId), choices: useSplitChoices(splitId) }
+    }
+    const { prompt, choices } = await open({ presetId: id })
+    prompt.value = 'Review this.\n\nBe kind.'
+    await choices.choose('attachments', [...choices.chosen.attachments!, { id: own!.id, isSelected: true }])
+    const next = await open({})
+    expect([next.prompt.value, next.choices.chosen.attachments]).toEqual(['Be kind.', [{ id: own!.id, isSelected: true }]])
   })
 
   it('that is gone gives way to an ordinary new conversation', async () => {

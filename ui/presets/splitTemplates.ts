@@ -42,7 +42,7 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
 
 /** What of its splits a preset may do without, with the fields of templates and their extras that keep it. The models always stay. */
 export const PRESET_OPTIONS = {
-  systemPrompt: ['systemPrompt'],
+  systemPrompt: ['systemPrompt', 'promptBeforePersona'],
   attachments: ['selectableAttachments', 'attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject'],
   webSearch: ['rtdInfo'],
   tools: ['toolsetsInfo', 'liveContextsInfo'],
@@ -68,7 +68,7 @@ export function toPresetSplit(template: SplitPresetTemplate): PresetSplit {
   const hasTurnstile = Boolean(turnstileEntries?.length || turnstileFallbackModelInfo || Object.keys(turnstileUserInputVariables ?? {}).length)
   return {
     attributes: { modelInfo, systemPrompt, extras, ...Object.fromEntries(SPLIT_CHOICES.map(choice => [choice, copyRecord(template[templateField(choice)]) ?? null])) },
-    renderingProps: { isSyncOn: syncState, initialPrompt: userPrompt, ...splitSize && { size: splitSize } },
+    renderingProps: { isSyncOn: syncState, initialPrompt: userPrompt, presetFileIds: template.selectableAttachments?.map(({ id }) => id) ?? [], ...splitSize && { size: splitSize } },
     onMade: id => template.isUserNobody && !template.userPersonaInfo && void useSplitChoices(id).load('userPersonaInfo', null),
     turnstile: hasTurnstile ? { entries: turnstileEntries ?? [], fallbackModelInfo: turnstileFallbackModelInfo, userInputVariables: turnstileUserInputVariables ?? {} } : undefined,
   }

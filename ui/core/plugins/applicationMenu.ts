@@ -11,7 +11,7 @@ async function paste(): Promise<void> {
       const content = await item.getType(type)
       if (type.startsWith('text/'))
         clipboardData.setData(type, await content.text())
-      else
+      else if (type.startsWith('image/'))
         clipboardData.items.add(new File([content], `image.${type.split('/').at(-1)}`, { type }))
     }
   }

@@ -86,15 +86,14 @@ export function keepFocus(): void {
   }
 
   function findNext(): HTMLElement | undefined {
-    if (path !== location.pathname)
-      return beginningOfPage()
     const region = document.activeElement!
-    for (const stop of stops.toReversed()) {
+    for (const stop of path === location.pathname ? stops.toReversed() : []) {
       const next = isThere(stop.element) ? stop.element : stop.element.isConnected ? undefined : besideOldPlace(stop)
       if (next && region.contains(next))
         return next
     }
-    return beginningOfPage()
+    // An open dialog keeps the keyboard.
+    return region === document.body ? beginningOfPage() : undefined
   }
 
   new MutationObserver(() => {

@@ -48,6 +48,16 @@ it('knows whether anything has changed', async () => {
   expect(draft.value).toMatchObject({ name: 'B', steps: { length: 3 } })
 })
 
+it('keeps what is written in a new one while it is saved, also when its usual model becomes known just then', async () => {
+  const { draft, saveChanges, onSave, turnstile } = edit({ name: 'New', entries: [{ prompt: '' }] })
+  onSave.mockImplementation(() => {})
+  draft.value.steps[0]!.prompt = 'written'
+  await saveChanges()
+  turnstile.value = { name: 'New', entries: [{ prompt: '', partialModelInfo: { id: 'm', providerId: 'p' } }] }
+  await flushPromises()
+  expect(draft.value.steps[0]!.prompt).toBe('written')
+})
+
 it('keeps what was not saved for the next time', async () => {
   const stored = { id: 'kept', name: 'A', entries: [{ prompt: 'x' }] }
   const before = edit(stored)

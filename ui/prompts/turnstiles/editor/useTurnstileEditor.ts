@@ -79,7 +79,8 @@ export function useTurnstileEditor(turnstile: () => EditableTurnstile, onSave: (
       open(incomplete)
       return toast.add({ severity: 'error', summary: t('turnstileEditor.invalidEntries'), detail: t('turnstileEditor.invalidEntriesDetail'), life: 5000 })
     }
-    lastSaved = textOf(draft.value)
+    // What a new one begins with may still change before it is stored, when the model is known late.
+    lastSaved = turnstile().id && textOf(draft.value)
     onSave(storeTurnstile(turnstile(), draft.value))
   }
 
