@@ -60,7 +60,9 @@ it('reads no file for an agent', async () => {
 it('asks the user for each session by itself', async () => {
   const agent = await connect()
   const [first, second] = [await begin(agent), await begin(agent)]
-  const turns = [first, second].map(sessionId => agent.prompt({ sessionId, text: 'ask' }))
+  const turns = [agent.prompt({ sessionId: first, text: 'ask' })]
+  await vi.waitFor(() => expect(questions).toHaveLength(1))
+  turns.push(agent.prompt({ sessionId: second, text: 'ask' }))
   await vi.waitFor(() => expect(questions).toHaveLength(2))
   expect(questions[0]).toMatchObject({ sessionId: first, requestId: '0', title: 'rm -rf node_modules' })
 
