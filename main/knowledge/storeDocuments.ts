@@ -1,5 +1,5 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
-import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInfo, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
 import { v7 as newId } from 'uuid'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 import { statementsOf } from '../storage/keptStatements.ts'
@@ -183,6 +183,7 @@ export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStack
       ...row as Pick<KnowledgeStackDocumentSummary, 'id' | 'itemId' | 'documentType' | 'totalChunks'>,
       knowledgeStackId: stackId,
       isWhole: analytics !== '{}',
+      gaps: parseRecord(analytics).gaps,
       documentMetadata: parseRecord(metadata),
       createdAt: new Date(`${createdAt}Z`),
       updatedAt: new Date(`${updatedAt}Z`),
@@ -192,9 +193,9 @@ export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStack
     .map(({ summary }) => summary)
 }
 
-export function findDocumentsOfItems(db: DatabaseSync, stackId: string, itemIds: string[]): Map<string, { documentId: string, ignored: boolean }> {
-  const rows = prepare(db, 'SELECT itemId, id, ignored FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))').all(stackId, JSON.stringify(itemIds))
-  return new Map(rows.map(({ itemId, id, ignored }) => [itemId as string, { documentId: id as string, ignored: ignored === 1 }]))
+export function findDocumentsOfItems(db: DatabaseSync, stackId: string, itemIds: string[]): Map<string, KnowledgeStackDocumentInfo> {
+  const rows = prepare(db, 'SELECT itemId, id, ignored, analytics FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))').all(stackId, JSON.stringify(itemIds))
+  return new Map(rows.map(({ itemId, id, ignored, analytics }) => [itemId as string, { documentId: id as string, ignored: ignored === 1, gaps: parseRecord(analytics).gaps }]))
 }
 
 export function listItemsOfFolder(db: DatabaseSync, stackId: string, sourceFolder: string): string[] {

@@ -33,7 +33,11 @@ export interface KnowledgeStackChunkInput {
 
 export interface KnowledgeStackVectorInput { chunkId: string, vector: Float32Array }
 
+/** How much of a source search cannot find: pages without a text, as scans have them, and unreadable files of an archive. */
+export interface TextGaps { pages: number, files: number }
+
 export interface KnowledgeStackDocumentAnalytics {
+  gaps?: TextGaps
   counts?: { words?: number, characters?: number, totalChunks?: number, availableChunks?: number, skippedChunks?: number }
   timings?: { processingMs?: number, splittingChunksMs?: number, embeddingChunksMs?: number, databaseWriteMs?: number }
 }
@@ -60,10 +64,13 @@ export interface KnowledgeStackDocumentSummary {
   totalChunks: number
   /** Its source was composed to its end. */
   isWhole: boolean
+  gaps?: TextGaps | null
   documentMetadata: Record<string, unknown>
   createdAt: Date
   updatedAt: Date
 }
+
+export interface KnowledgeStackDocumentInfo { documentId: string, ignored: boolean, gaps?: TextGaps | null }
 
 export interface KnowledgeStackChunkRow {
   id: string
@@ -184,7 +191,7 @@ export interface KnowledgeStoreRequests {
 
   'knowledgeStackV2SqliteVec:getDocumentById': Answers<{ documentId: string }, KnowledgeStackDocumentRow | null>
   'knowledgeStackV2SqliteVec:findDocumentByItemId': Answers<{ itemId: string }, KnowledgeStackDocumentRow | null>
-  'knowledgeStackV2SqliteVec:getDocumentInfoByItemIds': Answers<{ itemIds: string[] }, Map<string, { documentId: string, ignored: boolean }>>
+  'knowledgeStackV2SqliteVec:getDocumentInfoByItemIds': Answers<{ itemIds: string[] }, Map<string, KnowledgeStackDocumentInfo>>
   /** Empty while the store has no vectors' length. */
   'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': (request: StoreRequest) => KnowledgeStackDocumentSummary[]
   'knowledgeStackV2SqliteVec:getDocumentItemIdsBySourceFolder': Answers<{ sourceFolder: string }, string[]>

@@ -1,6 +1,6 @@
 import type { PGlite, Transaction } from '@electric-sql/pglite'
 import type { ClassicStoreOperations } from '#shared/channels/knowledgeClassic.ts'
-import type { KnowledgeStackAnalytics, KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackAnalytics, KnowledgeStackSearchRequest, KnowledgeStackSearchResult, TextGaps } from '#shared/channels/knowledgeStore.ts'
 import type { ThreadService, ThreadSurroundings } from '../../threads/threadService.ts'
 import type { ClassicStore } from './openClassicStore.ts'
 import { existsSync } from 'node:fs'
@@ -191,13 +191,14 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
     getKnowledgeStackDocuments: use(({ db }, { knowledgeStackId }) => select(db, `
       SELECT "documentId" AS "id", $1 AS "knowledgeStackId", "itemId", "documentType", "totalChunks", coalesce("metadata", '{}') AS "documentMetadata",
         (SELECT "analytics" <> '{}' FROM "knowledgeStackDocuments" WHERE "id" = "documentId") IS TRUE AS "isWhole",
+        (SELECT "analytics"->'gaps' FROM "knowledgeStackDocuments" WHERE "id" = "documentId") AS "gaps",
         "createdAt" AT TIME ZONE 'UTC' AS "createdAt", "updatedAt" AT TIME ZONE 'UTC' AS "updatedAt"
       FROM (${VIEW_QUERIES.getKnowledgeStackDocuments.text}) documents`, knowledgeStackId)),
     getDocumentById: use(async ({ db }, { documentId }) => (await select<never>(db, `${DOCUMENT} WHERE "id" = $1`, documentId))[0] ?? null),
     findDocumentByItemId: use(async ({ db }, { knowledgeStackId, itemId }) => (await select<never>(db, `${DOCUMENT} WHERE ${DOCUMENTS_OF_ITEMS}`, knowledgeStackId, [itemId]))[0] ?? null),
     getDocumentInfoByItemIds: unlessEmpty('itemIds', new Map(), use(async ({ db }, { knowledgeStackId, itemIds }) => {
-      const rows = await select<{ itemId: string, id: string, ignored: boolean | null }>(db, `SELECT "itemId", "id", "ignored" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}`, knowledgeStackId, itemIds)
-      return new Map(rows.map(({ itemId, id, ignored }) => [itemId, { documentId: id, ignored: ignored === true }]))
+      const rows = await select<{ itemId: string, id: string, ignored: boolean | null, gaps: TextGaps | null }>(db, `SELECT "itemId", "id", "ignored", "analytics"->'gaps' AS "gaps" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}`, knowledgeStackId, itemIds)
+      return new Map(rows.map(({ itemId, id, ignored, gaps }) => [itemId, { documentId: id, ignored: ignored === true, gaps }]))
     })),
     getDocumentItemIdsBySourceFolder: use(async ({ db }, { knowledgeStackId, sourceFolder }) => {
       const rows = await select<{ itemId: string }>(db, `SELECT "itemId" FROM "knowledgeStackDocuments" WHERE "knowledgeStackId" = $1 AND "metadata"->>'sourceFolder' = $2`, knowledgeStackId, sourceFolder)

@@ -5,6 +5,7 @@ import { PDFDocument, StandardFonts } from 'pdf-lib'
 import PptxGenJS from 'pptxgenjs'
 import { describe, expect, it, vi } from 'vitest'
 import { convertFile } from './convertFile.ts'
+import { readDocument } from './readDocument.ts'
 
 const wordRtf = String.raw`{\rtf1\adeflang1025\ansi\ansicpg1252\uc1\adeff0\deff0{\fonttbl{\f0\froman\fcharset0{\*\panose 02020603050405020304}Times New Roman;}{\f3\fcharset2 Symbol;}}{\colortbl;\red0\green0\blue0;}
 {\stylesheet{\ql \snext0 Normal;}}{\*\generator Word;}{\info{\title Birds}{\author Ann}}\pard\plain \ql {\rtlch\fcs1 \af0 \ltrch\fcs0 \insrsid1 Gr\'f6\u223\'dfe \ldblquote gro\'df\rdblquote  \endash  {\uc2\u26085\'93\'fa\u26412\'96\'7b}, x\u178\'b2{\v hidden}{\*\bkmkstart a}
@@ -161,6 +162,11 @@ it('says which pages of a PDF it could not read', async () => {
   expect(await convert(fileOf('a.pdf', await makePdf(6, [2, 3, 4, 6])))).toMatch(/seeds\n\n\[.*: 2-4, 6\]$/)
   expect(await convert(fileOf('a.pdf', await makePdf(2, [1, 2])))).toMatch(/^No extractable text/)
   expect(await convert(fileOf('a.zip', zipSync({ 'a.pdf': await makePdf(2, [1, 2]), 'b.pdf': await makePdf(2, [2]) })))).toMatch(/: a\.pdf 1-2; b\.pdf 2\]$/)
+})
+
+it('names packed files that should have a text, but not fonts and pictures', async () => {
+  const { pieces } = await readDocument(zipSync({ 'a.txt': strToU8('seeds'), 'b.zip': zipSync({ 'c.txt': strToU8('nuts') }), 'd.ttf': new Uint8Array(64), 'e.png': strToU8('\x89PNG\r\n\x1A\n', true) }), 'all.zip')
+  expect((await Array.fromAsync(pieces)).filter(({ isUnreadable }) => isUnreadable)).toMatchObject([{ filePath: 'b.zip' }])
 })
 
 describe('files that stay as they are', () => {

@@ -19,6 +19,8 @@ export interface TextPiece {
   columnCount?: number
   /** Within a packed folder. */
   filePath?: string
+  /** Stands in the place of a packed file that should have a text. */
+  isUnreadable?: true
 }
 
 export interface ReadingOptions {

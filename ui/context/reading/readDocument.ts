@@ -24,6 +24,9 @@ async function* readPackedFiles(files: ArchiveFiles, options: ReadingOptions): A
     catch (error) {
       if (!(error instanceof UnreadableFile))
         throw error
+      // A font or a program, which are of no known kind, is no failure.
+      if (kind !== 'text')
+        yield { content: '', filePath: path, isUnreadable: true }
     }
     yield { content: '\n\n', filePath: path }
   }

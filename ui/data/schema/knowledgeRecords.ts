@@ -1,3 +1,4 @@
+import type { TextGaps } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStacksInfo } from './selections.ts'
 
 /** What a knowledge stack's row keeps in its structured columns. */
@@ -23,6 +24,8 @@ export interface KnowledgeStackItem {
   error?: KnowledgeStackProcessingError
   /** Composed, but left out by search. */
   ignored?: boolean
+  /** As the last compose found them; those of a folder's files together. */
+  gaps?: TextGaps
 }
 
 export interface KnowledgeStackFile extends KnowledgeStackItem {

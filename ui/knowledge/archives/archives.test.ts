@@ -68,6 +68,11 @@ describe('an exported stack', () => {
     expect([getKnowledgeStackIndexState(row), isSearchable(row)]).toEqual(['classicMigrationBlocked', true])
   })
 
+  it('has the id of its store, also from an archive that gives it no new one', () => {
+    const [record] = readArchive(stackMetadata(stack, 'home')).records
+    expect(toStackRow({ ...record!, exportId: undefined }, place).id).toBe('s')
+  })
+
   it('keeps the name of its folder', () => {
     const metadata = folderMetadata({ id: 'x', name: ' Trips ', folderParentId: null, createdAt: '' } as never, [stack, stack], 'home')
     expect(readArchive(metadata)).toMatchObject({ folderName: 'Trips', records: [{ name: 'Ferry' }, { name: 'Ferry' }] })

@@ -1,7 +1,6 @@
 import type { KnowledgeStackExportMetadata, KnowledgeStackExportRecord } from '#shared/channels/knowledgeArchives.ts'
 import type { KnowledgeStackComposeSettings, KnowledgeStackItem, KnowledgeStackVectorInfo } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { generateId } from '#ui/core/generateId.ts'
 import { DEFAULT_EMBEDDING_MODEL_ID, DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
 import { withKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 import { asImportedFolder, withoutCache, withoutPlace } from './exportRecords.ts'
@@ -69,7 +68,8 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
   const { exportId, name, description, status, composeSettings, querySettings, composeStats, extras } = record as KnowledgeStackExportRecord & Partial<KnowledgeStackRow> & { description?: string }
   const lists = record as Lists
   const vectorInfo = record.vectorInfo as KnowledgeStackVectorInfo | undefined
-  const id = exportId ?? generateId()
+  // Its store was put into place under the same one.
+  const id = exportId ?? record.id
   const locked = <T extends object>(items: T[] | null | undefined) => (Array.isArray(items) ? items : []).map(item => ({ ...item, processingStatus: 'lockedPermanent' }) as unknown as KnowledgeStackItem)
   const protectedLists = {
     files: locked(lists.files?.map(withoutPlace)),

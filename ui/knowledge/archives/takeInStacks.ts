@@ -29,7 +29,7 @@ async function folderFor(folderId: string | undefined, folderName?: string): Pro
 /** Makes the rows of stacks whose stores the desktop process has put into place; those that the workspace had before are passed over. */
 export async function takeInStacks(metadata: KnowledgeStackExportMetadata, knownStackIds: ReadonlySet<string>, { folderId, source }: StacksPlace): Promise<ImportOutcome> {
   const { records, folderName } = readArchive(metadata)
-  const isKnown = ({ exportId }: typeof records[number]) => exportId !== undefined && knownStackIds.has(exportId)
+  const isKnown = ({ exportId, id }: typeof records[number]) => knownStackIds.has(exportId ?? id)
   const added = records.filter(record => !isKnown(record))
   const outcome: ImportOutcome = { imported: 0, skipped: records.filter(isKnown).map(({ name }) => name), failed: [] }
   if (added.length) {

@@ -362,6 +362,36 @@ it.each([
   expect(await stack.documents()).toEqual({ pier: 2 })
 })
 
+it('notes what search will not find of a file that is composed, also in a folder, until the file is mended', async () => {
+  const path = join(folder, 'deed.pdf')
+  await writeFile(path, '%PDF')
+  const pages = ['The ferry leaves at nine.', '\n', '\n'].map((content, index) => ({ content, pageNumber: index + 1, totalPages: 3 }))
+  readPieces.mockReturnValue([...pages, { content: '', filePath: 'a.pages', isUnreadable: true }])
+  const stack = await makeStack({ files: [{ ...pending, id: 'deed', name: 'deed.pdf', path }], folders: [{ ...pending, id: 'f', name: 'sources', path: folder }], notes: [note('pier', 'The pier is wide.')] })
+  const gaps = { pages: 2, files: 1 }
+  const composed = await stack.compose()
+  expect(composed).toMatchObject({ status: 'completed', files: [{ processingStatus: 'completed', gaps }], folders: [{ processingStatus: 'completed', gaps }] })
+  expect(composed.notes![0]).not.toHaveProperty('gaps')
+
+  readPieces.mockReturnValue(pages.slice(0, 1))
+  await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'deed', itemType: 'files' })
+  const mended = await stack.compose()
+  expect(mended.files![0]).not.toHaveProperty('gaps')
+  expect(mended.folders).toMatchObject([{ gaps }])
+})
+
+it('goes on with a PDF where it had failed, and still knows the pages without a text before', async () => {
+  const path = join(folder, 'deed.pdf')
+  await writeFile(path, '%PDF')
+  const pages = ['The ferry leaves at nine.', '\n', 'The pier is wide.'].map((content, index) => ({ content, pageNumber: index + 1, totalPages: 3 }))
+  readPieces.mockReturnValueOnce(pages).mockReturnValueOnce(pages.slice(2))
+  const stack = await makeStack({ files: [{ ...pending, id: 'deed', name: 'deed.pdf', path }] })
+  embed.mockResolvedValueOnce([[1, 0]]).mockRejectedValueOnce(new Error('refused'))
+  expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'error', checkpointPage: 2 }] })
+  expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'completed', gaps: { pages: 1, files: 0 } }] })
+  expect(await stack.documents()).toEqual({ 'deed.pdf': 2 })
+})
+
 it('takes in the conversations of a project and of those below it, but not of others that are called alike', async () => {
   const projects = [{ id: 'mine', name: 'Notes' }, { id: 'below', name: 'Notes', projectParentId: 'mine' }, { id: 'other', name: 'Notes' }, { id: 'below-other', name: 'Notes', projectParentId: 'other' }]
   await getWorkspaceDb().insert(schemaConversationTextProjects).values(projects)

@@ -1,4 +1,4 @@
-import type { KnowledgeStackChunkInput } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackChunkInput, TextGaps } from '#shared/channels/knowledgeStore.ts'
 import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackComposeSettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts'
@@ -79,13 +79,6 @@ function toVector(numbers: number[]): Float32Array {
   return vector
 }
 
-/** Chunks of a document may have been deleted one by one, so their number does not tell it. */
-async function findNextOrder(knowledgeStackId: string, itemId: string): Promise<number> {
-  const count = await askStore('getChunkCountForItemId', { knowledgeStackId, itemId })
-  const [last] = count ? await askStore('getChunksWithOverlapInfoPaginated', { knowledgeStackId, itemId, pageSize: 1, pageOffset: count - 1 }) : []
-  return last ? last.chunkOrder + 1 : 0
-}
-
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
 async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingMethod, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
@@ -95,9 +88,13 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   const model = settings.embeddingModel as EmbeddingModelReference
   const begin = performance.now()
   const timings = noTimings()
+  /** Of a PDF that is resumed. */
+  const stored = lastCompletedPage ? await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: item.id }) : []
+  const gaps: TextGaps = { pages: lastCompletedPage - new Set(stored.map(({ metadata }) => metadata.pageNumber)).size, files: 0 }
   const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, timings }
   const size = item.type === 'file' ? item.data.size ?? 0 : 0
-  let nextOrder = lastCompletedPage ? await findNextOrder(knowledgeStackId, item.id) : 0
+  // Some may have been deleted one by one, so their number does not tell it.
+  let nextOrder = (stored.at(-1)?.chunkOrder ?? -1) + 1
   let documentId: string | undefined
   let pending: PendingChunk[] = []
   const held: KnowledgeStackChunkInput[][] = []
@@ -154,7 +151,9 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     }
   }
 
-  function countText({ content, pageNumber, totalPages }: TextPiece): void {
+  function countText({ content, pageNumber, totalPages, isUnreadable }: TextPiece): void {
+    gaps.pages += Number(pageNumber !== undefined && !content.trim())
+    gaps.files += Number(isUnreadable === true)
     result.characterCount += content.length
     // A word that was cut between two pieces counts once.
     result.wordCount += (content.match(/\S+/g)?.length ?? 0) - (isInsideWord && /^\S/.test(content) ? 1 : 0)
@@ -212,11 +211,11 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   await storePending()
   await storeHeld()
   timings.processingMs = performance.now() - begin
-  if (documentId) {
+  if (nextOrder > 0) {
     const { totalChunks, availableChunks, skippedChunks, wordCount: words, characterCount: characters } = result
-    await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings } })
+    await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts: { words, characters, totalChunks, availableChunks, skippedChunks }, timings, ...gaps.pages + gaps.files > 0 && { gaps } } })
   }
-  else if (nextOrder === 0) {
+  else {
     await deleteItemChunks(knowledgeStackId, [item.id])
     onPageStored?.(0)
     // A scan: the user would believe that it can be searched.

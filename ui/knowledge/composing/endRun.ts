@@ -5,11 +5,11 @@ import type { StackRun } from './stackRun.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { endMigration } from '../classic/endMigration.ts'
-import { itemsOf } from '../records/indexState.ts'
+import { isLocked, itemsOf } from '../records/indexState.ts'
 import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteItemChunks } from './composeItem.ts'
-import { findDocumentsOfItems, storeIgnored } from './itemDocument.ts'
+import { collectGaps, findDocumentsOfItems, storeIgnored } from './itemDocument.ts'
 import { isQueued, settled } from './queuedItems.ts'
 
 export type InterruptStatus = 'paused' | 'aborted'
@@ -34,8 +34,8 @@ export const countDocuments = (documents: readonly KnowledgeStackDocumentSummary
 export const countStored = async (knowledgeStackId: string) => countDocuments(await askStore('getKnowledgeStackDocuments', { knowledgeStackId }))
 
 async function readTotals(knowledgeStackId: string) {
-  const [counts, analytics] = await Promise.all([countStored(knowledgeStackId), askStore('getKnowledgeStackAnalytics', { knowledgeStackId })])
-  return { counts, analytics }
+  const [documents, analytics] = await Promise.all([askStore('getKnowledgeStackDocuments', { knowledgeStackId }), askStore('getKnowledgeStackAnalytics', { knowledgeStackId })])
+  return { counts: countDocuments(documents), findGaps: collectGaps(documents), analytics }
 }
 
 /** Writes into the stack what its run has done; nothing when it is gone. What the user changed in the lists during the run stays as it is. */
@@ -68,7 +68,7 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
     const merged = applyComposeProgressRows(stored, await fetchComposeProgress(knowledgeStackId))
     const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stored.extras ?? {}
     return {
-      ...Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(settle)])),
+      ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map(item => ({ ...settle(item), gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps }))])),
       status: interrupt ?? (failures.ofItems.size ? 'completedWithErrors' : 'completed'),
       vectorInfo: stored.vectorInfo && { ...stored.vectorInfo, ...totals?.counts },
       composeStats: totals?.analytics

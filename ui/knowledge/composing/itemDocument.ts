@@ -1,4 +1,4 @@
-import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackDocumentSummary, TextGaps } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
 import { Result } from '#ui/core/result.ts'
@@ -33,6 +33,19 @@ export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unk
 /** A source as it was when its document was made, so that later changes show. */
 export function sourceAsRead({ documentType, documentMetadata: { fileSize: size, lastModifiedAt, lastActivityAt, messageCount, chatSplitsOrderHash } }: KnowledgeStackDocumentSummary): object {
   return documentType === 'file' ? { size, lastModifiedAt } : documentType === 'conversation' ? { lastActivityAt, messageCount, chatSplitsOrderHash } : {}
+}
+
+/** Looks up what the documents of an item lack together. */
+export function collectGaps(documents: readonly KnowledgeStackDocumentSummary[]): (item: KnowledgeStackItem & { path?: string }) => TextGaps | undefined {
+  /** By the item's id, and by the place of a folder, which has a document for each file. */
+  const found = new Map<unknown, TextGaps>()
+  for (const { itemId, documentMetadata, gaps } of documents) {
+    for (const key of gaps ? [itemId, documentMetadata.sourceFolder] : []) {
+      const { pages, files } = found.get(key) ?? { pages: 0, files: 0 }
+      found.set(key, { pages: pages + gaps!.pages, files: files + gaps!.files })
+    }
+  }
+  return ({ id, path }) => found.get(id) ?? (path ? found.get(path) : undefined)
 }
 
 /** What a store keeps of these items: a folder has a document for each file, a project one for each conversation. */

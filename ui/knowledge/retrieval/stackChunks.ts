@@ -1,4 +1,4 @@
-import type { StitchableItem } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackDocumentInfo, StitchableItem } from '#shared/channels/knowledgeStore.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
@@ -9,7 +9,7 @@ interface OfStack { knowledgeStackId: string }
 export interface StackChunkItems {
   items: StitchableItem[]
   /** By the id of the item. */
-  documentInfoMap: Map<string, { documentId: string, ignored: boolean }>
+  documentInfoMap: Map<string, KnowledgeStackDocumentInfo>
 }
 
 /** What a stack's store holds, item by item. */

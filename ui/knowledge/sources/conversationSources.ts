@@ -45,7 +45,7 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
         const own = conversationsOf.get(id) ?? []
         projects.push({ id, name, path, conversationCount: own.length })
         conversations.push(...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder }) =>
-          ({ id: conversationId, title, projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder })))
+          ({ id: conversationId, title: title || t('conversation.untitled'), projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder })))
         walk(id, lineage)
       }
     }

@@ -3,7 +3,7 @@ import type { KnowledgeStackComposeProgressRow, KnowledgeStackRow } from '#ui/da
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { countDocuments } from '../composing/endRun.ts'
-import { sourceAsRead } from '../composing/itemDocument.ts'
+import { collectGaps, sourceAsRead } from '../composing/itemDocument.ts'
 import { settled } from '../composing/queuedItems.ts'
 import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
 import { askStore } from '../retrieval/askStore.ts'
@@ -15,9 +15,10 @@ export async function recoverInterruptedCompose(stack: KnowledgeStackRow, progre
   const stored = await Result.from(async () => {
     const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId: stack.id }).catch(() => [])
     const counts = countDocuments(documents)
+    const findGaps = collectGaps(documents)
     const finished = new Set(progress.filter(({ processingStatus }) => processingStatus === 'completed').map(({ itemId }) => itemId))
     const readSources = new Map(documents.filter(({ itemId }) => finished.has(itemId)).map(document => [document.itemId, sourceAsRead(document)]))
-    const restore = (item: KnowledgeStackItem) => item.processingStatus === 'processing' ? withStatus(item, 'paused') : { ...settled(item), ...readSources.get(item.id) }
+    const restore = (item: KnowledgeStackItem) => item.processingStatus === 'processing' ? withStatus(item, 'paused') : { ...settled(item), ...readSources.get(item.id), gaps: findGaps(item) ?? item.gaps }
     const row = await changeKnowledgeStack(stack.id, (current) => {
       const merged = applyComposeProgressRows(current, progress)
       const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(restore)]))
