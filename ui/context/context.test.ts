@@ -1,10 +1,13 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { WebReader } from '#ui/data/attachments/webReaders.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import { useEventBus } from '@vueuse/core'
 import { eq } from 'drizzle-orm'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
@@ -13,6 +16,7 @@ import { fetchAllAttachments, saveAttachments } from '#ui/data/attachments/attac
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaAttachments, schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
 import { dataHolders } from './library/dataHolders.ts'
 import { startLibrary } from './library/startLibrary.ts'
@@ -115,6 +119,28 @@ describe('attachments of a split', () => {
     await startLibrary()
     await deleteAttachments([row!], 'default')
     await vi.waitFor(async () => expect(await countHolders()).toEqual([0, 0, 0]))
+  })
+
+  it('do not come back where they were detached, also while the conversation is open', async () => {
+    const { split, splitId, session } = await world.openNewChat()
+    const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+    await attachmentsStore.addAttachmentFiles([file('a.txt', 'a'), file('b.txt', 'b')])
+    await split.submitAndSync({ prompt: 'Hi' })
+    await world.untilIdle(split)
+    const [a, b] = ['a.txt', 'b.txt'].map(name => attachmentsStore.all.find(row => row.name === name)!.id) as [string, string]
+    await getWorkspaceDb().update(schemaConversationTextProjects).set({ attachments: [{ id: a, isSelected: true }] }).where(eq(schemaConversationTextProjects.id, session.activeConversation.projectId!))
+    await useConversationTextProjectsStore().forceLoadProjects()
+    useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
+    const ofProject = () => useChatSplitOptions(splitId).currentProjectAttachments
+    await vi.waitFor(() => expect(ofProject()).toHaveLength(1))
+    for (const { id: holder, find, remove } of dataHolders) {
+      const [association] = await find(a)
+      ;(await remove({ ...association!, holder }, a)).unwrap()
+    }
+    await attachmentsStore.toggleAttachmentSelection(b)
+    expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toEqual([{ id: b, isSelected: true }])
+    expect(split.tree.findNodeInTree(split.leafNode!.branchParentId!)?.attachments?.map(({ id }) => id)).toEqual([b])
+    await vi.waitFor(() => expect(ofProject()).toEqual([]))
   })
 
   it('go with the prompt that waits for them, and to the neighbours, when the conversation is left meanwhile', async () => {

@@ -1,4 +1,5 @@
 import type { Room } from '#ui/core/room.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { openedHub, savingSplits } from './presetDialogs.ts'
 import { presetHolder } from './presetHolder.ts'
 import { presetMenu } from './presetMenu.ts'
@@ -20,7 +21,7 @@ export const presets: Room = {
       section: 'create',
       icon: 'tabler:device-floppy',
       keywords: ['preset', 'splits', 'save'],
-      isVisible: ({ isConversationRoute, hasBlockingOverlay }) => isConversationRoute && !hasBlockingOverlay,
+      isVisible: ({ isConversationRoute, hasBlockingOverlay }) => isConversationRoute && !hasBlockingOverlay && !useActiveTextConversationSession().isAgentModeSession,
       execute: () => void (savingSplits.value = {}),
     },
     { name: 'manageSplitPresets', icon: 'tabler:columns-3', keywords: ['preset', 'splits', 'edit', 'import', 'export'], isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay, execute: () => void (openedHub.value = {}) },

@@ -1,6 +1,8 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
+import { useEventBus } from '@vueuse/core'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
@@ -11,8 +13,9 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 const MAX_NAME = 80
+const ofChat = () => import('./detachFromChat.ts')
 
-/** Records of the conversations that refer to attachments. Open splits and messages hear of it by themselves. */
+/** Records of the conversations that refer to attachments. Open splits and messages hear of deletions by themselves. */
 export const dataHolders: AttachmentHolder[] = [
   {
     id: 'split',
@@ -24,7 +27,7 @@ export const dataHolders: AttachmentHolder[] = [
       return { id, name: t('labelled', { label: t('chatSplit.label', { number }), value: conversationTitle ?? '' }), extras: { conversationId, chatSplitId: id } }
     }),
     routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
-    remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromChatSplit(id, attachmentId)),
+    remove: ({ id }, attachmentId) => Result.from(async () => (await ofChat()).detachFromSplit(id, attachmentId)),
     removeAll: references.removeAttachmentsFromChatSplits,
   },
   {
@@ -46,7 +49,7 @@ export const dataHolders: AttachmentHolder[] = [
       setChatNavigation({ chatMessageToScrollTo: id, chatSplitId: extras?.chatSplitId as string })
       return conversationRoute({ cid: extras?.conversationId as string })
     },
-    remove: ({ id }, attachmentId) => Result.from(() => references.removeAttachmentFromMessage(id, attachmentId)),
+    remove: ({ id, extras }, attachmentId) => Result.from(async () => (await ofChat()).detachFromMessage(id, extras?.chatSplitId as string, attachmentId)),
     removeAll: references.removeAttachmentsFromMessages,
   },
   {
@@ -58,6 +61,8 @@ export const dataHolders: AttachmentHolder[] = [
     remove: ({ id }, attachmentId) => Result.from(async () => {
       await references.removeAttachmentFromProject(id, attachmentId)
       await useConversationTextProjectsStore().forceLoadProjects()
+      // Its open conversation would go on giving it to the model.
+      useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
     }),
     async removeAll(ids) {
       if ((await references.removeAttachmentsFromProjects(ids)).length > 0)

@@ -1,14 +1,17 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
-import { HEAD_LENGTH, kindOf } from '../reading/fileKind.ts'
+import { extensionOf, HEAD_LENGTH, kindOf, sniffMimeType } from '../reading/fileKind.ts'
 
 const READ_AS_TEXT = /\.(?:pdf|docx?|docm|xlsx?|xlsm|xlsb|pptx?|pptm|od[tsp]|rtf|epub|zip)$/i
 
-/** Of documents, pages and videos the library keeps the text: a file that says otherwise could not be opened. */
+/** Of documents, pages and videos the library keeps the text: a file that says otherwise could not be opened. Pictures that models have made bear a title without an ending. */
 export async function downloadNameOf({ name, type, fileId }: Pick<AttachmentRow, 'name' | 'type' | 'fileId'>, file: Blob): Promise<string> {
   // eslint-disable-next-line no-control-regex
   const plain = (name || fileId).replace(/[/\\\x00-\x1F]/g, '-')
-  const isText = kindOf(new Uint8Array(await file.slice(0, HEAD_LENGTH).arrayBuffer())) === 'text'
-  return isText && (type === 'webpage' || type === 'youTubeLink' || READ_AS_TEXT.test(plain)) ? `${plain}.txt` : plain
+  const head = new Uint8Array(await file.slice(0, HEAD_LENGTH).arrayBuffer())
+  if (kindOf(head) === 'text')
+    return type === 'webpage' || type === 'youTubeLink' || READ_AS_TEXT.test(plain) ? `${plain}.txt` : plain
+  const mediaType = sniffMimeType(head)
+  return mediaType && !/\.[^.\s]+$/.test(plain) ? `${plain}.${extensionOf(mediaType)}` : plain
 }
 
 /** "report (2).pdf" where another "report.pdf" was before. Systems that ignore case can unpack it too. */

@@ -129,6 +129,7 @@ it.each([
   ['a PDF that was stored as it is', { name: 'report.pdf', type: 'document' }, '%PDF-1.7', 'report.pdf'],
   ['a text', { name: 'a/b.md', type: 'document' }, '# Parrots', 'a-b.md'],
   ['a page', { name: 'Parrots.com', type: 'webpage' }, 'Parrots', 'Parrots.com.txt'],
+  ['a picture that a model has made', { name: 'Red fox v1', type: 'image' }, 'GIF89a', 'Red fox v1.gif'],
 ] as const)('names the download of %s for what it is', async (_, row, content, name) => {
   expect(await downloadNameOf({ ...row, fileId: 'x' }, new Blob([content]))).toBe(name)
 })

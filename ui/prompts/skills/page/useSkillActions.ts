@@ -94,12 +94,14 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
   }
 
   const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`skills.${key}`), icon, command: () => void command(), ...more })
+  const newSkill = (folderId?: string): MenuItem => item('newSkill', 'tabler:plus', () => openNewSkill({ folderId }))
 
   return {
     deleteSkills,
     moveSkills,
     toggle,
     refresh,
+    newSkill,
     skillMenu: (skillId: string): MenuItem[] => [
       store.findSkill(skillId)?.isEnabled ? item('disable', 'tabler:toggle-left', () => toggle(skillId)) : item('enable', 'tabler:toggle-right', () => toggle(skillId)),
       item('clone', 'tabler:copy', () => clone(skillId)),
@@ -110,7 +112,7 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
       const folder = store.folders.find(({ id }) => id === folderId)!
       const held = skillIdsIn(folderId)
       return [
-        item('newSkill', 'tabler:plus', () => openNewSkill({ folderId })),
+        newSkill(folderId),
         item('importGitHub', 'tabler:brand-github', () => openImport(folderId)),
         item('newFolder', 'tabler:folder-plus', () => editFolder()),
         item('editFolder', 'tabler:pencil', () => editFolder(folder)),

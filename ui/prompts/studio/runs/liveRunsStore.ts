@@ -128,6 +128,13 @@ export const useLiveRunsStore = defineStore('promptLiveRunsStore', () => {
       stopAll(promptId)
       batches.value.set(promptId, { isBlind: false, runs: [{ ...run, promptId, isRunning: false, startedAt: 0, savedId: run.id }] })
     },
+    /** Their rows are deleted, so they can be saved again. */
+    forgetSaved(promptId: string, ids: readonly string[]): void {
+      for (const run of batchOf(promptId)?.runs ?? []) {
+        if (run.savedId && ids.includes(run.savedId))
+          run.savedId = undefined
+      }
+    },
     /** Answers the id of the stored run. One that is being saved is not saved again. */
     save(run: LiveRun): Promise<Result<string>> {
       const saving = savings.get(run.id) ?? store(run).finally(() => savings.delete(run.id))

@@ -131,6 +131,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   }
 
   const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`promptStudio.tree.${key}`), icon, command: () => void command(), ...more })
+  const newPrompt = (folderId?: string): MenuItem => item('newPrompt', 'tabler:plus', () => openNewPrompt(folderId))
   const importItems = (folderId?: string): MenuItem[] => [
     item('importFile', 'tabler:file-import', () => importFile(folderId)),
     item('importClipboard', 'tabler:clipboard', () => importFromClipboard(folderId)),
@@ -149,7 +150,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     const isDefault = library.defaultFolderId === id
     const held = [...library.prompts.values()].filter(({ folderId }) => folderId === id).map(prompt => prompt.id)
     return [
-      item('newPrompt', 'tabler:plus', () => openNewPrompt(id)),
+      newPrompt(id),
       item('newFolder', 'tabler:folder-plus', () => editFolder({ parentId: id })),
       item(isDefault ? 'unsetDefault' : 'setDefault', isDefault ? 'tabler:star-filled' : 'tabler:star', () => toggleDefaultFolder(id)),
       item('editFolder', 'tabler:pencil', () => editFolder({ folder })),
@@ -168,6 +169,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     moveFolders,
     copyAsJson,
     exportPrompts,
+    newPrompt,
     menuOf: ({ type, data }: Pick<PromptsLibraryNode, 'type' | 'data'>): MenuItem[] => type === 'folder' ? folderMenu(data as PromptsLibraryFolderRow) : promptMenu(data as PromptsLibraryPromptRow),
     libraryMenu: (): MenuItem[] => [
       item('newFolder', 'tabler:folder-plus', () => editFolder({})),

@@ -8,10 +8,10 @@ import type { CatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import type { StepKind } from '../../steps/stepKinds.ts'
 import type { StepDraft } from './stepDraft.ts'
 import { computed } from 'vue'
-import { BRIGHT_COLOR_TEMPLATES } from '#ui/core/constants/colors.ts'
+import { toPaletteColor } from '#ui/core/constants/colors.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
-import { findCatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import { toCatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import { openStep, storeStep } from './stepDraft.ts'
 
 /** Stored already, or made now and without an id. */
@@ -34,8 +34,8 @@ export function openTurnstile({ id = 'new', name, description, colorIcon, fallba
   return {
     name: name ?? '',
     description: description ?? '',
-    icon: findCatalogueIcon(colorIcon?.name) ?? null,
-    color: BRIGHT_COLOR_TEMPLATES.find(({ color }) => color === colorIcon?.color) ?? null,
+    icon: toCatalogueIcon(colorIcon?.name),
+    color: toPaletteColor(colorIcon?.color),
     fallbackModelInfo: copyRecord(fallbackModelInfo) ?? null,
     steps: steps.map((step, index) => isTaken(step, index) ? { ...step, id: `${id}-${index}` } : step),
   }

@@ -29,14 +29,14 @@ function edit(stored: EditableTurnstile) {
 }
 
 it('knows whether anything has changed', async () => {
-  const { draft, isDirty, add, remove, saveChanges, discardChanges, onSave, turnstile } = edit({ id: 't', name: 'A', colorIcon: { name: 'gone' }, entries: [{ prompt: 'x', pauseAfter: false }] })
+  const { draft, isDirty, add, remove, saveChanges, discardChanges, onSave, turnstile } = edit({ id: 't', name: 'A', colorIcon: { name: 'elsewhere', color: '#64748b' }, entries: [{ prompt: 'x', pauseAfter: false }] })
   expect(isDirty.value).toBe(false)
   draft.value.description = 'new'
   add('loopStart')
   expect(draft.value.steps.map(({ loopId }) => loopId)).toEqual(['', 'loop-1', 'loop-1'])
   await saveChanges()
   await flushPromises()
-  expect(onSave.mock.calls[0]![0]).toMatchObject({ id: 't', description: 'new', colorIcon: null, entries: [{ prompt: 'x' }, { type: 'loopStart' }, { type: 'loopEnd' }] })
+  expect(onSave.mock.calls[0]![0]).toMatchObject({ id: 't', description: 'new', colorIcon: { name: 'elsewhere', color: '#64748b' }, entries: [{ prompt: 'x' }, { type: 'loopStart' }, { type: 'loopEnd' }] })
   expect(isDirty.value).toBe(false)
   remove(draft.value.steps[0]!)
   expect(isDirty.value).toBe(true)

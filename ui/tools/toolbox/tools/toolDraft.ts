@@ -1,5 +1,4 @@
 import type { ToolRow } from '#ui/data/schema/schema.ts'
-import type { CatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import { watchDebounced } from '@vueuse/core'
 import { computed, reactive, ref, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -7,7 +6,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
-import { findCatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import { toCatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { handleAutoCreateToolsetsForImportedTools } from '../transfer/autoCreateToolsets.ts'
 import { extractAllTools, isUsableConfig, normalizeConfig } from '../transfer/importShapes.ts'
@@ -15,7 +14,6 @@ import { useHttpMcpServerForm } from './httpMcpServerForm.ts'
 
 const TOOL_ICON = 'tabler:tool'
 const toIdentifier = (name: string) => name.trim().toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '')
-const iconOf = (name: string): CatalogueIcon => findCatalogueIcon(name) ?? { icon: name, label: name }
 const pretty = (value: unknown) => JSON.stringify(value, null, 2)
 
 /** A tool while it is written: its server as fields ("simple") or as JSON ("advanced"). */
@@ -33,7 +31,7 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     name: tool?.name ?? '',
     toolId: tool?.toolId ?? '',
     notes: tool?.notes ?? '',
-    icon: iconOf(tool?.colorIcon?.name ?? TOOL_ICON) as CatalogueIcon | null,
+    icon: toCatalogueIcon(tool?.colorIcon?.name ?? TOOL_ICON),
     mode: (tool && !isHttp ? 'advanced' : 'simple') as 'simple' | 'advanced',
     configText: tool && !isHttp ? pretty(tool.config) : '',
     autoCreateToolset: !tool,
