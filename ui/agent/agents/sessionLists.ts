@@ -10,12 +10,13 @@ import { requestAgents } from './requestAgents.ts'
 interface SessionList { cwd: string, sessions: ACPSessionListItem[], nextCursor: string | null }
 interface ListRequest { agentId: string, cwd: string, append?: boolean, force?: boolean }
 
-/** Leaves out those that a chat of this workspace has already. */
+/** Leaves out those that a chat of this workspace has already, also on another branch. */
 async function withoutKnown<T extends { sessionId: string }>(sessions: T[]): Promise<T[]> {
   const ids = sessions.map(({ sessionId }) => sessionId)
-  const importedFrom = sql<string | null>`json_extract(${splits.extras}, '$.agentModeImportedSourceSessionId')`
-  const rows = await getWorkspaceDb().select({ id: splits.agentSessionId, importedFrom }).from(splits).where(or(inArray(splits.agentSessionId, ids), inArray(importedFrom, ids)))
-  const known = new Set(rows.flatMap(row => [row.id, row.importedFrom]))
+  const importedFrom = sql`json_extract(${splits.extras}, '$.agentModeImportedSourceSessionId')`
+  const isOfBranch = sql`EXISTS (SELECT 1 FROM json_each(${splits.extras}, '$.agentModeLastReplies') WHERE ${inArray(sql`key`, ids)})`
+  const rows = await getWorkspaceDb().select({ id: splits.agentSessionId, extras: splits.extras }).from(splits).where(or(inArray(splits.agentSessionId, ids), inArray(importedFrom, ids), isOfBranch))
+  const known = new Set(rows.flatMap(({ id, extras }) => [id, extras?.agentModeImportedSourceSessionId, ...Object.keys(extras?.agentModeLastReplies ?? {})]))
   return sessions.filter(({ sessionId }) => !known.has(sessionId))
 }
 

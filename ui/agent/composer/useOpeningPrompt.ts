@@ -1,6 +1,7 @@
 import type { Ref } from 'vue'
 import { onMounted, watch } from 'vue'
 import { joinOpeningPrompt } from '#ui/chat/page/openingPrompt.ts'
+import { attendedSplit } from '#ui/chat/page/useSplitShortcuts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 
@@ -19,9 +20,9 @@ export function useOpeningPrompt(splitId: string, isSending: Ref<boolean>): stri
       renderingProps.initialSlashCommand = undefined
   })
 
-  // Two agents are often asked the same: a new split takes over what is being written in the one before it, and not yet sent.
+  // Two agents are often asked the same: a new split takes over what is being written in the one that has the user's attention, and not yet sent.
   watch(() => session.availableSplits.at(-1)?.id, (added, last) => {
-    if (added && last === splitId && session.availableSplits.at(-2)?.id === splitId && prompt.value && !isSending.value)
+    if (added && last === session.availableSplits.at(-2)?.id && attendedSplit()?.id === splitId && prompt.value && !isSending.value)
       session.promptHolds.set(added, prompt.value)
   }, { flush: 'sync' })
 

@@ -30,6 +30,7 @@ export const usePreferredEditor = createGlobalState(() => {
     isDetectingEditors,
     chosenEditor,
     preferredEditor,
+    detect,
     /** Without an editor, or when it does not start, the file manager shows the file. */
     async openFile(filePath: string): Promise<void> {
       const editorId = preferredEditor.value?.id

@@ -1,4 +1,5 @@
 import { hintRenderedPart } from '#ui/chat/messages/content/hintRenderedPart.ts'
+import { isWebAddress } from '#ui/chat/render/filePaths.ts'
 import { fileManagerActionLabel, revealPathInFileManager } from '#ui/core/fileManager.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { addHint } from '#ui/kit/hint.ts'
@@ -12,10 +13,31 @@ const fileLinkAt = ({ target }: Event) => target instanceof Element ? target.clo
 /** A link to a path that has not the shape of a file, such as "src/chat". */
 const pathLinkAt = ({ target }: Event) => target instanceof Element ? target.closest<HTMLElement>('.prose a.link-disabled[data-url]:not([data-url*=":"])') : null
 
+/** Code of one word with a slash, such as `src/chat`. */
+function pathCodeAt({ target }: Event): HTMLElement | null {
+  const code = target instanceof Element ? target.closest<HTMLElement>('.prose :not(pre, a) > code:not(.file-link)') : null
+  const text = code?.textContent ?? ''
+  return /[\\/]/.test(text) && !/\s/.test(text) && !isWebAddress(text) ? code : null
+}
+
 /** Files that an agent names open with a click. `folder` is where it works. */
 export function useFileLinks(folder: () => string | null | undefined) {
   const { preferredEditor, openFile } = usePreferredEditor()
   const pathOf = ({ dataset }: HTMLElement) => absolutePath(dataset.filePath ?? dataset.url ?? '', folder())
+
+  const asked = new WeakSet<Element>()
+  /** Folders look like any other code until the pointer comes: only the disk knows them. */
+  async function linkFolder(code: HTMLElement): Promise<void> {
+    const text = code.textContent
+    const path = absolutePath(text, folder())
+    if (!path || asked.has(code))
+      return
+    asked.add(code)
+    if (!await globalThis.desktopApi?.isDirectory(path))
+      return
+    Object.assign(code.dataset, { fileKind: 'directory', filePath: text, filePathRaw: text })
+    code.classList.add('file-link')
+  }
 
   /** Only the disk tells whether it is a folder. */
   async function openPath(path: string): Promise<void> {
@@ -29,13 +51,16 @@ export function useFileLinks(folder: () => string | null | undefined) {
     /** Listen in the capturing phase, before the link hears of it. */
     hint(event: Event): void {
       const link = fileLinkAt(event)
+      const code = link ? null : pathCodeAt(event)
+      if (code)
+        return void linkFolder(code)
       if (!link || !pathOf(link))
         return hintRenderedPart(event)
       if (hinted.has(link))
         return
       hinted.add(link)
       const manager = fileManagerActionLabel()
-      const editor = preferredEditor.value?.name
+      const editor = link.dataset.fileKind === 'directory' ? undefined : preferredEditor.value?.name
       const action = editor ? `${t('agentMode.files.openIn', { editor })}\n${t('agentMode.files.altClick', { action: manager })}` : manager
       addHint(link, { content: `${link.dataset.filePathRaw}\n${action}`, delay: 300, placement: 'top' })
     },

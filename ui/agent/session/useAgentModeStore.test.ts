@@ -749,11 +749,13 @@ it('shows the plan that older versions kept on the split', async () => {
   expect((await reopen()).planHistory).toMatchObject([{ createdAt: 1, plan: { entries: [{ content: 'Tidy up' }] } }])
 })
 
-it('lists the sessions that no chat has yet, page by page', async () => {
-  const { agent } = await openAgent()
+it('lists the sessions that no chat has yet on any branch, page by page', async () => {
+  const { agent, splitId } = await openAgent()
   await ask(agent, 'One')
+  await agent.resendMessage(useMessageTree(splitId).recursivelyFindLeafNode()!.id)
+  await vi.waitFor(() => expect(agent.sessionId).toBe('s2'))
   const agents = useAgentsStore()
-  desktop.answers['agents:listSessions'] = ({ cursor }) => cursor ? { sessions: [{ sessionId: 'b' }, { sessionId: 'c' }], nextCursor: null } : { sessions: [{ sessionId: 's1' }, { sessionId: 'b' }], nextCursor: 'next' }
+  desktop.answers['agents:listSessions'] = ({ cursor }) => cursor ? { sessions: [{ sessionId: 'b' }, { sessionId: 'c' }], nextCursor: null } : { sessions: [{ sessionId: 's1' }, { sessionId: 's2' }, { sessionId: 'b' }], nextCursor: 'next' }
   const ids = () => agents.sessionListByAgentId.claude?.map(({ sessionId }) => sessionId)
   await agents.listSessions({ agentId: 'claude', cwd: '/project' })
   expect(ids()).toEqual(['b'])
