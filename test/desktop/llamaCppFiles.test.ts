@@ -80,6 +80,7 @@ it('lists each model once, with what lies beside it', async () => {
     ['parts/m-00001-of-00002.gguf', 'm-00001-of-00002.gguf', undefined, undefined, undefined],
   ])
   expect(found[2]!.chatTemplatePath).toBe(join(models, 'org/repo/file-4bit-q8_0.GGUF.jinja'))
+  expect(found[3]!.size).toBe(2 * found[0]!.size)
   expect(awayIds).toEqual(['org/away.gguf'])
 })
 

@@ -3,6 +3,7 @@ import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { readdir, readlink, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
+import { partsOfModel } from '../hfcache/modelParts.ts'
 import { parameterSizeOf } from '../hfcache/parameterSize.ts'
 import { cachedRepositoryOf, isModelFile, isProjector, templatePath } from './modelsPaths.ts'
 
@@ -10,6 +11,7 @@ export interface ModelFile {
   /** Its path within the models folder, with "/" on every system. */
   id: string
   path: string
+  /** In bytes, with all its parts. */
   size: number
   modifiedAt: Date
   mmprojPath?: string
@@ -58,7 +60,7 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
       models.push({
         id: idStart + name,
         path,
-        size: file.size,
+        size: await sizeOf(path),
         modifiedAt: file.mtime,
         ...projector !== undefined && { mmprojPath: join(folder, projector) },
         ...template && { chatTemplatePath: templatePath(path) },
@@ -69,6 +71,11 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
 
   await walk(modelsFolder, '')
   return { models: models.sort((one, other) => other.modifiedAt.getTime() - one.modifiedAt.getTime()), awayIds }
+}
+
+async function sizeOf(path: string): Promise<number> {
+  const sizes = await Promise.all(partsOfModel(path).map(part => stat(part).then(({ size }) => size, () => 0)))
+  return sizes.reduce((sum, size) => sum + size, 0)
 }
 
 /** Whether a link leads to a folder that is not there, such as on a disk that was taken out. Where only the file is missing, it was deleted. */

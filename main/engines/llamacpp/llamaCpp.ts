@@ -4,13 +4,11 @@ import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../../shell/system/processGuard.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import type { Machine } from './llamaCppBuilds.ts'
-import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
 import { handleAll } from '../../shell/channelRegistry.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
 import { pathExists } from '../../shell/system/files.ts'
-import { partsOfModel } from '../hfcache/modelParts.ts'
 import { readGGUFHeader } from './ggufHeader.ts'
 import { findModelFiles } from './installedModels.ts'
 import { isSupported } from './installLlamaCpp.ts'
@@ -71,10 +69,9 @@ export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyT
     },
     [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: async ({ modelIds }) => {
       const models = (await service.listModels()).filter(({ id }) => modelIds.includes(id))
-      const read = models.map(async ({ id, path, isEmbedding = false }) => {
+      const read = models.map(async ({ id, path, isEmbedding = false, metadata }) => {
         const { maxContextSize, bytesPerToken } = await service.readMetadata(path)
-        const sizes = await Promise.all(partsOfModel(path).map(part => stat(part).then(({ size }) => size, () => 0)))
-        return [id, { maxContextSize, bytesPerToken, isEmbedding, fileSize: sizes.reduce((sum, size) => sum + size, 0) }] as const
+        return [id, { maxContextSize, bytesPerToken, isEmbedding, fileSize: metadata.details.fileSize }] as const
       })
       return { status: 200, data: Object.fromEntries(await Promise.all(read)) }
     },

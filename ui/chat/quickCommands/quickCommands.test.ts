@@ -47,6 +47,19 @@ it('lists what acts on the reply, on the prompt and on the chat one after the ot
   }
 })
 
+it.each([
+  ['while a reply is written', '\\d', { isGenerating: true }],
+  ['in a crew', '\\rs', { isCrewSession: true, mayAddSplit: false }],
+])('runs no other command in place of one that is not possible %s, and leaves Enter to nobody else', async (_, text, changes) => {
+  const world = await startChatWorld()
+  onTestFinished(() => world.stop())
+  const { isQuickCommandSelectorOpen, selectHighlighted } = useQuickCommandState('a', () => ({ ...context, ...changes }))
+  useSplitPrompt('a').value = text
+  await nextTick()
+  await selectHighlighted()
+  expect([useSplitPrompt('a').value, isQuickCommandSelectorOpen.value]).toEqual([text, true])
+})
+
 it('runs a command in its own split, when the split is ready for it', async () => {
   const [own, other] = [vi.fn(), vi.fn()]
   const subscriptions = [quickCommandBus.subscribe('REGENERATE', own, 'a'), quickCommandBus.subscribe('*', other, 'b')]

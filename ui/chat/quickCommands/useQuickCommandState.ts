@@ -35,17 +35,22 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
         return context ? [{ ...inOwnLanguage(command), section: command.group === 'MESSAGE' ? context.targetMessageType : 'chat' }] : []
       }))
   const commands = computed(() => SECTIONS.flatMap(section => found.value.filter(command => command.section === section)))
+  /** It was named in full, but cannot be run now. Nobody wants another one in its place. */
+  const isImpossible = computed(() => {
+    const named = query.value && quickCommandRegistry.getByAlias(query.value.trim())
+    return Boolean(named && context() && !contextOf(named))
+  })
   /** A text that begins with the symbol and means no command is a text. */
-  const isQuickCommandSelectorOpen = computed(() => !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === ''))
+  const isQuickCommandSelectorOpen = computed(() => !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === '' || isImpossible.value))
 
-  watch(query, (now) => {
+  watch([query, isImpossible], ([now]) => {
     // The best fit may stand further down.
-    selectedIndex.value = Math.max(0, commands.value.indexOf(found.value[0]!))
+    selectedIndex.value = isImpossible.value ? -1 : Math.max(0, commands.value.indexOf(found.value[0]!))
     if (now === undefined)
       isDismissed.value = false
   })
 
-  const move = (step: number) => selectedIndex.value = (selectedIndex.value + step + commands.value.length) % Math.max(commands.value.length, 1)
+  const select = (index: number) => selectedIndex.value = (index + commands.value.length) % Math.max(commands.value.length, 1)
 
   async function run(command: QuickCommand | undefined): Promise<void> {
     const current = command && contextOf(command)
@@ -63,8 +68,8 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
     selectedIndex,
     isQuickCommandSelectorOpen,
     triggerSymbol: quickCommandTriggerSymbol,
-    navigateUp: () => move(-1),
-    navigateDown: () => move(1),
+    navigateUp: () => select(Math.max(selectedIndex.value, 0) - 1),
+    navigateDown: () => select(selectedIndex.value + 1),
     run,
     selectHighlighted: () => run(commands.value[selectedIndex.value]),
     handleUserDismissal: () => isDismissed.value = true,

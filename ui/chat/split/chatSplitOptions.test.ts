@@ -11,17 +11,17 @@ let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeAll(async () => void (world = await startChatWorld()))
 afterAll(() => world.stop())
 
-it('takes no files along from a project out of which its own was moved, also in a new conversation', async () => {
+it('takes neither files nor instructions along into a new conversation from a project out of which its own was moved', async () => {
   const projects = useConversationTextProjectsStore()
-  const parent = (await projects.saveConversationTextProject({ name: 'Parent', attachments: [{ id: 'a' }] })).unwrap()
+  const parent = (await projects.saveConversationTextProject({ name: 'Parent', attachments: [{ id: 'a' }], systemPrompt: { text: 'Parent' } })).unwrap()
   const { id: projectId } = (await projects.saveConversationTextProject({ name: 'Child', projectParentId: parent.id })).unwrap()
   const session = useActiveTextConversationSession()
   session.startTransientConversation({ projectId })
   const options = useChatSplitOptions(session.availableSplits[0]!.id)
   await options.loadChatSplit({ projectId })
-  expect(options.currentProjectAttachments).toEqual([{ id: 'a' }])
+  expect([options.currentProjectAttachments, options.currentSystemPrompt?.text]).toEqual([[{ id: 'a' }], 'Parent'])
   await projects.promoteProjectToRoot(projectId)
-  await vi.waitFor(() => expect(options.currentProjectAttachments).toEqual([]))
+  await vi.waitFor(() => expect([options.currentProjectAttachments, options.currentSystemPrompt]).toEqual([[], null]))
 })
 
 it('follows its conversation into another project, unless its user has written a prompt', async () => {

@@ -118,8 +118,8 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       return
     const before = inheritedSystemPrompt
     await loadProject(conversationId ? projectId : activeConversation.projectId)
-    // The conversation itself has moved.
-    if (conversationId && isInherited(currentSystemPrompt.value, before))
+    // Stored ones keep what they began with, unless they themselves have moved.
+    if ((conversationId || activeConversation.isTransient) && isInherited(currentSystemPrompt.value, before))
       currentSystemPrompt.value = copyRecord(inheritedSystemPrompt)
   }))
 

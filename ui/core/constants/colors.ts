@@ -30,3 +30,8 @@ export const BRIGHT_COLOR_TEMPLATES = palette({
   pink: '#ec4899',
   rose: '#f43f5e',
 })
+
+/** For forms: a colour from outside of the palette stays until another one is chosen. */
+export function toPaletteColor(color: string | null | undefined): PaletteColor | null {
+  return BRIGHT_COLOR_TEMPLATES.find(entry => entry.color === color) ?? (color ? { label: '', code: '', color } : null)
+}

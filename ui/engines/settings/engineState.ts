@@ -12,9 +12,11 @@ export interface EngineState {
   endpoint?: string
   networkEndpoint?: string
   modelsPath: string
+  /** What it was told to do is not done yet. */
+  isWorking: boolean
   /** Why it does not run, or was not updated. */
   problem?: string
 }
 
 export const isInstalled = ({ phase }: EngineState): boolean => phase !== 'notInstalled' && phase !== 'installing'
-export const isBusy = ({ phase }: EngineState): boolean => phase === 'installing' || phase === 'updating' || phase === 'starting'
+export const isBusy = ({ phase, isWorking }: EngineState): boolean => isWorking || phase === 'installing' || phase === 'updating' || phase === 'starting'

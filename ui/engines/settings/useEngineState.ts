@@ -40,7 +40,7 @@ export function useEngineState({ engine, service, installation, variant }: Engin
       return 'starting'
     if (!service.isInstalled)
       return 'notInstalled'
-    if (service.work && service.work !== 'stop')
+    if (service.work && service.work !== 'stop' && service.work !== 'remove')
       return 'starting'
     return service.isRunning ? 'running' : 'stopped'
   })
@@ -59,6 +59,7 @@ export function useEngineState({ engine, service, installation, variant }: Engin
       endpoint: isRunning ? `http://localhost:${port}` : undefined,
       networkEndpoint: isRunning && deviceNetworkHost ? `http://${deviceNetworkHost}:${port}` : undefined,
       modelsPath,
+      isWorking: service.work !== undefined,
       problem: service.problem || undefined,
     }
   })

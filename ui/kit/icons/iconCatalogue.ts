@@ -226,6 +226,11 @@ export function findCatalogueIcon(icon: string | null | undefined): CatalogueIco
   return icon ? byIcon.get(icon) : undefined
 }
 
+/** For forms: an icon from outside of the catalogue stays until another one is chosen. */
+export function toCatalogueIcon(icon: string | null | undefined): CatalogueIcon | null {
+  return findCatalogueIcon(icon) ?? (icon ? { icon, label: icon } : null)
+}
+
 /** A workspace is a place: the first icon that is one serves until the user picks another. */
 export function suggestNewWorkspaceIcon(): CatalogueIcon | undefined {
   return findCatalogueIcon('tabler:home-2')

@@ -1,4 +1,6 @@
-import { reactive } from 'vue'
+import { nextTick, reactive } from 'vue'
+import { writeDrafts } from '#ui/core/drafts.ts'
+import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 
 interface ExpandableText {
   value: string
@@ -24,6 +26,13 @@ function close(): void {
   cancel()
   onSave?.(value)
 }
+
+onBeforeQuit(async () => {
+  close()
+  // The field's form takes it into its draft.
+  await nextTick()
+  writeDrafts()
+})
 
 export function useExpandableTextareaDialog() {
   return { state, open, close, cancel }

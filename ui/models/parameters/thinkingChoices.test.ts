@@ -21,6 +21,7 @@ it.each([
   ['googleGenerative', 'gemini-4-argon', undefined, 'light moderate deep default'],
   ['googleGenerative', 'gemini-4-pro', undefined, 'default'],
   ['anthropic', 'claude', undefined, 'no light moderate deep default'],
+  ['anthropic', 'claude-fable-5-1', undefined, 'light moderate deep default'],
   ['deepseek', 'deepseek-v4', ['high', 'low', 'medium'], 'no deep light default'],
   ['deepseek', 'deepseek-v4', [], 'no default'],
   ['deepseek', 'deepseek-v4', undefined, 'no light deep max default'],

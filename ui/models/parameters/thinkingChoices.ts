@@ -1,6 +1,7 @@
 import type { ThinkingEffort } from '#ui/data/schema/modelInfo.ts'
 import type { ReasoningEffort } from '../thinking/supportedReasoningEfforts.ts'
 import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../providers/providerKinds.ts'
+import { alwaysThinks } from '../thinking/applyThinkingConfig.ts'
 import { resolveGeminiThinkingLevels } from '../thinking/geminiThinkingLevels.ts'
 import { findCatalogueEfforts, resolveSupportedReasoningEfforts } from '../thinking/supportedReasoningEfforts.ts'
 
@@ -46,9 +47,6 @@ function groqChoices({ modelId }: ThinkingModel): ThinkingEffort[] {
 
 const mustThink = ({ vendorId, advertisedEfforts }: ThinkingModel) => vendorId === 'openRouter' && Boolean(advertisedEfforts?.length) && !advertisedEfforts!.includes('none')
 
-/** They think whatever they are told. */
-const ALWAYS_THINKING = /claude-(?:opus-5-5|fable-5)(?:-\d{8})?$|gpt-oss/i
-
 /** The efforts that reach the model of a vendor; "default" stands at the end unless said otherwise. */
 export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
   const { vendorId, modelId, advertisedEfforts, isAdaptive } = model
@@ -65,13 +63,14 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
   else if (vendorId === 'lmStudio')
     choices = openAIChoices({ ...model, advertisedEfforts: advertisedEfforts ?? [] })
   else if (isOllamaCompatibleProvider(vendorId))
-    choices = ALWAYS_THINKING.test(modelId) ? [] : ['no-thinking']
+    // These think whatever they are told.
+    choices = /gpt-oss/i.test(modelId) ? [] : ['no-thinking']
   else if (vendorId === 'amazonBedrock')
     choices = modelId.includes('claude-3-7') ? ['no-thinking', ...GRADES] : []
   else if (vendorId === 'googleGenerative')
     choices = geminiChoices(model)
   else if (vendorId === 'anthropic')
-    choices = [...(ALWAYS_THINKING.test(modelId) ? [] : ['no-thinking'] as const), ...GRADES, ...(isAdaptive ? ['very-deep-thinking'] as const : [])]
+    choices = [...(alwaysThinks(modelId) ? [] : ['no-thinking'] as const), ...GRADES, ...(isAdaptive ? ['very-deep-thinking'] as const : [])]
   else if (vendorId === 'deepseek')
     choices = ['no-thinking', ...(advertisedEfforts ?? ['low', 'high', 'max']).filter(effort => ['low', 'high', 'max'].includes(effort)).map(effort => BY_EFFORT[effort as ReasoningEffort])]
   else if (vendorId === 'groq')

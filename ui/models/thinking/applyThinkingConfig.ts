@@ -92,10 +92,13 @@ const ANTHROPIC_BUDGETS: ByEffort<number> = { 'light-thinking': 1600, 'moderate-
 
 const budgetOf = (budgets: ByEffort<number>, effort: ThinkingEffort) => budgets[effort] && { type: 'enabled', budgetTokens: budgets[effort] }
 
-/** From 5.6 on the models think whenever they see fit. */
-function alwaysThinks(modelId: string): boolean {
-  const [, major, minor = 0] = /claude-[a-z]+-(\d+)(?:[.-](\d{1,2}))?(?!\d)/.exec(modelId) ?? []
-  return Number(major) > 5 || (Number(major) === 5 && Number(minor) >= 6)
+/** The 5.x from which on a family of Anthropic's thinks whenever it sees fit. */
+const ALWAYS_THINKING_SINCE: Record<string, number> = { fable: 0, opus: 5 }
+const OTHERS_SINCE = 6
+
+export function alwaysThinks(modelId: string): boolean {
+  const [, family = '', major, minor = 0] = /claude-([a-z]+)-(\d+)(?:[.-](\d{1,2}))?(?!\d)/.exec(modelId) ?? []
+  return Number(major) > 5 || (Number(major) === 5 && Number(minor) >= (ALWAYS_THINKING_SINCE[family] ?? OTHERS_SINCE))
 }
 
 function anthropic({ modelId, effort, display, supportsAdaptiveThinking }: Choice): Options {

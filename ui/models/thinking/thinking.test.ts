@@ -36,6 +36,8 @@ describe('a thinking level in the words of the vendor', () => {
     ['anthropic', 'claude', 'default-thinking', { anthropic: { thinking: { type: 'adaptive', display: 'summarized' } } }, { isAdaptive: true, display: 'summarized' }],
     ['anthropic', 'claude-sonnet-5-20260212', 'no-thinking', { anthropic: { thinking: { type: 'disabled' } } }],
     ['anthropic', 'claude-sonnet-5-6', 'no-thinking', { anthropic: { effort: 'low' } }],
+    ['anthropic', 'claude-fable-5-1', 'no-thinking', { anthropic: { effort: 'low' } }],
+    ['anthropic', 'claude-opus-5', 'no-thinking', { anthropic: { thinking: { type: 'disabled' } } }],
     ['anthropic', 'claude', 'default-thinking', undefined, { display: 'summarized' }],
     ['amazonBedrock', 'us.anthropic.claude-3-7-sonnet', 'moderate-thinking', { bedrock: { reasoningConfig: { type: 'enabled', budgetTokens: 32000 } } }],
     ['amazonBedrock', 'amazon.nova', 'moderate-thinking', undefined],

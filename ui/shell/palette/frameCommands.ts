@@ -30,6 +30,7 @@ export const frameCommands: RoomCommand[] = [
   { name: 'enterVaporMode', section: 'create', icon: 'tabler:droplet', keywords: ['vapor', 'quick', 'ephemeral', 'temporary'], isVisible: context => !context.isVaporMode && isPageFree(context), execute: onPage(() => useVaporModeStore().enterVaporMode()) },
   { name: 'exitVaporMode', section: 'create', icon: 'tabler:droplet-minus', keywords: ['vapor', 'exit', 'leave', 'ephemeral'], isVisible: context => context.isVaporMode && isPageFree(context), execute: onPage(() => useVaporModeStore().exitVaporMode()) },
   { name: 'createWorkspace', section: 'create', icon: 'tabler:home-2', keywords: ['workspace', 'create', 'new'], isVisible: isPageFree, execute: () => useUiFlags().showWorkspaceFormDialog() },
+  { name: 'createRootProject', section: 'create', icon: 'tabler:folder-plus', keywords: ['project', 'folder', 'create', 'new'], isVisible: isPageFree, execute: onPage(() => void (useUiFlags().isCreateRootProjectVisible.value = true)) },
   { name: 'expandAllProjects', icon: 'tabler:arrows-maximize', keywords: ['expand', 'projects', 'unfold', 'open all'], isVisible: inConversation, execute: () => useProjectExpansion().setAllFoldersExpanded(true) },
   { name: 'collapseAllProjects', icon: 'tabler:arrows-minimize', keywords: ['collapse', 'projects', 'fold', 'close all'], isVisible: inConversation, execute: () => useProjectExpansion().setAllFoldersExpanded(false) },
   {

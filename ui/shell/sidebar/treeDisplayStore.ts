@@ -2,6 +2,7 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { z } from 'zod'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fetchSettingAsJson } from '#ui/data/settings/settingRows.ts'
 
 const SETTING_KEY = 'shellSidebar.display'
 
@@ -24,17 +25,27 @@ const defaults = displaySchema.parse({})
 export const useTreeDisplayStore = defineStore('treeDisplayStore', () => {
   const settings = useSettingsStore()
   const display = ref<TreeDisplay>(defaults)
+  let isRead = false
+
+  async function load(): Promise<void> {
+    const stored = await fetchSettingAsJson(SETTING_KEY)
+    isRead = stored.isOk
+    if (stored.isOk)
+      display.value = displaySchema.catch(defaults).parse(stored.value)
+  }
 
   return {
     display,
     /** Until the next start only. */
     bookmarksOnly: ref(false),
-    async load(): Promise<void> {
-      display.value = displaySchema.catch(defaults).parse(await settings.findSettingAsJson(SETTING_KEY, {}))
-    },
+    load,
     async change(changes: Partial<TreeDisplay>): Promise<void> {
+      // What could not be read is asked for again, and not replaced.
+      if (!isRead)
+        await load()
       display.value = { ...display.value, ...changes }
-      await settings.setSettingAsJson(SETTING_KEY, display.value, false)
+      if (isRead)
+        await settings.setSettingAsJson(SETTING_KEY, display.value, false)
     },
   }
 })

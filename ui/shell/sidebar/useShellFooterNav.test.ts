@@ -1,6 +1,8 @@
+import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { useShellFooterNav } from './useShellFooterNav.ts'
 
@@ -30,6 +32,20 @@ describe('the footer of the sidebar', () => {
     expect(await stored()).toEqual(after)
     expect(nav.isHiddenExpanded.value).toBe(after[2] === '1')
     expect(JSON.stringify(nav.hiddenItems.value.map(({ id }) => id))).toBe(after[1])
+  })
+
+  it('keeps the arrangement when it could not be read', async () => {
+    const before = ['["settings","toolbox"]', '["persona"]', '1']
+    for (const [index, key] of keys.entries())
+      await saveSettingValueByKey(key, before[index]!)
+    await getWorkspaceDb().run(sql`ALTER TABLE settings RENAME TO away`)
+    const nav = useShellFooterNav(entries)
+    await nav.load()
+    await getWorkspaceDb().run(sql`ALTER TABLE away RENAME TO settings`)
+    expect(nav.visibleItems.value).toEqual(entries)
+    nav.visibleItems.value = []
+    await saveSettingValueByKey('another', '')
+    expect(await stored()).toEqual(before)
   })
 
   it('stores what is dragged from one well to the other', async () => {

@@ -2,8 +2,10 @@ import type { FooterEntry } from '#ui/core/room.ts'
 import { computed, ref } from 'vue'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { fitArrangement, keepUnshown } from './footerArrangement.ts'
 
 const KEYS = {
@@ -42,7 +44,13 @@ export function useShellFooterNav(entries: FooterEntry[] = sidebarEntries()) {
   }
 
   async function load(): Promise<void> {
-    const [visible, hidden, flag] = await Promise.all([KEYS.visible, KEYS.hidden, KEYS.isHiddenExpanded].map(key => settings.findSetting(key, '')))
+    const stored = Result.all(await Promise.all([KEYS.visible, KEYS.hidden, KEYS.isHiddenExpanded].map(key => fetchSettingValueByKey(key))))
+    if (stored.isErr) {
+      // Not ready: what only could not be read must not be replaced.
+      wells.value = { visible: knownIds, hidden: [] }
+      return logWarn('The arrangement of the areas could not be read', stored.error)
+    }
+    const [visible, hidden, flag] = stored.value
     try {
       if (visible && hidden) {
         wells.value = fitArrangement({ visible: JSON.parse(visible), hidden: JSON.parse(hidden) }, knownIds)

@@ -3,7 +3,7 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { CatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
-import { BRIGHT_COLOR_TEMPLATES } from '#ui/core/constants/colors.ts'
+import { toPaletteColor } from '#ui/core/constants/colors.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -16,7 +16,7 @@ import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { workspaceCopies } from '#ui/data/workspaces/workspaceCopies.ts'
 import { resolveDefaultWorkspacesFolder } from '#ui/data/workspaces/workspaceFolders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { findCatalogueIcon, suggestNewWorkspaceIcon } from '#ui/kit/icons/iconCatalogue.ts'
+import { suggestNewWorkspaceIcon, toCatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import { workspaceNameProblem } from './workspaceNameProblem.ts'
 
 const FALLBACK_ICON = 'tabler:home-2'
@@ -70,8 +70,8 @@ export function useWorkspaceForm(hide: () => void) {
     openings++
     edited.value = workspace
     name.value = workspace?.name ?? ''
-    icon.value = (workspace ? findCatalogueIcon(workspace.colorIcon?.name) : suggestNewWorkspaceIcon()) ?? findCatalogueIcon(FALLBACK_ICON) ?? null
-    iconColor.value = BRIGHT_COLOR_TEMPLATES.find(({ color }) => color === workspace?.colorIcon?.color) ?? null
+    icon.value = (workspace ? toCatalogueIcon(workspace.colorIcon?.name) : suggestNewWorkspaceIcon()) ?? toCatalogueIcon(FALLBACK_ICON)
+    iconColor.value = toPaletteColor(workspace?.colorIcon?.color)
     copied.value = workspace || hasPassphrase.value ? [] : workspaceCopies().filter(({ isPreselected }) => isPreselected).map(({ id }) => id)
     parentPath.value = ''
     defaultParentPath.value = undefined
