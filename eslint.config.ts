@@ -26,6 +26,11 @@ export default antfu({
     'node/prefer-global/buffer': ['error', 'always'],
   },
 }, {
+  files: ['**/*.ts'],
+  ignores: ['**/*.test.ts', 'test/**'],
+  // Who needs more has a name to give or a list to write line by line. One long text or pattern may stand as it is.
+  rules: { 'style/max-len': ['error', { code: 240, ignoreComments: true, ignorePattern: '^import |^[A-Z]|[\\s(](?:\'[^\']{100}|`[^`]{100}|/\\S.{99})' }] },
+}, {
   files: ['main/**/*.ts'],
   // A log that cannot be put aside yet is asked again with its next line.
   ignores: ['**/*.test.ts', 'main/shell/system/files.ts', 'main/shell/log/logFile.ts'],

@@ -12,6 +12,7 @@ it.each([
   ['$t("save")', 0],
   ['$t("sav")', 1],
   ['$t("toString")', 1],
+  ['$t(isNew ? "save" : isOld ? "sav" : "tag.remove")', 2],
   ['$t("tag.remove", { name })', 0],
   ['$t("tag.remove", { nam })', 1],
   ['$t("tag.remove")', 1],

@@ -1,5 +1,5 @@
 import type { Rule } from 'eslint'
-import type { CallExpression, Node } from 'estree'
+import type { CallExpression, Literal, Node } from 'estree'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
@@ -26,6 +26,13 @@ export function readMessageValues(texts: Texts): MessageValues {
   return Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, [...text.matchAll(/\{\s*([a-z]\w*)\s*\}/gi)].map(([, name]) => name!)]))
 }
 
+/** The keys that a text may have: some are chosen between on the spot. */
+function keysIn(node?: Node): Literal[] {
+  if (node?.type === 'ConditionalExpression')
+    return [...keysIn(node.consequent), ...keysIn(node.alternate)]
+  return node?.type === 'Literal' && typeof node.value === 'string' ? [node] : []
+}
+
 /**
  * Reports texts that no catalogue has, and calls that leave out a value of their text.
  * The catalogue comes as an option, so that a cached result ends with every change of it.
@@ -37,10 +44,13 @@ export const messageTextsRule: Rule.RuleModule = {
     const translators = new Set(['$t'])
 
     function check(node: CallExpression): void {
-      const [key, values, count] = node.arguments
-      if (node.callee.type !== 'Identifier' || !translators.has(node.callee.name) || key?.type !== 'Literal' || typeof key.value !== 'string')
-        return
-      const needed = Object.hasOwn(messages, key.value) ? messages[key.value] : undefined
+      if (node.callee.type === 'Identifier' && translators.has(node.callee.name))
+        keysIn(node.arguments[0]).forEach(key => checkText(node, key))
+    }
+
+    function checkText(node: CallExpression, key: Literal): void {
+      const [, values, count] = node.arguments
+      const needed = Object.hasOwn(messages, String(key.value)) ? messages[String(key.value)] : undefined
       if (!needed)
         return context.report({ node: key, message: `No catalogue has the text "${key.value}".` })
       // Values that are put together elsewhere cannot be seen here.

@@ -4,11 +4,28 @@ import { dirname, isAbsolute, join, relative } from 'node:path'
 /** Written into the packages' folder once all of them are there. */
 export const COMPLETE = '.installed'
 
+const DELAYS_MS = [50, 100, 200, 400, 800, 1600, 3200]
+
 /** The folder of the packages while it is renewed: what was there comes back unless the new packages are complete. */
 export function createPackageFolder({ root, isWindows = process.platform === 'win32', runtime = process.execPath }) {
   const packages = join(root, 'node_modules')
   const former = join(root, 'dist', 'former-packages')
   const formerRuntime = join(root, 'dist', 'former-runtime')
+
+  /** On Windows a virus scanner holds new files for a moment, and neither they nor the folder around them can be renamed meanwhile. */
+  function renamePatiently(from, to) {
+    for (const delayMs of isWindows ? DELAYS_MS : []) {
+      try {
+        return renameSync(from, to)
+      }
+      catch (error) {
+        if (!['EPERM', 'EACCES', 'EBUSY'].includes(error.code))
+          throw error
+      }
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs)
+    }
+    renameSync(from, to)
+  }
 
   /** Windows moves no folder in which a program runs, but the program itself. */
   function moveRuntimeOut() {
@@ -16,7 +33,7 @@ export function createPackageFolder({ root, isWindows = process.platform === 'wi
     if (!isWindows || place.startsWith('..') || isAbsolute(place))
       return
     mkdirSync(dirname(join(formerRuntime, place)), { recursive: true })
-    renameSync(runtime, join(formerRuntime, place))
+    renamePatiently(runtime, join(formerRuntime, place))
   }
 
   function bringRuntimeBack() {
@@ -41,7 +58,7 @@ export function createPackageFolder({ root, isWindows = process.platform === 'wi
       removeRuntime()
       moveRuntimeOut()
       try {
-        renameSync(packages, former)
+        renamePatiently(packages, former)
       }
       catch {
         bringRuntimeBack()
@@ -54,11 +71,11 @@ export function createPackageFolder({ root, isWindows = process.platform === 'wi
     settle() {
       if (existsSync(former)) {
         if (existsSync(join(packages, COMPLETE))) {
-          rmSync(former, { recursive: true, force: true })
+          rmSync(former, { recursive: true, force: true, maxRetries: 10 })
         }
         else {
-          rmSync(packages, { recursive: true, force: true })
-          renameSync(former, packages)
+          rmSync(packages, { recursive: true, force: true, maxRetries: 10 })
+          renamePatiently(former, packages)
           bringRuntimeBack()
         }
       }

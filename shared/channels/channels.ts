@@ -25,10 +25,15 @@ import type { WorkspaceGitRequests } from './workspaceGit.ts'
 import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends ShellRequests, AgentsRequests, ArtifactsRequests, CaptureRequests, CLIProxyRequests, EditorsRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests, MLXRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests, WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
+export interface Requests extends
+  ShellRequests, AgentsRequests, ArtifactsRequests, CaptureRequests, CLIProxyRequests, EditorsRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests,
+  MLXRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests,
+  WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
 
 /** One-way messages from the page: name → the listener's signature. */
-export interface Messages extends ShellMessages, AppUpdaterMessages, ArtifactsMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, MLXMessages, NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
+export interface Messages extends
+  ShellMessages, AppUpdaterMessages, ArtifactsMessages, CLIProxyMessages, KnowledgeMessages, LlamaCppMessages, LocalAIMessages, MLXMessages,
+  NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
 export interface Events extends ShellEvents, AgentsEvents, AppUpdaterEvents, ArtifactsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, MLXEvents, ModelHubEvents, NetworkEvents, SignInEvents {}

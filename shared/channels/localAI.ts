@@ -28,6 +28,7 @@ export const GGUF_IMPORT_IPC_CHANNELS = {
   UPLOAD_GGUF_BLOB: 'uploadGgufBlob',
   STOP_UPLOAD: 'ggufImport:stopUpload',
   LIST_DIRECTORY_FILES: 'listDirectoryFiles',
+  FIND_PROJECTOR: 'ggufImport:findProjector',
 } as const
 
 export interface LocalAIInstallRequest { archType?: LocalAIServiceVariant, localArchivePaths?: LocalArchivePaths }
@@ -39,6 +40,8 @@ export interface GGUFImportRequests {
   [GGUF_IMPORT_IPC_CHANNELS.CALCULATE_FILE_DIGEST]: (path: string) => string
   [GGUF_IMPORT_IPC_CHANNELS.UPLOAD_GGUF_BLOB]: (request: { filePath: string, digest: string, baseURL: string, token?: string, requestId?: string }) => SuccessRecord
   [GGUF_IMPORT_IPC_CHANNELS.LIST_DIRECTORY_FILES]: (path: string) => SuccessRecord & { files?: { name: string, path: string, size: number, isDirectory: boolean }[] }
+  /** The file beside a model that lets it see pictures. */
+  [GGUF_IMPORT_IPC_CHANNELS.FIND_PROJECTOR]: (modelPath: string) => { name: string, path: string } | undefined
 }
 
 export interface LocalAIRequests extends GGUFImportRequests {

@@ -24,11 +24,11 @@ function* foreignTexts(bytes: Uint8Array): Generator<Uint8Array> {
   }
 }
 
-async function guessEncoding(bytes: Uint8Array): Promise<string> {
+async function decodeByGuess(bytes: Uint8Array): Promise<string> {
   // What it knows of old encodings is large.
-  const { encodingOf, isUtf8 } = await import('./encodingOf.ts')
+  const { decoderFor, isUtf8 } = await import('./encodingOf.ts')
   const texts = isUtf8(bytes) ? [] : [...foreignTexts(bytes)]
-  return encodingOf(texts.length > 0 ? new Uint8Array(await new Blob(texts as BlobPart[]).arrayBuffer()) : bytes)
+  return decoderFor(texts.length > 0 ? new Uint8Array(await new Blob(texts as BlobPart[]).arrayBuffer()) : bytes).decode(bytes)
 }
 
 /** The text of a page in the encoding that its server or the page itself names, else as it seems to be written. */
@@ -41,5 +41,5 @@ export async function decodePage(bytes: Uint8Array, contentType: string): Promis
       // Not named, or by a name that nobody knows.
     }
   }
-  return new TextDecoder(await guessEncoding(bytes)).decode(bytes)
+  return decodeByGuess(bytes)
 }

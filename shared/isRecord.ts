@@ -1,0 +1,2 @@
+/** Whether something from outside has named fields; a list has none. */
+export const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
