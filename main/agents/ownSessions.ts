@@ -1,6 +1,7 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { createOrder } from '#shared/createOrder.ts'
 import { renamePatiently } from '../shell/system/files.ts'
 
 /**
@@ -17,18 +18,17 @@ const KEPT_EACH = 10
 /** The sessions that the program has made at agents by itself, so that it can tidy up after itself. */
 export function createOwnSessions({ path, log }: { path: string, log: DesktopLogger }) {
   let loading: Promise<Map<string, OwnSession>> | undefined
-  let saving: Promise<void> = Promise.resolve()
+  const inOrder = createOrder()
 
   // Every prompt looks here: a missing or damaged list must not hold it up.
   const load = () => loading ??= readFile(path, 'utf8').then(text => new Map<string, OwnSession>(Object.entries(JSON.parse(text)))).catch(() => new Map())
 
   function save(sessions: Map<string, OwnSession>): Promise<void> {
-    saving = saving.then(async () => {
+    return inOrder(async () => {
       await mkdir(dirname(path), { recursive: true })
       await writeFile(`${path}.new`, JSON.stringify(Object.fromEntries(sessions)))
       await renamePatiently(`${path}.new`, path)
     }).catch(error => log.warn('The list of the program\'s own sessions could not be written:', error))
-    return saving
   }
 
   async function change(edit: (sessions: Map<string, OwnSession>) => void): Promise<void> {

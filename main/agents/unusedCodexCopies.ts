@@ -2,8 +2,8 @@ import { createReadStream } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { isRecord } from '#shared/isRecord.ts'
 import { inCodexHome } from './codexHome.ts'
-import { isRecord } from './session/readConfigOptions.ts'
 
 function parse(line: string): { type?: unknown, payload?: unknown } {
   try {

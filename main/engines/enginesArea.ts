@@ -27,7 +27,14 @@ export function createEnginesArea({ userDataPath, store, createLog, notifyToWind
   const mlx = createMLX({ userDataPath, store, guard, downloader, notifyToWindow, log: createLog('mlx') })
   const cliProxy = createCLIProxy({ userDataPath, store, guard, notifyToWindow, log: createLog('zivuCliProxy') })
   const services = [llamaCpp.service, localAI.service, mlx.service, cliProxy.service]
-  const modelHubJobs = createModelHubJobs({ downloader, destinations: { llamacpp: llamaCpp.modelDestination, localai: localAI.modelDestination, mlx: mlx.modelDestination }, discardInterrupted: localAI.discardInterrupted, end: end.signal, notifyToWindow, log: createLog('modelHub') })
+  const modelHubJobs = createModelHubJobs({
+    downloader,
+    destinations: { llamacpp: llamaCpp.modelDestination, localai: localAI.modelDestination, mlx: mlx.modelDestination },
+    discardInterrupted: localAI.discardInterrupted,
+    end: end.signal,
+    notifyToWindow,
+    log: createLog('modelHub'),
+  })
 
   return {
     register(channels) {

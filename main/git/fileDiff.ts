@@ -6,7 +6,9 @@ import { describeFile } from './statusOutput.ts'
 import { listChanges } from './workspaceStatus.ts'
 
 /** Whatever the user has set: patches are cut from such a diff, and line numbers of the shown one are counted in it. */
-const DIFF = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false', 'diff', '--no-color', '--no-ext-diff', '--no-textconv', '--no-renames', '--submodule=short', '--unified=3', '--inter-hunk-context=0', '--src-prefix=a/', '--dst-prefix=b/']
+const SETTINGS = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false']
+const FORM = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames', '--submodule=short', '--unified=3', '--inter-hunk-context=0', '--src-prefix=a/', '--dst-prefix=b/']
+const DIFF = [...SETTINGS, 'diff', ...FORM]
 
 /** Of a file with more bytes only its name is shown. */
 const LARGEST = 5_000_000

@@ -11,7 +11,7 @@ import { applyOperation, moveFiles, revertAll } from './fileOperations.ts'
 import { openGitFolder } from './gitFolder.ts'
 import { GitError } from './runGit.ts'
 import { changesAside } from './stash.ts'
-import { prepareAgentMode } from './switchBranch.ts'
+import { switchBranch } from './switchBranch.ts'
 import { listWorkspaceFiles } from './workspaceFiles.ts'
 import { getWorkspaceStatus } from './workspaceStatus.ts'
 import { listWorktrees, removeWorktree } from './worktrees.ts'
@@ -62,7 +62,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:getAgentModeState': ({ workspacePath }) => getAgentModeState(workspacePath),
     'workspaceGit:getFileDiff': ({ workspacePath, repoPath }) => getFileDiff(workspacePath, repoPath),
     'workspaceGit:applyOperation': request => inTurn(request.workspacePath, () => done(applyOperation(request))),
-    'workspaceGit:applyAgentModeSetup': request => inTurn(treeOf(request), () => prepareAgentMode(request)),
+    'workspaceGit:applyAgentModeSetup': request => inTurn(treeOf(request), () => switchBranch(request)),
     'workspaceGit:batchStage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, true))),
     'workspaceGit:batchUnstage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, false))),
     'workspaceGit:commit': request => inTurn(request.workspacePath, () => done(commitChanges(request))),

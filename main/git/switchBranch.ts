@@ -32,8 +32,11 @@ interface Wish {
   currentBranch: string | null
 }
 
-/** Puts the folder on the wanted branch, or gives the conversation a working tree of its own. */
-export async function prepareAgentMode({ workspacePath, useWorktree, dirtyResolution, ...request }: WorkspaceGitAgentModeSetupRequest): Promise<Result> {
+/**
+ * Puts the folder on the wanted branch, or gives the conversation a working tree of its own.
+ * The functions below write into one `result`: after a failure half-way it tells what was made, and the page removes that.
+ */
+export async function switchBranch({ workspacePath, useWorktree, dirtyResolution, ...request }: WorkspaceGitAgentModeSetupRequest): Promise<Result> {
   const result: Result = {
     success: false,
     requiresDirtyResolution: false,
@@ -126,7 +129,7 @@ async function chooseBase({ folder: { gitRoot }, targetBranch, currentBranch }: 
   return `refs/heads/${base}`
 }
 
-async function switchBranch(place: string, wish: Wish, result: Result): Promise<void> {
+async function switchTo(place: string, wish: Wish, result: Result): Promise<void> {
   const looseCommit = await resolveCurrentBranch(place) ? null : await resolveHeadSha(place)
   if (wish.createBranchName) {
     await runGit(place, ['switch', '--quiet', '--no-track', '--create', wish.createBranchName, await chooseBase(wish)])
@@ -151,7 +154,7 @@ async function switchInPlace(wish: Wish, result: Result): Promise<void> {
     await runGit(gitRoot, ['reset', '--quiet'])
   const changes = isDiscarded || dirtyResolution === 'stash' ? await setChangesAside(gitRoot, !isDiscarded) : undefined
   try {
-    await switchBranch(gitRoot, wish, result)
+    await switchTo(gitRoot, wish, result)
   }
   catch (error) {
     const isBack = await changes?.bringBack().then(({ hasConflict }) => !hasConflict, () => false)
@@ -177,7 +180,7 @@ async function useOwnWorktree(wish: Wish, result: Result): Promise<void> {
       throw new Error(`${conversationWorktreePath} is not a worktree of this repository`)
     result.worktreePath = conversationWorktreePath
     if (createBranchName || (targetBranch && targetBranch !== known.branch))
-      await switchBranch(conversationWorktreePath, wish, result)
+      await switchTo(conversationWorktreePath, wish, result)
   }
   else {
     const path = conversationWorktreePath ?? await chooseWorktreePath(folder)

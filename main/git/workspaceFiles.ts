@@ -8,7 +8,7 @@ const DEFAULT_LIMIT = 40_000
 const LARGEST_LIMIT = 100_000
 
 /** What git and the program keep for themselves would fill the list before the user's files come. */
-const OWN_RULES = '.git\n/.vorn/worktrees/'
+const OWN_RULES = '.git\n/.vorn/'
 const LARGEST_RULES = 1_000_000
 
 /** A link may lead to a device that never ends, and git follows none either. */

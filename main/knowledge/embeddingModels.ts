@@ -5,6 +5,7 @@ import { mkdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { addressOf, hasAddress } from '#shared/addresses.ts'
+import { createOrder } from '#shared/createOrder.ts'
 import { outsideRequest } from '../shell/outsideFetch.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
 import { pathExists, renamePatiently } from '../shell/system/files.ts'
@@ -98,13 +99,9 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
     }
   }
 
-  let earlier = Promise.resolve()
+  const inOrder = createOrder()
   /** One after the other: two models may come with the same bundle. */
-  return (modelId: string): Promise<void> => {
-    const done = earlier.then(() => ensureModel(modelId))
-    earlier = done.catch(() => {})
-    return done
-  }
+  return (modelId: string): Promise<void> => inOrder(() => ensureModel(modelId))
 }
 
 async function ensureGenuine(path: string, { path: name, oid, lfs }: HubFile): Promise<void> {

@@ -11,9 +11,12 @@ const RANK_OFFSET = 60
 type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
 interface Candidate { row: number, score: number }
 
-/** Each word as a text of its own, so that nothing a user types is an operator; all of them must occur. */
-function toTextQuery(text: string): string {
-  return text.trim().split(/\s+/).filter(Boolean).map(term => `"${term.replaceAll('"', '""')}"`).join(' ')
+/** Between words: all of them must occur, or any. */
+type Joint = ' ' | ' OR '
+
+/** Each word as a text of its own, so that nothing a user types is an operator. */
+function toTextQuery(text: string, joint: Joint = ' '): string {
+  return text.trim().split(/\s+/).filter(Boolean).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
 }
 
 /** For the index a sentence of these scripts is one word, or a word with its endings another one. */
@@ -49,11 +52,23 @@ function findInTexts(db: DatabaseSync, stackId: string, words: string[], query: 
   return found.all({ words: JSON.stringify(words), stackId, limit, ...query && { query } }) as unknown as Candidate[]
 }
 
-function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number): Candidate[] {
+/** The same for any of the words. What few chunks hold counts most: the others are little more than endings. */
+function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limit: number): Candidate[] {
+  const found = db.prepare(`
+    WITH found AS MATERIALIZED (
+      SELECT chunk.rowid AS row, value AS word
+      FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId JOIN json_each(lower(:words))
+      WHERE knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
+    ), weights AS (SELECT word, 1.0 / count(*) AS weight FROM found GROUP BY word)
+    SELECT row, sum(weight) AS score FROM found JOIN weights USING (word) GROUP BY row ORDER BY score DESC LIMIT :limit`)
+  return found.all({ words: JSON.stringify([...new Set(words)]), stackId, limit }) as unknown as Candidate[]
+}
+
+function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number, joint?: Joint): Candidate[] {
   const { unspaced, indexed } = splitQuestion(text)
   if (unspaced.length)
-    return findInTexts(db, stackId, unspaced, toTextQuery(indexed), limit)
-  const query = toTextQuery(text)
+    return joint === ' OR ' ? findAnyInTexts(db, stackId, wordsIn(text), limit) : findInTexts(db, stackId, unspaced, toTextQuery(indexed), limit)
+  const query = toTextQuery(text, joint)
   if (!query)
     return []
   const filter = hasOnly(db, stackId, true)
@@ -112,7 +127,7 @@ export function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
 /** The best hits first. */
 export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const limit = Math.min(matchCount, MAX_HITS)
-  const byWords = (text: string, count: number) => readHits(db, findByWords(db, knowledgeStackId, text, count), searchType)
+  const byWords = (text: string, count: number, joint?: Joint) => readHits(db, findByWords(db, knowledgeStackId, text, count, joint), searchType)
   /** Documents that are left out take places among the nearest: then more are asked for. */
   const byMeaning = (embedding: Float32Array, count: number) => {
     for (let asked = count; ; asked = Math.min(8 * asked, MOST_NEIGHBOURS)) {
@@ -126,7 +141,9 @@ export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, qu
   if (searchType === 'keyword') {
     if (!queryText)
       throw new Error('queryText is required for keyword search')
-    return withSimilarity(byWords(queryText, limit))
+    const hits = byWords(queryText, limit)
+    // Hardly a text holds all words of a question. The rare ones then count most.
+    return withSimilarity(hits.length > 0 ? hits : byWords(queryText, limit, ' OR '))
   }
   if (searchType === 'semantic') {
     if (!queryEmbedding)

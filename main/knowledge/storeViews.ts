@@ -85,6 +85,8 @@ export function listDocumentsOfChunks(db: DatabaseSync, stackId: string, chunkId
   return rows.map(row => ({ ...row, metadata: parseRecord(row.metadata) }) as KnowledgeStackUniqueDocumentInfo)
 }
 
+interface Note { list: keyof KnowledgeStackAnalytics['breakdown'], counts?: Record<string, unknown>, timings?: Record<string, unknown> }
+
 const LISTS = { file: 'files', note: 'notes', youTubeLink: 'youTubeLinks', webLink: 'webLinks', conversation: 'conversations' } as const
 
 /** Adds up what was noted when the documents were composed; null without documents. */
@@ -92,7 +94,7 @@ export function getStackAnalytics(db: DatabaseSync, stackId: string): KnowledgeS
   const documents = db.prepare('SELECT documentType, analytics FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND analytics IS NOT NULL').all(stackId)
   if (documents.length === 0)
     return null
-  const notes = documents.map(({ documentType, analytics }) => ({ list: LISTS[documentType as keyof typeof LISTS] ?? 'files', ...parseRecord(analytics) })) as { list: keyof KnowledgeStackAnalytics['breakdown'], counts?: Record<string, unknown>, timings?: Record<string, unknown> }[]
+  const notes = documents.map(({ documentType, analytics }) => ({ list: LISTS[documentType as keyof typeof LISTS] ?? 'files', ...parseRecord(analytics) })) as Note[]
   const total = (part: 'counts' | 'timings', name: string) => notes.reduce((sum, note) => sum + (Number(note[part]?.[name]) || 0), 0)
   const breakdown: KnowledgeStackAnalytics['breakdown'] = {}
   for (const { list, counts } of notes) {

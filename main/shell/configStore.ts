@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isRecord } from '#shared/isRecord.ts'
 import { userDataPath } from './identity.ts'
 import { createDesktopLogger } from './log/desktopLogger.ts'
 import { renameSyncPatiently } from './system/files.ts'
@@ -118,10 +119,6 @@ export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStor
       write()
     },
   }
-}
-
-function isRecord(value: unknown): value is Settings {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 const kindOf = (value: unknown) => Array.isArray(value) ? 'list' : value === null ? 'nothing' : typeof value

@@ -3,6 +3,7 @@ import type { SuccessRecord } from '#shared/channels/statusResult.ts'
 import type { DesktopArea } from './channelRegistry.ts'
 import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
+import { createOrder } from '#shared/createOrder.ts'
 
 const STORE_KEY = 'globalToggleShortcut'
 
@@ -63,13 +64,7 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
   }
 
   // Taking and releasing wait for the system; two changes at once would each undo half of the other.
-  let lastChange: Promise<unknown> = Promise.resolve()
-
-  function inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const changed = lastChange.then(() => change())
-    lastChange = changed.catch(() => {})
-    return changed
-  }
+  const inTurn = createOrder()
 
   /** The page may ask sooner. */
   const started = Promise.withResolvers<void>()

@@ -2,6 +2,7 @@ import type { StringEncryption } from '#main/host/host.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { createOrder } from '#shared/createOrder.ts'
 import { renamePatiently } from './system/files.ts'
 
 type SecretsRecord = Record<string, string>
@@ -19,7 +20,7 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
   let cached: SecretsRecord | undefined
   let loading: Promise<SecretsRecord> | undefined
   let writeCount = 0
-  let lastMutation: Promise<unknown> = Promise.resolve()
+  const inOrder = createOrder()
 
   async function read(): Promise<SecretsRecord> {
     try {
@@ -61,13 +62,11 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
 
   /** One change after another, each on what the one before has saved. */
   function mutate(change: (record: SecretsRecord) => SecretsRecord | undefined | Promise<SecretsRecord>): Promise<void> {
-    const mutation = lastMutation.then(async () => {
+    return inOrder(async () => {
       const changed = await change(await load())
       if (changed)
         await save(changed)
     })
-    lastMutation = mutation.catch(() => {})
-    return mutation
   }
 
   return {

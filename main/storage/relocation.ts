@@ -70,7 +70,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
       return
     try {
       // A new workspace may lie where an old one of its name was left.
-      if (!await isSamePlace(folder, current) && await holdsWorkspace(folder)) {
+      if (resolve(folder) !== resolve(current) && !await isSamePlace(folder, current) && await holdsWorkspace(folder)) {
         // A half removed folder must not stand in the way of the next move.
         const removed = unfinishedPath(dirname(folder), slug)
         await renamePatiently(folder, removed)

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { access, constants, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
+import { createOrder } from '#shared/createOrder.ts'
 import { renamePatiently } from '../shell/system/files.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
@@ -117,13 +118,9 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     await replaceFile(backupPath, text).catch(error => log.warn('Failed to back up the workspace locations', error))
   }
 
-  let lastChange = Promise.resolve()
+  const inOrder = createOrder()
   /** One after another, or an older map could be the last one written. */
-  function change(apply: () => void): Promise<void> {
-    const running = lastChange.then(() => saveChange(apply))
-    lastChange = running.catch(() => {})
-    return running
-  }
+  const change = (apply: () => void): Promise<void> => inOrder(() => saveChange(apply))
 
   /** When a change cannot be saved, everything is as it was before. */
   async function saveChange(apply: () => void): Promise<void> {

@@ -4,6 +4,7 @@ import type { ConfigStore } from '../shell/configStore.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { startCompanionServer } from './companionServer.ts'
 import type { Tunnel } from './tunnel.ts'
+import { createOrder } from '#shared/createOrder.ts'
 
 const RECORD = 'remoteConnector'
 
@@ -29,16 +30,14 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
   let live: RemoteConnection | undefined
   /** Nobody sees how the start of the program went. */
   let failure: RemoteConnectorFailure | undefined
-  let last: Promise<unknown> = Promise.resolve()
+  /** A start and a stop at once would leave a server that nobody knows of. */
+  const inOrder = createOrder()
   /** Ends the opening of a tunnel, whose program may have to be fetched first: nobody who turns the service off waits for that. */
   let opening = new AbortController()
 
-  /** A start and a stop at once would leave a server that nobody knows of. */
-  function inOrder<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  function withSignal<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const { signal } = opening
-    const next = last.then(() => work(signal))
-    last = next.catch(() => {})
-    return next
+    return inOrder(() => work(signal))
   }
 
   function stopOpening() {
@@ -94,7 +93,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
   }
 
   return {
-    become: (request: RemoteConnectorRequest) => inOrder(signal => become(request, signal)),
+    become: (request: RemoteConnectorRequest) => withSignal(signal => become(request, signal)),
     /** Waits for a start that is under way: whoever thinks it is off would begin another, with another token. */
     connectionInfo: () => inOrder(async () => live ? { status: 200 as const, data: live } : { status: 404 as const, failure }),
     /** For good: the next start of the program leaves it off. */
@@ -115,7 +114,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     async init() {
       const { token, enableTunneling = false, webPage } = store.get<StoredConnection>(RECORD, {})
       if (token)
-        await inOrder(async signal => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling, webPage }, signal))
+        await withSignal(async signal => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling, webPage }, signal))
     },
     stop() {
       stopOpening()

@@ -114,10 +114,11 @@ export async function startCompanionServer({ token, webPage, sessions, logins, f
   })
   app.get('/yt/:vid', async context => context.json(await borrow(context, 'tools:getYouTubeInfo', { vid: context.req.param('vid') }) as object))
 
-  app.all('/localai/*', (context) => {
+  // The address that one copies leads to the tools and to the models.
+  app.on('ALL', ['/localai/*', '/api/*'], (context) => {
     const { pathname, search } = new URL(context.req.url)
     log.debug(`Proxying local AI request: ${context.req.method} ${pathname}`)
-    return forwardToLocalAI(context.req.raw, pathname.slice('/localai'.length) + search, localAIHost())
+    return forwardToLocalAI(context.req.raw, pathname.replace(/^\/localai/, '') + search, localAIHost())
   })
 
   const { port, servers } = await listenOnLoopback(() => createAdaptorServer({ fetch: app.fetch }) as Server, portsToTry())

@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
 import { JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
+import { causeInOutput } from '../shell/system/causeInOutput.ts'
 import { endServerProcess } from '../shell/system/processGuard.ts'
 import { MESSAGE_LIMIT_BYTES } from './guardedAnswer.ts'
 
@@ -47,7 +48,7 @@ export function createStdioTransport({ command, args, env, guard, log }: StdioTr
         reject(new Error(reason))
       })
       started.once('close', (code, signal) => {
-        reason ??= [`The server has ended (${signal ?? `exit code ${code}`})`, lastLines(errorOutput)].filter(Boolean).join(': ')
+        reason ??= [`The server has ended (${signal ?? `exit code ${code}`})`, causeInOutput(errorOutput)].filter(Boolean).join(': ')
         ended.resolve()
         transport.onclose?.()
       })
@@ -111,6 +112,3 @@ export function createStdioTransport({ command, args, env, guard, log }: StdioTr
 
   return transport
 }
-
-/** Programs put what went wrong at the end. */
-const lastLines = (output: string) => output.trim().split('\n').slice(-3).join('\n').trim()

@@ -1,9 +1,9 @@
 import type { ToolFeatures } from '#shared/channels/tools.ts'
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { exec } from 'node:child_process'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { askCommand } from '../shell/system/askCommand.ts'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { serverEnvironment } from '../shell/system/serverEnvironment.ts'
 
@@ -19,7 +19,7 @@ export async function fetchToolDependencies(commandPaths: ToolCommandPath[] = []
   const hasPythonPath = commandPaths.some(({ command }) => command === 'python3' || command === 'python')
   for (const name of ['npx', 'node', 'npm', PYTHON, 'uv', 'docker', 'uvx', 'bun', 'bunx']) {
     // Without the developer tools, macOS would ask the user to install them.
-    if (name === PYTHON && process.platform === 'darwin' && !hasPythonPath && !(await run('xcode-select -p', process.env)).output)
+    if (name === PYTHON && process.platform === 'darwin' && !hasPythonPath && !await answerOf('xcode-select', ['-p'], process.env).catch(() => ''))
       continue
     const words = commandWords(name, commandPaths)
     const version = await getToolDependencyVersion(words, log)
@@ -39,38 +39,24 @@ function commandWords(name: string, paths: ToolCommandPath[]): string[] {
   return [node === 'node' ? join(dirname(command), 'node') : node, command]
 }
 
-async function getToolDependencyVersion(words: string[], log: Log): Promise<string | undefined> {
-  const command = words.join(' ')
+async function getToolDependencyVersion([program, ...args]: string[], log: Log): Promise<string | undefined> {
+  const command = [program, ...args].join(' ')
   log.info(`Getting version for ${command} with flag --version`)
   try {
-    const { output, failure } = await run(`${words.map(asShellWord).join(' ')} --version`, await serverEnvironment())
-    if (failure)
-      log.warn(`${command} not available: ${failure}`)
-    else if (!output)
-      log.warn(`Couldn't get version info for ${command}, no output.`)
-    else
+    const output = await answerOf(program!, [...args, '--version'], await serverEnvironment())
+    if (output)
       log.info(`Listing version for ${command}: ${output}`)
+    else
+      log.warn(`Couldn't get version info for ${command}, no output.`)
     return output || undefined
   }
   catch (error) {
-    log.warn(`${command} not available: ${(error as Error).message}`)
+    log.warn(`${command} not available: ${(error as Error).message.split('\n')[0]}`)
   }
 }
 
-/** A plain name stays bare: on Windows the shell finds it only so. */
-function asShellWord(word: string): string {
-  if (/^[\w.-]+$/.test(word))
-    return word
-  return isWindows ? `"${word.replaceAll('"', '')}"` : `'${word.replaceAll('\'', `'\\''`)}'`
-}
-
-function run(line: string, env: NodeJS.ProcessEnv): Promise<{ output?: string, failure?: string }> {
-  return new Promise((resolve) => {
-    exec(line, { env, cwd: homedir(), timeout: PROBE_LIMIT_MS, windowsHide: true }, (error, stdout, stderr) => {
-      if (error)
-        return resolve({ failure: error.message.split('\n')[0] })
-      // Some runtimes tell their version where others complain.
-      resolve({ output: (stdout || stderr).replace(/\r\n|\r|\n/g, '').trim() })
-    })
-  })
+/** Some runtimes tell their version where others complain. */
+async function answerOf(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<string> {
+  const { stdout, stderr } = await askCommand(program, args, { env, cwd: homedir(), timeout: PROBE_LIMIT_MS })
+  return (stdout || stderr).replace(/\r\n|\r|\n/g, '').trim()
 }

@@ -3,8 +3,8 @@ import type { ProcessGuard } from '../../shell/system/processGuard.ts'
 import type { WireMessage } from './readMessages.ts'
 import { once } from 'node:events'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
-import { stripVTControlCharacters } from 'node:util'
 import spawn from 'cross-spawn'
+import { causeInOutput } from '../../shell/system/causeInOutput.ts'
 import { commandOnSearchPath } from '../../shell/system/commandOnSearchPath.ts'
 import { endServerProcess } from '../../shell/system/processGuard.ts'
 import { ACPError, errorFromAgent, METHOD_NOT_FOUND } from '../acpError.ts'
@@ -60,7 +60,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   child.once('exit', async (code, signal) => {
     await Promise.race([once(child, 'close'), wait(LAST_WORDS_MS)])
     const how = code === null ? 'Agent process exited' : `Agent process exited with code ${code}`
-    finish(new ACPError('CONNECTION_FAILED', [how, lastLines(outputSince(lengthWhenAsked))].filter(Boolean).join(': '), { originalError: { code, signal } }))
+    finish(new ACPError('CONNECTION_FAILED', [how, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join(': '), { originalError: { code, signal } }))
   })
   // What is written to a dying agent fails; its end says why.
   child.stdin!.on('error', () => {})
@@ -178,7 +178,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
       : setTimeout(() => {
           openRequests.delete(id)
           const reason = TIMEOUT_REASONS[method] ?? `The agent has not answered "${method}" within ${limitMs / 1000} seconds.`
-          reject(new ACPError('TIMEOUT', [reason, lastLines(outputSince(lengthWhenAsked))].filter(Boolean).join('\n\n'), { recoverable: true, originalError: { method, limitMs } }))
+          reject(new ACPError('TIMEOUT', [reason, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join('\n\n'), { recoverable: true, originalError: { method, limitMs } }))
         }, limitMs)
     openRequests.set(id, { resolve, reject, timer })
     log.debug(`${command}: ${method}`)
@@ -215,6 +215,3 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
     },
   }
 }
-
-/** Programs put what went wrong at the end. */
-const lastLines = (output: string) => stripVTControlCharacters(output).trim().split('\n').slice(-5).join('\n').trim()

@@ -1,7 +1,8 @@
 import type { ACPPermissionOption, ACPPermissionRequest, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
 import type { AgentSession } from './agentSession.ts'
 import type { Fields } from './readConfigOptions.ts'
-import { isRecord, trimmed } from './readConfigOptions.ts'
+import { isRecord } from '#shared/isRecord.ts'
+import { trimmed } from './readConfigOptions.ts'
 
 type Outcome = { outcome: 'selected', optionId: string } | { outcome: 'cancelled' }
 interface PermissionAnswer { outcome: Outcome }

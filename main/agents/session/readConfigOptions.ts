@@ -1,9 +1,8 @@
 import type { ACPConfigOption, ACPConfigOptionChoice, ACPConfigOptionChoiceGroup, ACPConfigValue } from '#shared/agents/configOptions.ts'
 import { flattenACPConfigOptionChoices } from '#shared/agents/configOptions.ts'
+import { isRecord } from '#shared/isRecord.ts'
 
 export type Fields = Record<string, unknown>
-
-export const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const isPresent = (value: unknown) => value !== undefined && value !== null
 

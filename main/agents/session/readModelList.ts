@@ -1,7 +1,8 @@
 import type { ACPConfigOption, ACPConfigOptionChoice, ACPConfigValue } from '#shared/agents/configOptions.ts'
 import type { Fields } from './readConfigOptions.ts'
 import { parseLegacyCodexRuntimeModelId } from '#shared/agents/reasoningLevels.ts'
-import { firstName, firstPresent, isRecord, readConfigValue, trimmed } from './readConfigOptions.ts'
+import { isRecord } from '#shared/isRecord.ts'
+import { firstName, firstPresent, readConfigValue, trimmed } from './readConfigOptions.ts'
 
 // Some agents list their models beside their settings, and name a model once for each reasoning level.
 

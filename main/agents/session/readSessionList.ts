@@ -1,5 +1,6 @@
 import type { ACPSessionListItem } from '#shared/channels/agents.ts'
-import { isRecord, trimmed } from './readConfigOptions.ts'
+import { isRecord } from '#shared/isRecord.ts'
+import { trimmed } from './readConfigOptions.ts'
 
 /** What an agent tells of the sessions that it remembers. */
 export function readSessionList(sessions: unknown): ACPSessionListItem[] {

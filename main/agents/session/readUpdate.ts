@@ -2,8 +2,9 @@ import type { ACPPlanEntry } from '#shared/agents/planSummary.ts'
 import type { ACPSessionNews } from '#shared/agents/sessionEvents.ts'
 import type { AgentSession } from './agentSession.ts'
 import type { Fields } from './readConfigOptions.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { applyConfigUpdate, knownModeId } from './agentSession.ts'
-import { isRecord, trimmed } from './readConfigOptions.ts'
+import { trimmed } from './readConfigOptions.ts'
 
 /** What an agent notes down for itself or its model, as if somebody had said it. */
 const OWN_NOTE = /^(?:<session_context>|\[Function Response: |\[MODE_UPDATE\] |\[Request interrupted by user)/

@@ -21,7 +21,11 @@ export const CANCELLED = 'Cancelled'
 export const findTarget = (targets: PresignAnswerItem[], itemId: string | undefined) => itemId ? targets.find(({ request }) => request?.identity.itemId === itemId) : undefined
 
 /** One after the other; what fails does not keep the next from going. */
-export async function uploadEach<Item extends ListedItem>(items: Item[], { targets, signalOf, notifyToWindow, log }: UploadEachOptions, upload: (item: Item, target: PresignAnswerItem, signal: AbortSignal) => Promise<void>): Promise<{ uploadedIds: string[], errors: ArtifactUploadReport['errors'] }> {
+export async function uploadEach<Item extends ListedItem>(
+  items: Item[],
+  { targets, signalOf, notifyToWindow, log }: UploadEachOptions,
+  upload: (item: Item, target: PresignAnswerItem, signal: AbortSignal) => Promise<void>,
+): Promise<{ uploadedIds: string[], errors: ArtifactUploadReport['errors'] }> {
   const uploadedIds: string[] = []
   const errors: ArtifactUploadReport['errors'] = []
   for (const item of items) {

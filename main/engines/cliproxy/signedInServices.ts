@@ -2,6 +2,7 @@ import type { FSWatcher } from 'chokidar'
 import type { ZivuCLIProxyAuthService } from '#shared/engines/cliProxy.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { watch } from 'chokidar'
+import { createOrder } from '#shared/createOrder.ts'
 import { findCredentials } from './credentialFiles.ts'
 
 interface SignedInServicesOptions {
@@ -15,10 +16,10 @@ export function createSignedInServices({ folder, onChange, log }: SignedInServic
   let watcher: FSWatcher | undefined
   let told: string | undefined
   /** One look at a time, so that the last one tells how things are now. */
-  let last: Promise<void> = Promise.resolve()
+  const inOrder = createOrder()
 
   function look(isNews: boolean): Promise<void> {
-    last = last.then(async () => {
+    return inOrder(async () => {
       const services = await findCredentials(folder())
       const text = JSON.stringify(services)
       // The proxy renews its files all the time.
@@ -26,7 +27,6 @@ export function createSignedInServices({ folder, onChange, log }: SignedInServic
         onChange(services)
       told = text
     }).catch(error => log.warn('Failed to tell who is signed in:', error))
-    return last
   }
 
   async function stop(): Promise<void> {

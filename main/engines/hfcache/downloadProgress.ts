@@ -4,7 +4,21 @@ const PROGRESS_EMIT_INTERVAL_MS = 250
 
 type Report = (progress: HFDownloadProgress) => void
 
-const NOTHING_YET = { fileName: '', downloadedBytes: 0, totalBytes: null, percentage: null, speed: 0, currentFile: 0, totalFiles: 0, overallDownloadedBytes: 0, overallTotalBytes: null, overallPercentage: null, overallSpeed: null, etaSeconds: null, filesCompleted: 0 }
+const NOTHING_YET = {
+  fileName: '',
+  downloadedBytes: 0,
+  totalBytes: null,
+  percentage: null,
+  speed: 0,
+  currentFile: 0,
+  totalFiles: 0,
+  overallDownloadedBytes: 0,
+  overallTotalBytes: null,
+  overallPercentage: null,
+  overallSpeed: null,
+  etaSeconds: null,
+  filesCompleted: 0,
+}
 
 export const preparing = (): HFDownloadProgress => ({ ...NOTHING_YET, percentage: 0, overallPercentage: 0, phase: 'preparing' })
 export const cancelled = (): HFDownloadProgress => ({ ...NOTHING_YET, phase: 'cancelled' })
@@ -84,7 +98,18 @@ export function createProgressCount(files: { path: string, size: number }[], pre
       return describe()
     },
     completeFile: () => void completed++,
-    finalizing: (): HFDownloadProgress => ({ ...NOTHING_YET, ...counts(), totalBytes: total || null, percentage: 100, currentFile: files.length, filesCompleted: files.length, overallDownloadedBytes: total || received, overallPercentage: 100, etaSeconds: 0, phase: 'finalizing' }),
+    finalizing: (): HFDownloadProgress => ({
+      ...NOTHING_YET,
+      ...counts(),
+      totalBytes: total || null,
+      percentage: 100,
+      currentFile: files.length,
+      filesCompleted: files.length,
+      overallDownloadedBytes: total || received,
+      overallPercentage: 100,
+      etaSeconds: 0,
+      phase: 'finalizing',
+    }),
   }
 }
 

@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { pathExists } from '../../shell/system/files.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 import { parameterSizeOf } from '../hfcache/parameterSize.ts'
-import { cachedRepositoryOf, isModelFile, isProjector, templatePath } from './modelsPaths.ts'
+import { cachedRepositoryOf, isModelFile, isProjector, ownProjectorPath, templatePath } from './modelsPaths.ts'
 
 export interface ModelFile {
   /** Its path within the models folder, with "/" on every system. */
@@ -42,7 +42,7 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
         log.warn(`The models in ${folder} cannot be listed:`, error)
       return []
     })
-    const projector = entries.find(({ name }) => isProjector(name))?.name
+    const projector = entries.find(({ name }) => isProjector(name))
     for (const entry of entries) {
       const { name } = entry
       const path = join(folder, name)
@@ -52,7 +52,7 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
       }
       if (!isModelFile(name) || isLaterPart(name))
         continue
-      const [file, template] = await Promise.all([path, templatePath(path)].map(path => stat(path).catch(() => undefined)))
+      const [file, template, ownProjector] = await Promise.all([path, templatePath(path), ownProjectorPath(path)].map(path => stat(path).catch(() => undefined)))
       if (!file && await isAway(path))
         awayIds.push(idStart + name)
       if (!file?.isFile())
@@ -62,7 +62,7 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
         path,
         size: await sizeOf(path),
         modifiedAt: file.mtime,
-        ...projector !== undefined && { mmprojPath: join(folder, projector) },
+        ...(ownProjector || projector) && { mmprojPath: ownProjector ? ownProjectorPath(path) : join(folder, projector!.name) },
         ...template && { chatTemplatePath: templatePath(path) },
         version: [file.size, file.mtimeMs, template?.mtimeMs].join(' '),
       })

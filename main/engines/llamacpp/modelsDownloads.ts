@@ -5,6 +5,7 @@ import type { ModelDestination } from '../modelhub/modelHubJobs.ts'
 import type { ModelsEngine } from './modelsEngine.ts'
 import { join, sep } from 'node:path'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
+import { createOrder } from '#shared/createOrder.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { createEngineDownloads } from '../modelhub/engineDownloads.ts'
 
@@ -17,7 +18,7 @@ interface ModelsDownloadsOptions {
 
 /** Brings models from the hub to where the engine finds them, and makes the engine use them. */
 export function createModelsDownloads({ engine, downloader, notifyToWindow, log }: ModelsDownloadsOptions) {
-  let lastActivation = Promise.resolve()
+  const inOrder = createOrder()
 
   async function activate(snapshotFolder: string, reference: string): Promise<void> {
     const brought = (await engine.listModels()).filter(({ path }) => path.startsWith(snapshotFolder + sep))
@@ -34,8 +35,7 @@ export function createModelsDownloads({ engine, downloader, notifyToWindow, log 
   const destination = {
     format: 'gguf',
     cacheFolder: () => join(engine.modelsFolder(), 'hub'),
-    activate: (snapshotFolder, reference) => lastActivation = lastActivation
-      .then(() => activate(snapshotFolder, reference))
+    activate: (snapshotFolder, reference) => inOrder(() => activate(snapshotFolder, reference))
       // The model is there, and the next change of the engine's models finds it.
       .catch(error => log.warn('Failed to set downloaded model as active model. Error:', error)),
   } satisfies ModelDestination

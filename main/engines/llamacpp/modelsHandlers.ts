@@ -8,6 +8,7 @@ import type { ModelsEngine } from './modelsEngine.ts'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
+import { createOrder } from '#shared/createOrder.ts'
 import { DownloadInProgress } from '../hfcache/hfCacheDownloader.ts'
 import { fileAddress, listRepository, resolveCommit } from '../hfcache/modelRepository.ts'
 import { createModelsDownloads } from './modelsDownloads.ts'
@@ -24,7 +25,9 @@ interface ModelsHandlersOptions {
 }
 
 type Model = Awaited<ReturnType<ModelsEngine['listModels']>>[number]
-type ModelsChannel = 'DOWNLOAD_MODEL' | 'CANCEL_MODEL_DOWNLOAD' | 'PAUSE_MODEL_DOWNLOAD' | 'RESUME_MODEL_DOWNLOAD' | 'REMOVE_MODEL' | 'IMPORT_LOCAL_FILE' | 'GET_MODEL_INFO' | 'GET_MODEL_CHAT_TEMPLATE' | 'UPDATE_MODEL_CHAT_TEMPLATE' | 'CHECK_MMPROJ_AVAILABILITY' | 'DOWNLOAD_MMPROJ'
+type ModelsChannel
+  = | 'DOWNLOAD_MODEL' | 'CANCEL_MODEL_DOWNLOAD' | 'PAUSE_MODEL_DOWNLOAD' | 'RESUME_MODEL_DOWNLOAD' | 'REMOVE_MODEL' | 'IMPORT_LOCAL_FILE'
+    | 'GET_MODEL_INFO' | 'GET_MODEL_CHAT_TEMPLATE' | 'UPDATE_MODEL_CHAT_TEMPLATE' | 'CHECK_MMPROJ_AVAILABILITY' | 'DOWNLOAD_MMPROJ'
 type ModelsRequests = Pick<LlamaCppRequests, typeof LLAMACPP_IPC_CHANNELS[ModelsChannel]>
 type Handlers = { [C in keyof ModelsRequests]: (...args: Parameters<ModelsRequests[C]>) => ReturnType<ModelsRequests[C]> | Promise<ReturnType<ModelsRequests[C]>> }
 
@@ -37,7 +40,7 @@ function originOf({ id, path }: Model): { repoId: string, commit?: string } | un
 /** The model files of the engine, one by one. */
 export function createModelsHandlers({ engine, downloader, downloadFile, notifyToWindow, log }: ModelsHandlersOptions) {
   const downloads = createModelsDownloads({ engine, downloader, notifyToWindow, log })
-  let lastImport: Promise<unknown> = Promise.resolve()
+  const inImportOrder = createOrder()
 
   async function answer<T>(task: string, work: () => Promise<IpcStatusResult<T>>): Promise<IpcStatusResult<T>> {
     try {
@@ -83,9 +86,7 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
     }, 'Model file not found'),
 
     [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: ({ filePath }) => answer('import local file', async () => {
-      const work = lastImport.then(() => importModelFile(filePath, { folder: engine.modelsFolder(), log }))
-      lastImport = work.catch(() => {})
-      const data = await work
+      const data = await inImportOrder(() => importModelFile(filePath, { folder: engine.modelsFolder(), log }))
       log.info('Local GGUF import outcome:', data.outcome, data.path)
       tellEngine()
       return { status: 200, data, ...data.outcome === 'completed' && { message: `A file named ${data.fileName} already exists in the model location and was not replaced. It could not be confirmed as the selected file.` } }

@@ -4,12 +4,15 @@ import { mkdir, open, stat } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { bringFile, outcomeOf } from '../hfcache/bringFile.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
-import { isModelFile } from './modelsPaths.ts'
+import { findProjector } from './findProjector.ts'
+import { isModelFile, isProjector, ownProjectorPath } from './modelsPaths.ts'
 
 type Log = Pick<DesktopLogger, 'warn'>
 
-/** Brings a file that the user chose into the models folder, all its parts with it. It stays where it is as long as a link to it can be made. */
+/** Brings a file that the user chose into the models folder, all its parts and its projector with it. It stays where it is as long as a link to it can be made. */
 export async function importModelFile(filePath: string, { folder, log }: { folder: string, log: Log }): Promise<{ fileName: string, path: string, outcome: ImportOutcome }> {
+  if (isProjector(filePath))
+    throw new Error('It only lets a model see pictures. Put it into the same folder as the model, and import that one')
   if (!isModelFile(filePath))
     throw new Error('Only GGUF and GGML files of models can be imported')
   const parts = partsOfModel(resolve(filePath))
@@ -24,8 +27,11 @@ export async function importModelFile(filePath: string, { folder, log }: { folde
   // The first one last: by it the engine finds the model, and half of one would count as whole.
   for (const part of parts.toReversed())
     outcomes.push(await bringFile(part, join(folder, basename(part)), log))
+  const outcome = outcomeOf(outcomes)
+  const projector = outcome === 'completed' ? undefined : await findProjector(parts[0]!)
+  const isNewProjector = projector !== undefined && await bringFile(projector, ownProjectorPath(join(folder, basename(parts[0]!))), log) === 'imported'
   const fileName = basename(filePath)
-  return { fileName, path: join(folder, fileName), outcome: outcomeOf(outcomes) }
+  return { fileName, path: join(folder, fileName), outcome: isNewProjector ? 'imported' : outcome }
 }
 
 async function beginsAsModel(path: string): Promise<boolean> {

@@ -4,11 +4,11 @@ import { pathExists } from '../../shell/system/files.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 import { filesOf, isWithin, removeAll, removeEntries } from '../hfcache/removeEntries.ts'
-import { cachedRepositoryOf, isModelFile, isProjector, isWeights, templatePath } from './modelsPaths.ts'
+import { cachedRepositoryOf, isModelFile, isProjector, isWeights, ownProjectorPath, templatePath } from './modelsPaths.ts'
 
 /** Deletes a model with all that only it needed. */
 export async function removeModelFiles(modelPath: string, { modelsFolder }: { modelsFolder: string }): Promise<void> {
-  const files = partsOfModel(modelPath).flatMap(part => [part, templatePath(part)])
+  const files = partsOfModel(modelPath).flatMap(part => [part, templatePath(part), ownProjectorPath(part)])
   const repository = cachedRepositoryOf(modelPath)
   if (repository)
     return removeFromCache(files, repository.folder)

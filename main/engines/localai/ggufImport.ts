@@ -2,10 +2,11 @@ import type { SuccessRecord } from '#shared/channels/statusResult.ts'
 import type { ChannelRegistry } from '../../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { readdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { GGUF_IMPORT_IPC_CHANNELS } from '#shared/channels/localAI.ts'
 import { handleAll } from '../../shell/channelRegistry.ts'
 import { createStoppableRequests } from '../../shell/stoppableRequests.ts'
+import { findProjector } from '../llamacpp/findProjector.ts'
 import { digestOfFile, placeBlob } from './ollamaBlobs.ts'
 import { ollamaServer } from './ollamaServer.ts'
 
@@ -27,6 +28,10 @@ export function registerGGUFImport(channels: ChannelRegistry, { modelsPath, log 
   channels.listen(GGUF_IMPORT_IPC_CHANNELS.STOP_UPLOAD, uploads.stop)
   handleAll(channels, {
     [GGUF_IMPORT_IPC_CHANNELS.GET_FILE_STATS]: async path => ({ size: (await stat(path)).size }),
+    [GGUF_IMPORT_IPC_CHANNELS.FIND_PROJECTOR]: async (modelPath) => {
+      const path = await findProjector(modelPath)
+      return path === undefined ? undefined : { name: basename(path), path }
+    },
     [GGUF_IMPORT_IPC_CHANNELS.CALCULATE_FILE_DIGEST]: path => digestOfFile(path, { log }),
     [GGUF_IMPORT_IPC_CHANNELS.CREATE_BLOB_SYMLINK]: ({ sourcePath, digest }) => attempt(() => placeBlob(sourcePath, { modelsPath: modelsPath(), digest, log })),
     [GGUF_IMPORT_IPC_CHANNELS.LIST_DIRECTORY_FILES]: folder => attempt(async () => ({

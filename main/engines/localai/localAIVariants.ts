@@ -1,13 +1,11 @@
 import type { LocalAIServiceVariant } from '#shared/engines/localAI.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { exec } from 'node:child_process'
-import { promisify } from 'node:util'
+import { askCommand } from '../../shell/system/askCommand.ts'
 
 /** `platform` and `arch` as Node names them, `release` as the kernel calls itself. */
 export interface Machine { platform: string, arch: string, release: string }
 
-/** Runs a line in the system's shell; fails when the command does. */
-export type CommandRunner = (command: string) => Promise<{ stdout: string, stderr: string }>
+export type CommandRunner = typeof askCommand
 
 interface DetectionOptions {
   machine: Machine
@@ -15,7 +13,7 @@ interface DetectionOptions {
   log: Pick<DesktopLogger, 'info' | 'warn'>
 }
 
-const runInShell: CommandRunner = command => promisify(exec)(command, { timeout: 20_000, windowsHide: true })
+const PATIENCE_MS = 20_000
 
 const VENDORS = { nvidia: { id: '10de', name: /nvidia/i }, amd: { id: '1002', name: /amd/i } }
 
@@ -36,14 +34,14 @@ export async function chooseVariant(wish: LocalAIServiceVariant | undefined, opt
   return resolveVariant(options.machine, wish ?? (platform === 'linux' && arch === 'x64' ? await detectVariant(options) : undefined))
 }
 
-async function detectVariant({ machine: { release }, runCommand = runInShell, log }: DetectionOptions): Promise<LocalAIServiceVariant> {
-  const outputOf = (command: string) => runCommand(command).then(({ stdout, stderr }) => `${stdout}\n${stderr}`, () => undefined)
+async function detectVariant({ machine: { release }, runCommand = askCommand, log }: DetectionOptions): Promise<LocalAIServiceVariant> {
+  /** Nothing where there is no such command, or it fails. */
+  const outputOf = (command: string, args: string[] = []) => runCommand(command, args, { timeout: PATIENCE_MS }).then(({ stdout }) => stdout, () => undefined)
 
   async function hasCard(vendor: keyof typeof VENDORS): Promise<boolean> {
     const { id, name } = VENDORS[vendor]
-    const isThere = async (command: string) => await outputOf(`command -v ${command}`) !== undefined
-    return (await isThere('lspci') && name.test(await outputOf(`lspci -d '${id}:'`) ?? ''))
-      || (await isThere('lshw') && new RegExp(`vendor:.*\\[${id}\\]`, 'i').test(await outputOf('lshw -c display -numeric -disable network') ?? ''))
+    return name.test(await outputOf('lspci', ['-d', `${id}:`]) ?? '')
+      || new RegExp(`vendor:.*\\[${id}\\]`, 'i').test(await outputOf('lshw', ['-c', 'display', '-numeric', '-disable', 'network']) ?? '')
   }
 
   if (/microsoft.*wsl2/i.test(release)) {

@@ -31,8 +31,12 @@ export async function insertChunks(db: Database, documentId: string, chunks: Kno
   const rows = chunks.map(({ vector, ...chunk }) => ({ ...chunk, id: chunk.id || newId(), scrubbedChunk: chunk.scrubbedChunk ? chunk.scrubbedChunk.trim() : null }))
   await db.query(`
     INSERT INTO "knowledgeStackChunks" ("id", "documentId", "chunkText", "chunkOrder", "startIndex", "endIndex", "originalStartIndex", "originalEndIndex", "overlapBefore", "overlapAfter", "metadata", "scrubbedChunk")
-    SELECT "id", $1, "chunkText", "chunkOrder", nullif("startIndex", 0), nullif("endIndex", 0), nullif("originalStartIndex", 0), nullif("originalEndIndex", 0), coalesce("overlapBefore", 0), coalesce("overlapAfter", 0), coalesce("metadata", '{}'), "scrubbedChunk"
-    FROM json_to_recordset($2::json) AS chunk ("id" text, "chunkText" text, "chunkOrder" integer, "startIndex" integer, "endIndex" integer, "originalStartIndex" integer, "originalEndIndex" integer, "overlapBefore" integer, "overlapAfter" integer, "metadata" jsonb, "scrubbedChunk" text)`, [documentId, toJson(rows)])
+    SELECT "id", $1, "chunkText", "chunkOrder",
+      nullif("startIndex", 0), nullif("endIndex", 0), nullif("originalStartIndex", 0), nullif("originalEndIndex", 0),
+      coalesce("overlapBefore", 0), coalesce("overlapAfter", 0), coalesce("metadata", '{}'), "scrubbedChunk"
+    FROM json_to_recordset($2::json) AS chunk (
+      "id" text, "chunkText" text, "chunkOrder" integer, "startIndex" integer, "endIndex" integer, "originalStartIndex" integer, "originalEndIndex" integer,
+      "overlapBefore" integer, "overlapAfter" integer, "metadata" jsonb, "scrubbedChunk" text)`, [documentId, toJson(rows)])
   const vectors = chunks.flatMap(({ vector }, index) => vector ? { chunkId: rows[index]!.id, vector } : [])
   if (vectors.length > 0)
     await insertVectors(db, vectors)

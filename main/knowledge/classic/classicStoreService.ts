@@ -197,7 +197,8 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
     getDocumentById: use(async ({ db }, { documentId }) => (await select<never>(db, `${DOCUMENT} WHERE "id" = $1`, documentId))[0] ?? null),
     findDocumentByItemId: use(async ({ db }, { knowledgeStackId, itemId }) => (await select<never>(db, `${DOCUMENT} WHERE ${DOCUMENTS_OF_ITEMS}`, knowledgeStackId, [itemId]))[0] ?? null),
     getDocumentInfoByItemIds: unlessEmpty('itemIds', new Map(), use(async ({ db }, { knowledgeStackId, itemIds }) => {
-      const rows = await select<{ itemId: string, id: string, ignored: boolean | null, gaps: TextGaps | null }>(db, `SELECT "itemId", "id", "ignored", "analytics"->'gaps' AS "gaps" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}`, knowledgeStackId, itemIds)
+      const query = `SELECT "itemId", "id", "ignored", "analytics"->'gaps' AS "gaps" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}`
+      const rows = await select<{ itemId: string, id: string, ignored: boolean | null, gaps: TextGaps | null }>(db, query, knowledgeStackId, itemIds)
       return new Map(rows.map(({ itemId, id, ignored, gaps }) => [itemId, { documentId: id, ignored: ignored === true, gaps }]))
     })),
     getDocumentItemIdsBySourceFolder: use(async ({ db }, { knowledgeStackId, sourceFolder }) => {

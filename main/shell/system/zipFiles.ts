@@ -54,7 +54,9 @@ function directoryRecord({ name, method, crc, packedSize, size, offset }: ZipEnt
   const extra = largeField([size, packedSize, offset].filter(value => value >= MAX_32))
   const bytes = Buffer.from(name)
   const shown = (value: number) => Math.min(value, MAX_32)
-  return Buffer.concat([record([4, DIRECTORY], [2, VERSION], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)], [2, bytes.length], [2, extra.length], [2, 0], [2, 0], [2, 0], [4, 0], [4, shown(offset)]), bytes, extra])
+  const content = record([4, DIRECTORY], [2, VERSION], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)])
+  const place = record([2, bytes.length], [2, extra.length], [2, 0], [2, 0], [2, 0], [4, 0], [4, shown(offset)])
+  return Buffer.concat([content, place, bytes, extra])
 }
 
 function endRecords(count: number, offset: number, size: number): Buffer {

@@ -1,0 +1,9 @@
+import { expect, it } from 'vitest'
+import { causeInOutput } from './causeInOutput.ts'
+
+it.each([
+  ['of npm, which ends with advice', 'npm warn old\nnpm error code E404\nnpm error 404\nnpm error 404 Not Found - GET https://packages.test/serfer\nnpm error 404\nnpm error 404 Note that you can also install from a\nnpm error 404 tarball, folder, http url, or git url.\nnpm error A complete log of this run can be found in: a.log\n', /^npm error code E404\nnpm error 404 Not Found/],
+  ['at the end', `${'at line\n'.repeat(9)}\u001B[31mError: Key missing\u001B[39m\n`, /^(?:at line\n){4}Error: Key missing$/],
+])('finds the cause %s', (_, output, cause) => {
+  expect(causeInOutput(output)).toMatch(cause)
+})
