@@ -28,9 +28,9 @@ import { runStartUpTasks } from './core/startUp.ts'
 import { openMasterDatabase } from './data/database/workspaceDb.ts'
 import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
 import { kitPlugin } from './kit/kitPlugin.ts'
+import NotAdmitted from './NotAdmitted.vue'
 import { openRooms } from './rooms.ts'
 import StartFailure from './StartFailure.vue'
-import WaitingRoom from './WaitingRoom.vue'
 import './kit/theme/main.css'
 
 /** For what shows in place of the program, before any setting is read or when none can be. */
@@ -46,7 +46,7 @@ async function waitUntilAdmitted(): Promise<void> {
   if (admission !== 'active') {
     await speakToReader()
     await new Promise<void>((resolve) => {
-      const room = createApp(WaitingRoom, { isRefused: admission === 'refused', onEntered: () => resolve(room.unmount()) }).use(i18n)
+      const room = createApp(NotAdmitted, { isRefused: admission === 'refused', onEntered: () => resolve(room.unmount()) }).use(i18n)
       room.mount('#app')
     })
   }

@@ -3,6 +3,8 @@ import type { RouteLocationRaw } from 'vue-router'
 /** What a command may look at before it offers itself. */
 export interface CommandContext {
   isConversationRoute: boolean
+  /** One that can be put away. */
+  hasSidebar: boolean
   /** A dialog or drawer lies over the page that a command would act on. */
   hasBlockingOverlay: boolean
   isVaporMode: boolean
@@ -21,6 +23,8 @@ export interface CommandPaletteCommand {
   id: string
   label: string
   description: string
+  /** Who says what the description quotes. Apart from it, since that may run from right to left. */
+  speaker?: string
   icon: string
   /** Stands in the icon's place, as a dot. */
   colorDot?: string

@@ -2,6 +2,7 @@ import type { Environment, EnvironmentConfig, EnvironmentVariable } from './envi
 import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { formatDateParts } from '#ui/core/formatDateParts.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
@@ -44,16 +45,14 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     void load()
   })
 
-  let lastTurn: Promise<unknown> = Promise.resolve()
+  const inOrder = createOrder()
 
   /** Each change starts from what the one before it has left. On top of what was never read it would replace the stored environments. */
   function inTurn<T>(run: () => Promise<Result<T>>): Promise<Result<T>> {
-    const turn = lastTurn.then(async () => {
+    return inOrder(async () => {
       await ensureLoaded()
       return isLoaded.value ? run() : Result.err<T>(whyNotLoaded)
     })
-    lastTurn = turn.catch(() => {})
-    return turn
   }
 
   /** What could not be stored does not show either: it would be gone after a restart. */

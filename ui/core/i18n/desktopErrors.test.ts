@@ -8,8 +8,8 @@ import { BASE_LOCALE } from './localeCodes.ts'
 afterEach(() => void (i18n.global.locale.value = BASE_LOCALE))
 
 it('knows what the desktop process says, to the letter', () => {
-  const main = new URL('../../../main/', import.meta.url)
-  const said = globSync('**/*.ts', { cwd: main }).map(file => readFileSync(new URL(file, main), 'utf8')).join()
+  const root = new URL('../../../', import.meta.url)
+  const said = globSync('{main,bridge}/**/*.ts', { cwd: root }).map(file => readFileSync(new URL(file, root), 'utf8')).join()
   expect(Object.values(texts).filter(text => !said.includes(text))).toEqual([])
 })
 

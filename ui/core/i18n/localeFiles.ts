@@ -1,4 +1,5 @@
 import type { MessageTree } from './baseCatalogue.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { localeFileName, normalizeLocaleCode } from './localeCodes.ts'
 
@@ -24,7 +25,6 @@ export async function findBundledLocaleFile({ code, fileName }: { code: string, 
   return null
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
 const isKeyPath = (key: string) => /^\w+(?:\.\w+)*$/.test(key) && !/(?:^|\.)(?:__proto__|constructor|prototype)(?:\.|$)/.test(key)
 
 /** Sets a text at its dotted key and makes the sections on the way. */

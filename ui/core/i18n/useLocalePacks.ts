@@ -1,5 +1,5 @@
 import type { MessageTree } from './baseCatalogue.ts'
-import { useLocalStorage } from '@vueuse/core'
+import { createGlobalState, useLocalStorage } from '@vueuse/core'
 import { reactive, readonly } from 'vue'
 import { logError, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -27,9 +27,9 @@ function beginSwitch(): number {
 /** What a new workspace begins with: the language that shows, and at the very first start that of the system. */
 export const languageToBeginWith = (): string => lastSwitch > 0 ? currentLanguage() : languageOfSystem()
 
-const lastShown = useLocalStorage('language.lastShown', '')
+const useLastShown = createGlobalState(() => useLocalStorage('language.lastShown', ''))
 /** For what shows before the settings are read, or when they cannot be. */
-export const languageForNotices = (): string => lastShown.value || languageToBeginWith()
+export const languageForNotices = (): string => useLastShown().value || languageToBeginWith()
 
 const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, showableMessages(messages) as never)
 
@@ -37,7 +37,7 @@ function activate(code: string): void {
   i18n.global.fallbackLocale.value = code === DEVELOPER_LOCALE ? false : FALLBACK_LOCALE
   i18n.global.locale.value = code as never
   document.documentElement.lang = code
-  lastShown.value = code
+  useLastShown().value = code
 }
 
 /** True when the language shows now. */

@@ -3,6 +3,14 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 
+const insertText = (text: string) => text !== '' && document.execCommand('insertText', false, text)
+
+/** Reads out what is marked. */
+function startSpeaking(): void {
+  speechSynthesis.cancel()
+  speechSynthesis.speak(new SpeechSynthesisUtterance(getSelection()?.toString()))
+}
+
 /** As the keys do: whoever takes pasted files gets them, and only what nobody takes is inserted as text. */
 async function paste(): Promise<void> {
   const clipboardData = new DataTransfer()
@@ -16,9 +24,8 @@ async function paste(): Promise<void> {
     }
   }
   const isFree = document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  const text = clipboardData.getData('text/plain')
-  if (isFree && text)
-    document.execCommand('insertText', false, text)
+  if (isFree)
+    insertText(clipboardData.getData('text/plain'))
 }
 
 export type MenuAction = Extract<TemplateItem, { kind: 'role' | 'command' }>
@@ -30,8 +37,11 @@ export const editingRoles: { [Role in MenuRole]?: () => unknown } = {
   cut: () => document.execCommand('cut'),
   copy: () => document.execCommand('copy'),
   paste,
+  pasteAndMatchStyle: async () => insertText(await navigator.clipboard.readText()),
   delete: () => document.execCommand('delete'),
   selectAll: () => document.execCommand('selectAll'),
+  startSpeaking,
+  stopSpeaking: () => speechSynthesis.cancel(),
 }
 const WINDOW_ROLES: readonly MenuRole[] = ['close', 'minimize', 'zoom', 'resetZoom', 'zoomIn', 'zoomOut', 'togglefullscreen', 'reload', 'forceReload', 'toggleDevTools']
 

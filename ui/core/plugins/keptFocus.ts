@@ -88,6 +88,9 @@ export function keepFocus(): void {
   function findNext(): HTMLElement | undefined {
     const region = document.activeElement!
     for (const stop of path === location.pathname ? stops.toReversed() : []) {
+      // What took the place of a whole page, as behind a lock, is another one.
+      if (stop.element.closest('main')?.isConnected === false)
+        break
       const next = isThere(stop.element) ? stop.element : stop.element.isConnected ? undefined : besideOldPlace(stop)
       if (next && region.contains(next))
         return next

@@ -166,10 +166,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     return () => void locks.value.delete(token)
   }
 
-  function triggerShortcut(id: string): boolean {
-    const binding = registry.getShortcut(id)?.binding
-    return binding !== undefined && trigger(binding)
-  }
+  const triggerShortcut = (id: string): boolean => areShortcutsEnabled.value && registry.triggerById(id, appearance.isZenMode)
 
   useEventListener(document, 'keydown', onKeyDown, { capture: true })
   void initialize()

@@ -22,7 +22,7 @@ export interface KeyboardShortcut extends ShortcutDefinition {
   binding?: KeyBinding
 }
 
-export interface ShortcutTriggerEvent { shortcutId: string, binding: KeyBinding, timestamp: number }
+export interface ShortcutTriggerEvent { shortcutId: string, binding?: KeyBinding, timestamp: number }
 
 /** All shortcuts with the combinations in force. */
 export class ShortcutRegistry {
@@ -83,9 +83,15 @@ export class ShortcutRegistry {
   /** Fires the shortcut of this combination; false when there is none or it may not fire now. */
   trigger(binding: KeyBinding, isZenMode = false): boolean {
     const shortcut = this.findShortcutByBinding(binding)
+    return shortcut !== undefined && this.triggerById(shortcut.id, isZenMode)
+  }
+
+  /** Also fires one that has no keys. */
+  triggerById(id: string, isZenMode = false): boolean {
+    const shortcut = this.shortcuts.get(id)
     if (!shortcut || (isZenMode && !shortcut.enableInZenMode))
       return false
-    const event = { shortcutId: shortcut.id, binding, timestamp: Date.now() }
+    const event = { shortcutId: id, binding: shortcut.binding, timestamp: Date.now() }
     this.triggerListeners.forEach(listener => listener(event))
     return true
   }

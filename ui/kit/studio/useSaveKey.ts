@@ -5,8 +5,9 @@ import { latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 /** Ctrl+S, on a Mac Cmd+S, saves what the page edits, and never the page itself. */
 export function useSaveKey(save: () => unknown): void {
   useEventListener(document, 'keydown', (event) => {
+    const isCommand = (isMacPlatform ? event.metaKey : event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey
     // Dialogs have keys of their own.
-    if (latinKey(event).toLowerCase() !== 's' || !(isMacPlatform ? event.metaKey : event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.defaultPrevented || (event.target as Element).closest?.('[role="dialog"][data-state]'))
+    if (!isCommand || latinKey(event).toLowerCase() !== 's' || event.defaultPrevented || (event.target as Element).closest?.('[role="dialog"][data-state]'))
       return
     event.preventDefault()
     void save()
