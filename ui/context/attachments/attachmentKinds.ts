@@ -2,6 +2,7 @@ import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatByteSize, formatNotes } from '#ui/core/i18n/languageFormats.ts'
 import { clockTime } from '../library/videoContent.ts'
+import { describeGaps } from './describeGaps.ts'
 import { isPlayable } from './useAttachmentPicture.ts'
 
 /** How the four kinds look wherever attachments are listed. `label` is a message key. */
@@ -21,16 +22,19 @@ function measureOf({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>)
   return metadata?.size === undefined ? '' : formatByteSize(metadata.size, metadata.size < 1000 ? 0 : 1)
 }
 
-/** Of what models get no more than the name: why. */
+/** Of what models get no more than the name, or only a part: why. */
 export function whyUnread({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): string | undefined {
   if (isPlayable({ metadata }))
     return t('attachments.modelHearsNothing')
-  return metadata?.hasText === false ? t(type === 'youTubeLink' ? 'attachments.noTranscript' : 'attachments.noTextInFile') : undefined
+  if (metadata?.hasText === false)
+    return t(type === 'youTubeLink' ? 'attachments.noTranscript' : 'attachments.noTextInFile')
+  return metadata?.gaps && describeGaps(metadata.gaps)
 }
 
-/** The line under a name: size of a file, address of a page, length of a video; before it whether models find nothing in it. */
+/** The line under a name: size of a file, address of a page, length of a video; before it what models do not find in it. */
 export function attachmentDetail(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): string {
-  return formatNotes([whyUnread(attachment) && t('attachments.noText'), measureOf(attachment)])
+  const { gaps } = attachment.metadata ?? {}
+  return formatNotes([gaps ? describeGaps(gaps) : whyUnread(attachment) && t('attachments.noText'), measureOf(attachment)])
 }
 
 const MAX_NAME_LENGTH = 40

@@ -7,7 +7,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
 import { readDataUrl, screenshotFileName } from './screenshotFile.ts'
 
@@ -105,7 +105,7 @@ export function useScreenCapture(ownerId: string) {
     async enable() {
       isEnabledHere.value = await refresh(loadTargets)
       if (isEnabledHere.value)
-        useAppToast().add({ severity: 'success', summary: t('success'), detail: t('attachments.captureScreenshot.enableSuccess'), life: 5000 })
+        tellDone(t('attachments.captureScreenshot.enableSuccess'), 5000)
     },
     refreshDisplays: () => refresh(loadCaptureDisplays),
     refreshWindows: () => refresh(loadCaptureWindows),

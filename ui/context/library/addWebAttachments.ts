@@ -42,11 +42,11 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
     if (!known.has(type))
       known.set(type, loadKnown(type))
     const rows = await known.get(type)!
+    const reader = findWebReader(type)
     const before = await rows.get(key)
-    if (before && !mayHaveGrown(before))
+    if (before && !(reader && mayHaveGrown(before)))
       return before
 
-    const reader = findWebReader(type)
     const workspaces = useWorkspacesStore()
     await workspaces.ensureLoaded()
     const slug = workspaces.activeWorkspace?.slug

@@ -1,5 +1,6 @@
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { drawPicture } from '../reading/drawPicture.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 
 export const DEFAULT_IMAGE_QUALITY = 80
@@ -12,19 +13,9 @@ export async function reduceImageFile({ file, qualityPercent }: { file: File, qu
   if (!isReducible(file.type))
     return file
   try {
-    const bitmap = await createImageBitmap(file)
-    const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
-    const context = canvas.getContext('2d')!
     const type = file.type === 'image/webp' ? file.type : 'image/jpeg'
-    if (type === 'image/jpeg') {
-      // It knows no transparency: what is clear would turn black, and black text with it.
-      context.fillStyle = 'white'
-      context.fillRect(0, 0, canvas.width, canvas.height)
-    }
-    context.drawImage(bitmap, 0, 0)
-    bitmap.close()
     const quality = Math.min(100, Math.max(10, Math.round(qualityPercent))) / 100
-    const reduced = await canvas.convertToBlob({ type, quality })
+    const reduced = await drawPicture(file, { type, quality })
     const name = type === file.type ? file.name : `${file.name.replace(/\.[^.]*$/, '')}.jpg`
     return new File([reduced], name, { type })
   }

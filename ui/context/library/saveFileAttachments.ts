@@ -7,7 +7,7 @@ import { ensureDefaultContextStudioFolder } from '#ui/data/attachments/attachmen
 import { saveAttachmentRecords } from '#ui/data/attachments/attachments.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 import { convertBesidePage } from '../reading/readBesidePage.ts'
-import { newFileId } from './storedFileName.ts'
+import { newFileId } from './newFileId.ts'
 
 interface SavingOptions {
   /** Of the workspace that the files go into. */
@@ -33,11 +33,16 @@ export async function ensureTargetFolder(folderId: string): Promise<void> {
 }
 
 async function saveFile(file: File, { slug, source = 'upload', folderId, url, signal, onProgress }: SavingOptions): Promise<AttachmentRow> {
-  const { name, type, size, content, documentMetadata, hasText } = await convertBesidePage(file, { signal, onProgress: progress => onProgress?.(file, progress) })
+  const { name, type, size, content, documentMetadata, hasText, gaps } = await convertBesidePage(file, { signal, onProgress: progress => onProgress?.(file, progress) })
   const fileId = newFileId(name)
   return storeFileWithRow(slug, fileId, content, async () => {
     signal?.throwIfAborted()
-    const rows = await saveAttachmentRecords([{ name, fileId, metadata: { type, size, hasText, ...url && { url }, ...documentMetadata && { documentMetadata: { ...documentMetadata } } }, extras: { source } }], isPictureType(type) ? 'image' : 'document', folderId)
+    const rows = await saveAttachmentRecords([{
+      name,
+      fileId,
+      metadata: { type, size, hasText, gaps, ...url && { url }, ...documentMetadata && { documentMetadata: { ...documentMetadata } } },
+      extras: { source },
+    }], isPictureType(type) ? 'image' : 'document', folderId)
     return rows.unwrap()[0]!
   })
 }

@@ -1,3 +1,4 @@
+import { drawPicture } from '../reading/drawPicture.ts'
 import { readBytes } from '../reading/unreadableFile.ts'
 import { toDataUrl } from '../request/modelPictures.ts'
 
@@ -10,13 +11,8 @@ export async function shrinkPicture(dataUrl: string, { maxSide = MAX_SIDE, small
   if (dataUrl.length <= smallEnough)
     return dataUrl
   try {
-    const bitmap = await createImageBitmap(await (await fetch(dataUrl)).blob())
-    const scale = Math.min(1, maxSide / Math.max(bitmap.width, bitmap.height))
-    const canvas = new OffscreenCanvas(Math.max(1, Math.round(bitmap.width * scale)), Math.max(1, Math.round(bitmap.height * scale)))
-    canvas.getContext('2d')!.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
-    bitmap.close()
-    const mediaType = 'image/webp'
-    const shrunk = toDataUrl({ image: await readBytes(await canvas.convertToBlob({ type: mediaType, quality: 0.8 })), mediaType })
+    const picture = await drawPicture(await (await fetch(dataUrl)).blob(), { type: 'image/webp', maxSide, quality: 0.8 })
+    const shrunk = toDataUrl({ image: await readBytes(picture), mediaType: picture.type })
     return shrunk.length < dataUrl.length ? shrunk : dataUrl
   }
   catch {

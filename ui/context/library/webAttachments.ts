@@ -64,4 +64,6 @@ export async function addTranscript(video: AttachmentRow, info: YouTubeInfo, slu
   return (await updateAttachmentStructuredMetadata({ attachmentId: video.id, metadata })).unwrap()
 }
 
-export const saveYouTubeAttachments = (videos: readonly YouTubeInfo[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> => saveContents('youTubeLink', videos.map(buildYouTubeAttachmentContent), slug, folderId)
+export function saveYouTubeAttachments(videos: readonly YouTubeInfo[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> {
+  return saveContents('youTubeLink', videos.map(buildYouTubeAttachmentContent), slug, folderId)
+}

@@ -133,8 +133,15 @@ function cut({ shortDescription, longDescription, tags }: AttachmentMetadataDraf
   return { shortDescription: shortDescription.slice(0, MAX_SHORT), longDescription: longDescription.slice(0, MAX_LONG), tags: tags.slice(0, maxTags) }
 }
 
+interface MetadataSources {
+  attachment: Pick<AttachmentRow, 'name'>
+  modelMetadata: AttachmentMetadataDraft
+  derivedMetadata?: AttachmentMetadataDraft
+  maxTags?: number
+}
+
 /** Takes the text's own words where the model had little to say. */
-export function mergeModelAndDerivedMetadata({ attachment, modelMetadata, derivedMetadata, maxTags = DEFAULT_TAG_COUNT }: { attachment: Pick<AttachmentRow, 'name'>, modelMetadata: AttachmentMetadataDraft, derivedMetadata?: AttachmentMetadataDraft, maxTags?: number }): AttachmentMetadataDraft {
+export function mergeModelAndDerivedMetadata({ attachment, modelMetadata, derivedMetadata, maxTags = DEFAULT_TAG_COUNT }: MetadataSources): AttachmentMetadataDraft {
   const model = cut(modelMetadata, maxTags)
   if (!derivedMetadata)
     return model

@@ -18,7 +18,12 @@ export function leaveUndescribed(attachmentId: string): void {
 }
 
 /** Works through attachments, one after the other. Each can be left out; the signal ends all. */
-export async function describeInTurn(attachments: readonly AttachmentRow[], signal: AbortSignal, describe: (attachment: AttachmentRow, signal: AbortSignal) => Promise<DescribingOutcome>, onOutcome: (outcome: DescribingOutcome) => void): Promise<void> {
+export async function describeInTurn(
+  attachments: readonly AttachmentRow[],
+  signal: AbortSignal,
+  describe: (attachment: AttachmentRow, signal: AbortSignal) => Promise<DescribingOutcome>,
+  onOutcome: (outcome: DescribingOutcome) => void,
+): Promise<void> {
   const queue = attachments.map((attachment) => {
     const controller = new AbortController()
     waiting.set(attachment.id, controller)

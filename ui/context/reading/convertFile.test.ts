@@ -123,6 +123,47 @@ const revisedText = '<text:tracked-changes><text:changed-region><text:deletion><
 const pageNumber = '<text:p><text:page-number>&lt;number&gt;</text:page-number></text:p>'
 const speakerNotes = `<draw:page><text:p>Seeds</text:p><presentation:notes><text:p>Pass some round</text:p>${pageNumber}</presentation:notes></draw:page><draw:page><text:p>Nuts</text:p><presentation:notes>${pageNumber}</presentation:notes></draw:page>`
 
+/** Its text in two forms, a table and another mail that came along. */
+const mail = `Received: from a.org
+ by Jörg
+Subject: =?utf-8?Q?Gr=C3=BC?= =?utf-8?B?w59l?=
+MIME-Version: 1.0
+Content-Type: multipart/mixed; boundary="=a"
+
+--=a
+Content-Type: multipart/alternative;
+ boundary=b
+
+--b
+Content-Type: text/plain; charset="utf-8"
+Content-Transfer-Encoding: base64
+
+UGFycm90cyBtw7Zn
+ZW4gS8O2cm5lci4=
+--b
+Content-Type: text/html
+
+<p>Parrots</p>
+--b--
+--=a
+Content-Disposition: attachment; filename="?.csv";
+ filename*0*=UTF-8''K%C3%B6rner%20; filename*1="12.csv"
+Content-Transfer-Encoding: base64
+
+S/ZybmVyOzEy
+--=a
+Content-Type: message/rfc822
+
+Subject: Nuts
+MIME-Version: 1.0
+Content-Type: text/plain; charset=iso-8859-1
+Content-Transfer-Encoding: quoted-printable
+
+N=FCsse =
+auch
+--=a--
+`
+
 describe('files become text', () => {
   it.each([
     ['Word', makeWord, 'a.docx', /^Parrots eat seeds\n\nGrey\t\t12 seeds\n\t\t7\nGreen\t\t3$/],
@@ -142,6 +183,10 @@ describe('files become text', () => {
     ['rich text in an old Japanese encoding', () => Buffer.from(String.raw`{\rtf1\ansi\deff0{\fonttbl{\f0\fcharset128 \'82\'6c;}{\f1\fcharset204 Arial;}}\'93\'fa\'96\'7b\'83A {\f1 \'cf\'f0\'e8}}`, 'latin1'), 'a.rtf', /^日本ア При$/],
     ['a table in the encoding of old Windows', () => Buffer.from('Größe;1', 'latin1'), 'a.csv', /^Größe;1$/],
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
+    ['a mail', () => Buffer.from(mail), 'a.eml', /^Received: from a\.org\n by Jörg\nSubject: Grüße\n\nParrots mögen Körner\.\n\nFile: Körner 12\.csv\nKörner;12\s+File: message\/rfc822\nSubject: Nuts\n\nNüsse auch$/],
+    ['a mail of markup alone', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/html\n\n<style>p { color: red }</style><!--[if mso]>x<![endif]--><table><tr><td><p>Gr&uuml;&szlig;e</p><table><tr><td><p>Nuts</p></td> <td>5</td></tr></table></td></tr></table>'), 'a.eml', /^Subject: Hi\n\nGrüße\n\nNuts \| 5$/],
+    ['a file of many mails', () => Buffer.from(`From b Fri Dec 25 09:05:00 2026\nSubject: Hi\n\nPlain\n\nFrom a Fri Dec 25 09:10:00 2026\n${mail}`), 'a.mbox', /^Subject: Hi\n\nPlain\s+Received[\s\S]*Grüße\n\nParrots mögen[\s\S]*Nüsse auch$/],
+    ['a note that begins like a mail', () => Buffer.from('From Rome to Bari\nTrain: 12\n'), 'a.txt', /^From Rome to Bari\nTrain: 12\n$/],
     ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
   ])('%s', async (_, make, name, expected) => {
     expect(await convert(fileOf(name, await make()))).toMatch(expected)
@@ -159,7 +204,7 @@ describe('files become text', () => {
 })
 
 it('says which pages of a PDF it could not read', async () => {
-  expect(await convert(fileOf('a.pdf', await makePdf(6, [2, 3, 4, 6])))).toMatch(/seeds\n\n\[.*: 2-4, 6\]$/)
+  expect(await convertFile(fileOf('a.pdf', await makePdf(6, [2, 3, 4, 6])))).toMatchObject({ content: expect.stringMatching(/seeds\n\n\[.*: 2-4, 6\]$/), gaps: { pages: 4, files: 0 } })
   expect(await convert(fileOf('a.pdf', await makePdf(2, [1, 2])))).toMatch(/^No extractable text/)
   expect(await convert(fileOf('a.zip', zipSync({ 'a.pdf': await makePdf(2, [1, 2]), 'b.pdf': await makePdf(2, [2]) })))).toMatch(/: a\.pdf 1-2; b\.pdf 2\]$/)
 })
@@ -167,6 +212,7 @@ it('says which pages of a PDF it could not read', async () => {
 it('names packed files that should have a text, but not fonts and pictures', async () => {
   const { pieces } = await readDocument(zipSync({ 'a.txt': strToU8('seeds'), 'b.zip': zipSync({ 'c.txt': strToU8('nuts') }), 'd.ttf': new Uint8Array(64), 'e.png': strToU8('\x89PNG\r\n\x1A\n', true) }), 'all.zip')
   expect((await Array.fromAsync(pieces)).filter(({ isUnreadable }) => isUnreadable)).toMatchObject([{ filePath: 'b.zip' }])
+  expect(await convertFile(fileOf('all.zip', zipSync({ 'b.zip': zipSync({ 'c.txt': strToU8('nuts') }) })))).toMatchObject({ content: expect.stringMatching(/^File: b\.zip\s+\[.*: b\.zip\]$/), hasText: false })
 })
 
 describe('files that stay as they are', () => {

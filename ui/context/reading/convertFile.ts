@@ -1,6 +1,9 @@
+import type { TextGaps } from '#shared/channels/knowledgeStore.ts'
 import type { DocumentMetadata, ReadingOptions, TextPiece } from './documentReader.ts'
+import { hasText, TRUNCATION_NOTE } from './documentReader.ts'
 import { HEAD_LENGTH, isPictureType, kindOf, nameFile } from './fileKind.ts'
 import { readDocument } from './readDocument.ts'
+import { isMail } from './readMail.ts'
 import { isPlainUtf8 } from './readPlainText.ts'
 import { readBytes, UnreadableFile } from './unreadableFile.ts'
 
@@ -13,12 +16,13 @@ export interface ConvertedAttachmentFile {
   documentMetadata?: DocumentMetadata
   /** False when there was nothing to read in it. */
   hasText?: false
+  /** What could not be read beside its text. */
+  gaps?: TextGaps
 }
 
 /** The reading holds a file in memory several times; videos and sounds are stored as they are. */
 const MAX_FILE_SIZE = 256 * 1024 * 1024
 
-const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
 const NO_TEXT = 'No extractable text content was found in this PDF.'
 
 /** "2-5, 9" */
@@ -34,16 +38,21 @@ function namePages(pages: readonly TextPiece[]): string {
   return [...files].map(([path, ofFile]) => `${path ? `${path} ` : ''}${nameRanges(ofFile.map(({ pageNumber }) => pageNumber!))}`).join('; ')
 }
 
+interface JoinedText { text: string, isRead: boolean, gaps: TextGaps }
+
 /** Joins the pieces until a limit is reached, and says at the end which one it was, and where there was nothing to read. */
-async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>, { maxChars = Infinity, maxPages = Infinity, timeoutMs = Infinity, signal, onProgress }: ReadingOptions): Promise<string> {
+async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>, { maxChars = Infinity, maxPages = Infinity, timeoutMs = Infinity, signal, onProgress }: ReadingOptions): Promise<JoinedText> {
   const begin = Date.now()
   const kept: string[] = []
   const notes: string[] = []
   const emptyPages: TextPiece[] = []
+  const unreadable: TextPiece[] = []
+  let isRead = false
   let room = maxChars
   for await (const piece of pieces) {
     const { content, pageNumber, totalPages } = piece
     signal?.throwIfAborted()
+    isRead ||= hasText(piece)
     if (pageNumber && totalPages && pageNumber > maxPages)
       notes.push(`- Reached page safety limit (${maxPages} of ${totalPages} pages).`)
     else if (Date.now() - begin > timeoutMs)
@@ -58,12 +67,16 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
       break
     if (pageNumber && !content.trim())
       emptyPages.push(piece)
+    if (piece.isUnreadable)
+      unreadable.push(piece)
     room -= content.length
   }
   let text = kept.join('').trim()
   if (text && emptyPages.length > 0)
     text += `\n\n[These pages have no text that can be read, they may be scans: ${namePages(emptyPages)}]`
-  return notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text
+  if (unreadable.length > 0)
+    text += `\n\n[These files could not be read: ${unreadable.map(({ filePath }) => filePath).join(', ')}]`
+  return { text: notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text, isRead, gaps: { pages: emptyPages.length, files: unreadable.length } }
 }
 
 /** A picture that this page cannot show is refused by models too, with all that is in the same request. */
@@ -94,10 +107,11 @@ export async function convertFile(file: File, options: ReadingOptions = {}): Pro
   if (kind === 'picture' || kind === 'media')
     return { ...converted, content: file }
   const bytes = await readBytes(file)
-  if (kind === 'text' && bytes.length > 0 && options.maxChars === undefined && isPlainUtf8(bytes))
+  if (kind === 'text' && bytes.length > 0 && options.maxChars === undefined && isPlainUtf8(bytes) && !isMail(bytes))
     return { ...converted, content: file }
   const { metadata, pieces } = await readDocument(bytes, name, options)
-  const text = await joinPieces(pieces, options)
+  const { text, isRead, gaps } = await joinPieces(pieces, options)
+  const note = !isRead ? { hasText: false as const } : gaps.pages + gaps.files > 0 && { gaps }
   // A scan would otherwise reach the model as an empty file that nobody explains.
-  return { ...converted, content: text || (kind === 'pdf' ? NO_TEXT : ''), documentMetadata: metadata, ...!text && { hasText: false } }
+  return { ...converted, content: text || (kind === 'pdf' ? NO_TEXT : ''), documentMetadata: metadata, ...note }
 }

@@ -23,6 +23,17 @@ export interface TextPiece {
   isUnreadable?: true
 }
 
+/** Stands before what is in a packed file, and says nothing of it. */
+export const nameOfPacked = (path: string): TextPiece => ({ content: `File: ${path}\n`, filePath: path })
+
+/** Stands behind a text that was cut off, before the limits that it has reached. */
+export const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
+/** Only the notes come after it. */
+export const isCutOff = (text: string): boolean => text.slice(-500).includes(`${TRUNCATION_NOTE}\n- `)
+
+/** Whether there is anything to read in a piece. */
+export const hasText = ({ content, filePath }: TextPiece): boolean => content.trim() !== '' && (!filePath || content !== nameOfPacked(filePath).content)
+
 export interface ReadingOptions {
   signal?: AbortSignal
   /** Of a PDF. */

@@ -45,6 +45,8 @@ export function sniffMimeType(bytes: Uint8Array): string {
 
 /** So many bytes tell the kind. */
 export const HEAD_LENGTH = 32
+/** Of a text so many tell whether it is a mail. */
+export const MAIL_HEAD_LENGTH = 64 * 1024
 
 /** What a file holds by its first bytes: a name can lie, and stored texts keep the name of the file that they come from. */
 export function kindOf(head: Uint8Array): FileKind {

@@ -2,7 +2,8 @@ import type { ReadingProgress } from './documentReader.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { isGoing, textCachePath } from '#ui/data/attachments/textCaches.ts'
 import { deleteWorkspaceFile, getWorkspaceFile, readWorkspaceFile, workspaceFileExists, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
-import { HEAD_LENGTH, kindOf } from './fileKind.ts'
+import { TRUNCATION_NOTE } from './documentReader.ts'
+import { HEAD_LENGTH, kindOf, MAIL_HEAD_LENGTH } from './fileKind.ts'
 import { convertBesidePage } from './readBesidePage.ts'
 import { readBytes } from './unreadableFile.ts'
 
@@ -43,7 +44,7 @@ async function readStoredText(file: Blob, path: string, maxChars: number): Promi
   // Texts of PDFs were once stored with null characters for blanks.
   const text = decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
   // What was left out of the text makes it shorter, not whole.
-  return text.length > maxChars || file.size > maxBytes ? `${text.slice(0, maxChars)}\n\n[Conversion truncated for stability]\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
+  return text.length > maxChars || file.size > maxBytes ? `${text.slice(0, maxChars)}${TRUNCATION_NOTE}\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
 }
 
 function sizeRefusal(size: number, limit: number) {
@@ -88,8 +89,10 @@ export async function readAttachmentText(request: AttachmentTextRequest): Promis
   const path = await resolveMigratedAttachmentPath(`${attachmentsPath}/${fileId}`)
   const file = await readWorkspaceFile(path)
   signal?.throwIfAborted()
-  const kind = kindOf(await readBytes(file.slice(0, HEAD_LENGTH)))
-  if (kind === 'text')
+  const head = await readBytes(file.slice(0, MAIL_HEAD_LENGTH))
+  const kind = kindOf(head.subarray(0, HEAD_LENGTH))
+  // Earlier versions stored mails as they were.
+  if (kind === 'text' && !(await import('./readMail.ts')).isMail(head))
     return readStoredText(file, path, maxChars)
 
   const cachePath = textCachePath(path, cacheScope)

@@ -1,6 +1,7 @@
 import type { ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
-import type { ArchiveFiles } from './unpack.ts'
+import { nameOfPacked } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
+import { isMail, readMails } from './readMail.ts'
 import { decodeText } from './readPlainText.ts'
 import { packPlainly, unpack } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
@@ -9,12 +10,12 @@ import { UnreadableFile } from './unreadableFile.ts'
 const isOfficeText = (path: string) => !/\/(?:media|embeddings|Pictures)\/|^Pictures\//.test(path)
 const isHidden = (path: string) => path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.'))
 
-/** What lies in a packed folder, each file under its path; what has no text is only named. */
-async function* readPackedFiles(files: ArchiveFiles, options: ReadingOptions): AsyncGenerator<TextPiece> {
-  for (const [path, bytes] of Object.entries(files)) {
+/** What lies in a packed folder or came with a mail, each file under its path; what has no text is only named. */
+async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], options: ReadingOptions): AsyncGenerator<TextPiece> {
+  for (const [path, bytes] of files) {
     options.signal?.throwIfAborted()
     const kind = kindOf(bytes.subarray(0, HEAD_LENGTH))
-    yield { content: `File: ${path}\n`, filePath: path }
+    yield nameOfPacked(path)
     if (kind === 'picture' || kind === 'media')
       continue
     try {
@@ -29,6 +30,13 @@ async function* readPackedFiles(files: ArchiveFiles, options: ReadingOptions): A
         yield { content: '', filePath: path, isUnreadable: true }
     }
     yield { content: '\n\n', filePath: path }
+  }
+}
+
+async function* readWholeMails(bytes: Uint8Array, options: ReadingOptions): AsyncGenerator<TextPiece> {
+  for await (const { text, files } of readMails(bytes)) {
+    yield { content: `${text}\n\n` }
+    yield* readPackedFiles(files, options)
   }
 }
 
@@ -54,7 +62,7 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   // An archive in an archive stays shut: each could hold the next. Pages, Numbers and Keynote have a format of their own, with only notes beside it that are texts.
   if (isPacked || has('Index/Document.iwa') || has('Index.zip'))
     throw new UnreadableFile('unknownFormat')
-  return { pieces: readPackedFiles(unpack(bytes, path => !isHidden(path)), options) }
+  return { pieces: readPackedFiles(Object.entries(unpack(bytes, path => !isHidden(path))), options) }
 }
 
 /** The text of any file that has one. */
@@ -64,7 +72,7 @@ export async function readDocument(bytes: Uint8Array, fileName: string, options:
     case 'zip': return readZip(bytes, fileName, options, isPacked)
     case 'oldOffice': return (await import('./readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
     case 'rtf': return { pieces: [{ content: (await import('./readRtf.ts')).readRtf(bytes) }] }
-    case 'text': return { pieces: [{ content: decodeText(bytes) }] }
+    case 'text': return { pieces: isMail(bytes) ? readWholeMails(bytes, options) : [{ content: decodeText(bytes) }] }
     default: throw new UnreadableFile('noText')
   }
 }

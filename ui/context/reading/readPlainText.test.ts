@@ -17,6 +17,16 @@ it.each([
   ['a table with two bytes for each letter and no mark', 'UABpAGUAcgA7ADkAIABVAGgAcgA7AGcAcgD2AN8AZQByAAoA', 'Pier;9 Uhr;größer\n'],
   ['an old Japanese mail', 'GyRCOUEkT0tMGyhCCg==', '港は北\n'],
   ['a French price', 'R2Fy529uOzMggAo=', 'Garçon;3 €\n'],
+  ['a list written under DOS', 'RGllIEaEaHJlIGaEaHJ0IHSEZ2xpY2gsIGF14WVyIGaBciBHhHN0ZS4K', 'Die Fähre fährt täglich, außer für Gäste.\n'],
+  ['typographic quotes, one without a blank', 'SXSScyBmaW5lLCCTZG9uknQgd29ycnmUYW5kIGdvLgo=', 'It’s fine, “don’t worry”and go.\n'],
+  ['a table with four bytes for each letter', '//4AAEcAAAByAAAA9gAAAN8AAABlAAAAOwAAACAAAAAA9gEACgAAAA==', 'Größe; 😀\n'],
+  ['a table with four bytes for each letter and no mark', 'AAAAUAAAAGwAAABhAAAAaQAAAG4AAAAgAAAAYQAAAG4AAABkAAAAIAAAAGcAAAByAAAA9gAAAN8AAABlAAAAcgAAAAo=', 'Plain and größer\n'],
 ])('reads %s in its encoding', (_, bytes, text) => {
   expect(decodeText(Uint8Array.fromBase64(bytes))).toBe(text)
+})
+
+it('knows the encoding of a long list by its first letters that are not plain', () => {
+  const plain = 'A line of plain letters\n'.repeat(5000)
+  expect(decodeText(Buffer.concat([Buffer.from(plain), Uint8Array.fromBase64('yOz/O8Pu8O7kCsDt7eA7zO7x6uLgCg==')])).slice(plain.length)).toBe('Имя;Город\nАнна;Москва\n')
+  expect(decodeText(Buffer.from(`${plain}Grüße an Jörg, schöne Töne für Käthe und Günther \xFF`, 'utf8')).slice(plain.length)).toMatch(/^Grüße an Jörg/)
 })

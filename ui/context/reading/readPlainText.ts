@@ -1,4 +1,4 @@
-import { encodingOf, isUtf8, markedEncoding } from '#shared/web/encodingOf.ts'
+import { decoderFor, isUtf8, markedEncoding } from '#shared/web/encodingOf.ts'
 import { createFileDataFilter } from './createFileDataFilter.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
@@ -8,7 +8,7 @@ const HEAD = 8000
 export function decodeText(bytes: Uint8Array): string {
   if (!markedEncoding(bytes) && bytes.subarray(0, HEAD).includes(0))
     throw new UnreadableFile('unknownFormat')
-  return createFileDataFilter()(new TextDecoder(encodingOf(bytes)).decode(bytes))
+  return createFileDataFilter()(decoderFor(bytes).decode(bytes))
 }
 
 /** Its bytes are the text already. */

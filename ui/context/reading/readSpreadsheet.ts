@@ -24,6 +24,9 @@ export function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocume
 function refusalOf(entries: string[]): UnreadableReason | undefined {
   if (entries.some(path => path.endsWith('/EncryptedPackage')))
     return 'protected'
+  // A mail of Outlook has no newer format.
+  if (entries.some(path => path.endsWith('/__properties_version1.0')))
+    return 'unknownFormat'
   return entries.some(path => /\/(?:Workbook|Book)$/i.test(path)) ? undefined : 'oldOffice'
 }
 

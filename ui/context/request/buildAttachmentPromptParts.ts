@@ -7,6 +7,7 @@ import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { buildYouTubeAttachmentsPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { isPicture, isPlayable } from '../attachments/useAttachmentPicture.ts'
+import { isCutOff } from '../reading/documentReader.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
 import { toModelPicture } from './modelPictures.ts'
 import { tellUnread } from './tellUnread.ts'
@@ -23,6 +24,8 @@ async function readTexts(rows: AttachmentRow[], attachmentsPath: string, signal?
       // A computer that dies may leave an empty file. Of those that never had a text the user knows.
       if (!text.trim() && metadata?.hasText !== false)
         tellUnread({ id, name })
+      else if (isCutOff(text))
+        tellUnread({ id, name }, 'modelGotBeginning')
       return [{ name, text }]
     }
     catch (error) {

@@ -65,7 +65,8 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
   const known = (await collectSubfolderIds(given.folderIds)).unwrap(ids => ids, () => given.folderIds)
   const selection = { ...given, folderIds: given.folderIds.filter(id => known.includes(id)) }
   // What earlier messages brought along stays in reach, although it is not sent again.
-  const references = [...attachmentsContext?.attachments ?? [], ...context.lineageMessageNodes.flatMap(({ attachments }) => (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })))]
+  const ofMessages = context.lineageMessageNodes.flatMap(({ attachments }) => (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })))
+  const references = [...attachmentsContext?.attachments ?? [], ...ofMessages]
   const selectedAttachmentIds = [...new Set(references.filter(({ isSelected }) => isSelected).map(({ id }) => id))]
   if (!hasDynamicSelection(selection))
     return toPushMode(context)

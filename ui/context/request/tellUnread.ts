@@ -8,18 +8,23 @@ const GATHERING_MS = 500
 const TOAST_LIFE_MS = 10_000
 
 const known = new Set<string>()
-let names: string[] = []
+const REASONS = ['modelDidNotGet', 'modelGotBeginning'] as const
+let unread: { name: string, reason: typeof REASONS[number] }[] = []
 
-/** Says that the model did not get an attachment; once, since earlier ones go along with every prompt. */
-export function tellUnread({ id, name }: Pick<AttachmentRow, 'id' | 'name'>): void {
+/** Says that the model did not get an attachment, or not all of it; once, since earlier ones go along with every prompt. */
+export function tellUnread({ id, name }: Pick<AttachmentRow, 'id' | 'name'>, reason: typeof REASONS[number] = 'modelDidNotGet'): void {
   if (known.has(id))
     return
   known.add(id)
-  names.push(name)
-  if (names.length > 1)
+  unread.push({ name, reason })
+  if (unread.length > 1)
     return
   setTimeout(() => {
-    useAppToast().add({ severity: 'warn', summary: t('attachments.modelDidNotGet', { names: formatList(names) }, names.length), life: TOAST_LIFE_MS })
-    names = []
+    const [summary = '', detail] = REASONS.flatMap((reason) => {
+      const names = unread.filter(file => file.reason === reason).map(({ name }) => name)
+      return names.length > 0 ? t(`attachments.${reason}`, { names: formatList(names) }, names.length) : []
+    })
+    useAppToast().add({ severity: 'warn', summary, detail, life: TOAST_LIFE_MS })
+    unread = []
   }, GATHERING_MS)
 }

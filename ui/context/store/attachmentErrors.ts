@@ -17,7 +17,7 @@ export function describeAttachmentError(error: unknown): string {
   return (error instanceof Error && error.message) || t('attachments.unreadable.damaged')
 }
 
-/** Says of each that has failed which it was and why, and of which models get only the name although it has arrived. */
+/** Says of each that has failed which it was and why, and of which models do not get all although it has arrived. */
 export function reportFailedItems(failed: readonly FailedItem[], arrived: readonly AttachmentRow[] = []): void {
   const textless = arrived.flatMap((row) => {
     const message = whyUnread(row)

@@ -3,6 +3,7 @@ import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { FailedItem } from './attachmentErrors.ts'
 import { until } from '@vueuse/core'
 import { computed, effectScope, onScopeDispose, shallowReactive, watch } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices, withAttachment } from '#ui/chat/split/splitChoices.ts'
@@ -65,9 +66,9 @@ const useOwnerStore = defineScopedStore((ownerId) => {
 
   const choose = (references: AttachmentReference[]) => choices.choose('attachments', references)
 
-  let lastAttached: Promise<unknown> = Promise.resolve()
+  const inOrder = createOrder()
   /** One after the other, so that each finds what the one before has added. */
-  const attach = (...item: Parameters<typeof addToChoice>) => lastAttached = lastAttached.catch(() => {}).then(() => addToChoice(...item))
+  const attach = (...item: Parameters<typeof addToChoice>) => inOrder(() => addToChoice(...item))
 
   /** The user may have opened another conversation meanwhile: then it goes into the rows of this one, and a prompt that waits for it takes it along. */
   async function addToChoice(row: AttachmentRow, isSelected: boolean, followers: string[], order: readonly string[]): Promise<void> {

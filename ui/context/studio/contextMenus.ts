@@ -93,7 +93,11 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
 
 /** How the folders are sorted and shown. */
 export function folderDisplayMenu(display: FolderDisplay, change: (values: Partial<FolderDisplay>) => void): MenuItem[] {
-  const choice = (name: string, values: Partial<FolderDisplay>): MenuItem => ({ label: text(`sort.${name}`), checked: Object.entries(values).every(([key, value]) => display[key as keyof FolderDisplay] === value), command: () => change(values) })
+  const choice = (name: string, values: Partial<FolderDisplay>): MenuItem => ({
+    label: text(`sort.${name}`),
+    checked: Object.entries(values).every(([key, value]) => display[key as keyof FolderDisplay] === value),
+    command: () => change(values),
+  })
   return [
     {
       label: text('sort.foldersBy'),

@@ -9,7 +9,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { collectSubfolderIds, deleteAttachmentsStudioFolderById, saveAttachmentsStudioFolder, updateAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { moveAttachmentsToFolder, updateAttachmentStarState } from '#ui/data/attachments/attachments.ts'
@@ -65,7 +65,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
       message: items.length === 1 ? text('dialogs.deleteNamedContextMessage', { name: first.name }) : text('dialogs.deleteItemsMessage', {}, items.length),
       async onConfirm() {
         (await deleteAttachments(items, await currentSlug())).unwrap(
-          deleted => toast.add({ severity: 'success', summary: t('success'), detail: text('messages.deleted', {}, deleted.length), life: 3000 }),
+          deleted => tellDone(text('messages.deleted', {}, deleted.length)),
           error => fail('deleteFailed', error),
         )
       },

@@ -51,7 +51,14 @@ const fieldsOf: Record<string, SearchField[]> = {
   ],
   'brave-api': [
     apiKey('rtd.brave.apiKey.placeholder'),
-    { key: 'braveApiParams.resultFilter', kind: 'choice', label: 'rtd.brave.resultFilter', isAdvanced: true, byDefault: 'all', choices: Object.fromEntries(['all', 'web', 'news', 'discussions', 'videos'].map(kind => [kind, `rtd.brave.resultKinds.${kind}`])) },
+    {
+      key: 'braveApiParams.resultFilter',
+      kind: 'choice',
+      label: 'rtd.brave.resultFilter',
+      isAdvanced: true,
+      byDefault: 'all',
+      choices: Object.fromEntries(['all', 'web', 'news', 'discussions', 'videos'].map(kind => [kind, `rtd.brave.resultKinds.${kind}`])),
+    },
     maxResults(),
   ],
   'searXng': [

@@ -3,6 +3,7 @@ import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowReadonly } from 'vue'
 import { addressOf } from '#shared/addresses.ts'
+import { createOrder } from '#shared/createOrder.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -21,7 +22,7 @@ const PAGE_TO_TRY_KEYS = 'https://example.com'
 export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
   const allKeys = ref<JinaApiKey[]>([])
   let loading: Promise<unknown> | undefined
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const inOrder = createOrder()
 
   async function load(): Promise<Result<JinaApiKey[]>> {
     const stored = await fetchSettingList<JinaApiKey>(SETTINGS_KEYS.JINA_API_KEYS)
@@ -36,14 +37,12 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
 
   /** Always from what is stored: a list that could not be read is not replaced. */
   function change(edit: (keys: JinaApiKey[]) => JinaApiKey[]): Promise<Result<unknown>> {
-    const changed = lastChange.then(() => Result.from(async () => {
+    return inOrder(() => Result.from(async () => {
       const keys = edit((await load()).unwrap())
       const saved = await saveSettingValueByKey(SETTINGS_KEYS.JINA_API_KEYS, JSON.stringify(keys))
       await load()
       saved.unwrap()
     }))
-    lastChange = changed
-    return changed
   }
 
   function getValidKey(): string | undefined {
@@ -60,7 +59,13 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
         const { code, data } = await requestJson<ReaderAnswer>({
           service: 'Jina',
           address: `${addressOf('jinaReader')}/${address}`,
-          headers: { 'Accept': 'application/json', 'Authorization': `Bearer ${key}`, 'X-With-Links-Summary': 'true', ...tokenBudget !== undefined && { 'X-Retain-Images': 'none', 'X-Return-Format': 'markdown' }, ...tokenBudget && { 'X-Token-Budget': String(tokenBudget) } },
+          headers: {
+            'Accept': 'application/json',
+            'Authorization': `Bearer ${key}`,
+            'X-With-Links-Summary': 'true',
+            ...tokenBudget !== undefined && { 'X-Retain-Images': 'none', 'X-Return-Format': 'markdown' },
+            ...tokenBudget && { 'X-Token-Budget': String(tokenBudget) },
+          },
           signal,
         })
         const { title = '', description = '', url = address, content = '', links = {} } = data ?? {}

@@ -11,8 +11,8 @@ import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessageRTD } from '#ui/data/schema/schema.ts'
 import { webdata } from '../room.ts'
+import { useRTDStore } from '../rtdStore.ts'
 import { saveCredentials } from '../services/credentials.ts'
-import { useRTDStore } from '../splitSearch.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => {

@@ -4,8 +4,8 @@ import { nextTick } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { useRTDStore } from './rtdStore.ts'
 import { useSearchDefaultsStore } from './searchDefaultsStore.ts'
-import { useRTDStore } from './splitSearch.ts'
 
 beforeEach(async () => {
   for (const level of ['debug', 'info', 'warn'] as const)

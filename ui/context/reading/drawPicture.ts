@@ -1,0 +1,23 @@
+interface Drawing {
+  type: 'image/png' | 'image/jpeg' | 'image/webp'
+  /** Larger ones shrink to it; without it each keeps its size. */
+  maxSide?: number
+  /** From 0 to 1. */
+  quality?: number
+}
+
+/** A picture drawn and encoded anew. It fails for what the page cannot show. */
+export async function drawPicture(picture: Blob, { type, maxSide = Infinity, quality }: Drawing): Promise<Blob> {
+  const bitmap = await createImageBitmap(picture)
+  const scale = Math.min(1, maxSide / Math.max(bitmap.width, bitmap.height))
+  const canvas = new OffscreenCanvas(Math.max(1, Math.round(bitmap.width * scale)), Math.max(1, Math.round(bitmap.height * scale)))
+  const context = canvas.getContext('2d')!
+  if (type === 'image/jpeg') {
+    // It knows no transparency: what is clear would turn black, and black text with it.
+    context.fillStyle = 'white'
+    context.fillRect(0, 0, canvas.width, canvas.height)
+  }
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+  bitmap.close()
+  return canvas.convertToBlob({ type, quality })
+}
