@@ -20,6 +20,7 @@ export const knowledge: Room = {
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
   },
   squadTasks: ['piiScrubbing'],
+  answers: { findStackSettings: chosen => import('./retrieval/querySettings.ts').then(m => m.resolveEffectiveKnowledgeStacksInfo(chosen)) },
   requestSteps: [{ id: 'knowledge-stacks', order: 20, collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)) }],
   // The stores lie with the desktop process.
   composer: isRunningAsApp

@@ -3,7 +3,7 @@ import type { ConversationTextProjectRow, ConversationTextRow, KnowledgeStackRow
 import { useOverlay } from '@nuxt/ui/composables'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import AddToStackDialog from './AddToStackDialog.vue'
 
@@ -16,7 +16,7 @@ async function addTo(item: string, add: (knowledgeStackId: string) => Promise<Re
   const toast = useAppToast()
   const added = await add(stackId)
   if (added.isErr)
-    return toast.add({ severity: 'error', summary: t('error'), detail: t('knowledgeStack.addTo.error'), life: 4000 })
+    return tellError(t('knowledgeStack.addTo.error'), 4000)
   const { addedCount, stack: { title: stack } } = added.value
   toast.add(addedCount > 0
     ? { severity: 'success', summary: t('done'), detail: t('knowledgeStack.addTo.added', { item, stack }), life: 4000 }

@@ -81,7 +81,15 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
       for (const list of ITEM_LISTS)
         lists[list] = await Promise.all(((source[list] ?? []) as Copied[]).map(copyItem))
       const { createdAt, updatedAt, ...values } = source
-      const [row] = await getWorkspaceDb().insert(schemaKnowledgeStacks).values({ ...values, ...lists as object, id, title, extras: extrasOfClone(source), source: 'custom', ...!copy && { status: 'draft', vectorInfo: null, composeStats: null } }).returning()
+      const [row] = await getWorkspaceDb().insert(schemaKnowledgeStacks).values({
+        ...values,
+        ...lists as object,
+        id,
+        title,
+        extras: extrasOfClone(source),
+        source: 'custom',
+        ...!copy && { status: 'draft', vectorInfo: null, composeStats: null },
+      }).returning()
       return row!
     }
     catch (error) {

@@ -7,7 +7,7 @@ import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { choosePaths } from '#ui/kit/overlays/choosePaths.ts'
 import { fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, fetchKnowledgeStacksByFolder, stillThere } from '../records/knowledgeStacks.ts'
@@ -38,7 +38,7 @@ async function writeArchive(name: string, defaultFileName: string, describe: (wo
   if (exported.isErr)
     logWarn('[ks2] export failed', exported.error)
   else
-    useAppToast().add({ severity: 'success', summary: t('done'), detail: t('knowledgeStack.export.done', { path: outputPath }), life: 5000 })
+    tellDone(t('knowledgeStack.export.done', { path: outputPath }), 5000)
   return exported.isOk
 }
 

@@ -1,11 +1,11 @@
 import type { KnowledgeStackExportMetadata, KnowledgeStackExportRecord } from '#shared/channels/knowledgeArchives.ts'
 import type { KnowledgeStackComposeSettings, KnowledgeStackItem, KnowledgeStackVectorInfo } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { DEFAULT_EMBEDDING_MODEL_ID, DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
 import { withKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 import { asImportedFolder, withoutCache, withoutPlace } from './exportRecords.ts'
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
 const isName = (value: unknown) => typeof value === 'string' && value.trim() !== ''
 
 function problemOf(metadata: unknown): string | undefined {

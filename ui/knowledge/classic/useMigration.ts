@@ -4,7 +4,7 @@ import { useRouter } from 'vue-router'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStackActions } from '../page/useStackActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
@@ -36,7 +36,7 @@ export function useMigration() {
     underWay.value.delete(id)
     if (!isDone)
       return
-    useAppToast().add({ severity: 'success', summary: t('done'), detail: t('knowledgeStack.migrate.done'), life: 5000 })
+    tellDone(t('knowledgeStack.migrate.done'), 5000)
     // Who has gone on to something else is left there.
     if (router.currentRoute.value.path.startsWith('/knowledge-stacks'))
       await router.push(`/knowledge-stacks/${id}`)

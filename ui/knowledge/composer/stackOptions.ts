@@ -6,6 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
+import { isLeftHalfway } from '../composing/queuedItems.ts'
 import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
 
 const RECENT = 3
@@ -18,9 +19,12 @@ const OBSTACLES: Partial<Record<ReturnType<typeof getKnowledgeStackIndexState>, 
 }
 
 /** Why a chat cannot search a stack now. */
-export function obstacleOf(stack: KnowledgeStackRow): string | undefined {
+function obstacleOf(stack: KnowledgeStackRow): string | undefined {
   return isSearchable(stack) ? undefined : t(OBSTACLES[getKnowledgeStackIndexState(stack)] ?? 'knowledgeStack.addon.needsIndex')
 }
+
+/** What one should know of a stack before one relies on it. */
+export const remarkOn = (stack: KnowledgeStackRow): string | undefined => obstacleOf(stack) ?? (isLeftHalfway(stack) ? t('knowledgeStack.addon.onlyHalf') : undefined)
 
 /** The stacks to pick from: first those that were changed last, then all others by title. What is chosen can always be let go. */
 export function toPickerItems(stacks: readonly KnowledgeStackRow[], chosenIds: readonly string[]): PickerItem[] {

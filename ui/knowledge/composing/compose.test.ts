@@ -151,6 +151,9 @@ it('reads again what has changed unnoticed when the user composes', async () => 
   expect(embed.mock.calls.flatMap(([texts]) => texts).toSorted()).toEqual(['Cleo knows the ferry, too.', 'Now the ferry leaves at ten.'])
   await updateKnowledgeStack(stack.id, { files: [], folders: [{ id: 'f', processingStatus: 'completed', name: 'below', path: below, watchMode: 'watchCompose' }] })
   expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!).mayBeStale).toBe(false)
+  // One file of it cannot be read.
+  await updateKnowledgeStack(stack.id, { folders: [{ id: 'f', processingStatus: 'error', name: 'below', path: below, watchMode: 'manual' }] })
+  expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!)).toMatchObject({ phase: 'failed', mayBeStale: true })
 })
 
 it('passes over what holds no text in a folder, but not over documents that cannot be read', async () => {
@@ -360,6 +363,15 @@ it.each([
   for (let run = 0; run < 2; run++)
     expect(await stack.compose()).toMatchObject({ status: 'completedWithErrors', files: [{ processingStatus: 'error', error: { message: 'The file holds no text.' } }] })
   expect(await stack.documents()).toEqual({ pier: 2 })
+})
+
+it('tells of an archive in a folder that none of its files can be read, but not when they need no text', async () => {
+  await writeFile(join(folder, 'all.bundle'), 'PK')
+  const named = { content: 'File: b.zip\n', filePath: 'b.zip' }
+  readPieces.mockReturnValueOnce([named, { ...named, content: '', isUnreadable: true }]).mockReturnValueOnce([named])
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  expect(await stack.compose()).toMatchObject({ folders: [{ processingStatus: 'error', error: { context: { failedFiles: [{ name: 'all.bundle', message: 'None of the files in it can be read.' }] } } }] })
+  expect(await stack.compose()).toMatchObject({ folders: [{ processingStatus: 'completed' }] })
 })
 
 it('notes what search will not find of a file that is composed, also in a folder, until the file is mended', async () => {

@@ -39,7 +39,14 @@ export async function composeConversation(run: StackRun, item: KnowledgeStackCon
     throw new Error(t('knowledgeStack.problems.conversationGone'))
   }
   const messageCount = (await countMessages([conversation.id]))(conversation.id)
-  const now = { title: conversation.title || item.title, projectId: conversation.projectId, projectName: await findProjectName(conversation.projectId), lastActivityAt: conversation.lastActivityAt, messageCount, chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder) }
+  const now = {
+    title: conversation.title || item.title,
+    projectId: conversation.projectId,
+    projectName: await findProjectName(conversation.projectId),
+    lastActivityAt: conversation.lastActivityAt,
+    messageCount,
+    chatSplitsOrderHash: hashOfSplitOrder(conversation.chatSplitsOrder),
+  }
   await composeFresh(run, { id: item.id, type: 'conversation', data: { ...item, ...now }, processingStatus: item.processingStatus })
   run.readSources.set(item.id, now)
 }

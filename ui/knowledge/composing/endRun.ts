@@ -61,7 +61,11 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
 
   function describeLastFailure() {
     const last = failures.getLast()
-    return last && { processingError: { lastError: { message: last.error.message, originalErrorMessage: last.error.context?.originalErrorMessage, timestamp: last.error.timestamp, itemType: last.source.type, itemId: last.source.id, itemName: last.source.name }, processingDurationMs: totalMs } }
+    if (!last)
+      return undefined
+    const { error: { message, context, timestamp }, source: { type: itemType, id: itemId, name: itemName } } = last
+    const lastError = { message, originalErrorMessage: context?.originalErrorMessage, timestamp, itemType, itemId, itemName }
+    return { processingError: { lastError, processingDurationMs: totalMs } }
   }
 
   const row = await changeKnowledgeStack(knowledgeStackId, async (stored) => {

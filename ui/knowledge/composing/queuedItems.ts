@@ -1,7 +1,7 @@
 import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
-import { isLocked, needsProcessing } from '../records/indexState.ts'
+import { isLocked, itemsOf, needsProcessing } from '../records/indexState.ts'
 import { withStatus } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 
@@ -39,3 +39,6 @@ type StackLists = Pick<KnowledgeStackRow, ItemList | 'extras'>
 export const composableItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] => hasClassicStore(stack) && !CLASSIC_LISTS.includes(list) ? [] : (stack[list] ?? []) as QueuedItem[]
 
 export const queuedItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] => composableItemsOf(stack, list).filter(isQueued)
+
+/** A compose of it was paused or aborted: chats find no more than what was done until then. */
+export const isLeftHalfway = (stack: KnowledgeStackRow): boolean => (stack.status === 'paused' || stack.status === 'aborted') && itemsOf(stack).some(isQueued)

@@ -19,8 +19,19 @@ export function createStoreMaker(stack: KnowledgeStackRow, workspaceSlug: string
   async function makeStore(received: number): Promise<void> {
     await askStore('createDb', { knowledgeStackId, vectorDimensions: received })
     const current = await fetchKnowledgeStackById(knowledgeStackId)
-    if (current && current.vectorInfo?.dimensions !== received)
-      await updateKnowledgeStack(knowledgeStackId, { vectorInfo: { totalChunks: 0, totalFiles: 0, embeddingModel: model.id, embeddingProviderId: model.providerId, hasMarkedTexts: hasMarkedTexts(stack), ...current.vectorInfo, source: 'desktop', path, dimensions: received } })
+    if (current && current.vectorInfo?.dimensions !== received) {
+      await updateKnowledgeStack(knowledgeStackId, { vectorInfo: {
+        totalChunks: 0,
+        totalFiles: 0,
+        embeddingModel: model.id,
+        embeddingProviderId: model.providerId,
+        hasMarkedTexts: hasMarkedTexts(stack),
+        ...current.vectorInfo,
+        source: 'desktop',
+        path,
+        dimensions: received,
+      } })
+    }
   }
 
   return async (received) => {

@@ -43,7 +43,8 @@ export function getChunkSourceLabel({ metadata = {} }: StoredChunk): string {
   // The place within a document is the chunk's own.
   const { lineNumber, pageNumber } = { ...of, ...metadata.chunkMetadata } as { lineNumber?: number, pageNumber?: number }
   const packedFile = lastSegment(firstText(metadata.chunkMetadata?.filePath))
-  return joined(firstText(of.fileName) ?? lastSegment(firstText(of.filePath)), packedFile, lineNumber ? t('knowledgeStack.sources.line', { number: lineNumber }) : pageNumber ? t('knowledgeStack.sources.page', { number: pageNumber }) : undefined) || t('knowledgeStack.sources.unknownSource')
+  const place = lineNumber ? t('knowledgeStack.sources.line', { number: lineNumber }) : pageNumber ? t('knowledgeStack.sources.page', { number: pageNumber }) : undefined
+  return joined(firstText(of.fileName) ?? lastSegment(firstText(of.filePath)), packedFile, place) || t('knowledgeStack.sources.unknownSource')
 }
 
 /** The folder through which a file came into its stack. */

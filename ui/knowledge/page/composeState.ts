@@ -1,6 +1,7 @@
 import type { KnowledgeStackStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { isQueued } from '../composing/queuedItems.ts'
+import type { WatchedItem } from '../watching/changedSources.ts'
+import { composableItemsOf, isQueued } from '../composing/queuedItems.ts'
 import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { countFailedItems } from '../records/processingErrors.ts'
@@ -17,10 +18,14 @@ export interface ComposeState {
   mayBeStale: boolean
 }
 
+/** One unreadable file is enough for that, and new ones may lie beside it. */
+const isFailedFolder = ({ processingStatus, watchMode }: WatchedItem) => processingStatus === 'error' && watchMode !== 'ignore'
+
 function mayBeStale(stack: KnowledgeStackRow): boolean {
   return FOLLOWED_LISTS.some((list) => {
     const followed = isArchived(stack) ? [] : followedItemsOf(stack, list)
-    return comparedItemsOf(stack, list).some(item => !item.ignored && !followed.includes(item))
+    const failed = list === 'folders' || list === 'conversationProjects' ? composableItemsOf(stack, list).filter(isFailedFolder) : []
+    return [...comparedItemsOf(stack, list), ...failed].some(item => !item.ignored && !followed.includes(item))
   })
 }
 

@@ -1,8 +1,5 @@
-import type { TextGaps } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { QueuedItem } from '../composing/queuedItems.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
-import { formatNotes, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 
 /** Their texts are `knowledgeStack.status.<status>`. */
 export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, iconClass: string }> = {
@@ -26,6 +23,3 @@ export function shownStatus({ processingStatus = 'pending', watchMode, lockAfter
     return SETTLED.includes(processingStatus) ? processingStatus : 'completed'
   return live ?? processingStatus
 }
-
-/** What search will not find of a source that is composed. */
-export const describeGaps = (gaps?: TextGaps | null): string => formatNotes((['pages', 'files'] as const).map(kind => gaps?.[kind] && t(`knowledgeStack.gaps.${kind}`, { count: formatNumber(gaps[kind]) })))

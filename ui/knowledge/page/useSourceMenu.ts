@@ -85,10 +85,21 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
       { label: t('knowledgeStack.item.edit'), icon: 'tabler:pencil', visible: kind === 'notes' && !!only && !isLocked(only), command: () => void editNote(only!) },
       { label: t('knowledgeStack.item.view'), icon: 'tabler:file-text', visible: isReadable, command: () => void view(only!) },
       { label: t('knowledgeStack.item.chunks'), icon: 'tabler:layout-list', visible: isSaved && isReadable && (only!.processingStatus === 'completed' || isLocked(only!)), command: () => void showChunks(only!) },
-      { label: t('knowledgeStack.item.composeAgain'), icon: 'tabler:refresh-dot', visible: isSaved, disabled: composable.length === 0, command: () => void change(composable, (id, itemIds) => markStackItemsForReprocessing(id, itemIds, kind)) },
+      {
+        label: t('knowledgeStack.item.composeAgain'),
+        icon: 'tabler:refresh-dot',
+        visible: isSaved,
+        disabled: composable.length === 0,
+        command: () => void change(composable, (id, itemIds) => markStackItemsForReprocessing(id, itemIds, kind)),
+      },
       { label: t('knowledgeStack.item.mode'), icon: 'tabler:refresh', visible: kind === 'files' || isWatchable(kind), disabled: changeable.length === 0, command: () => { modeOf.value = changeable } },
       { separator: true, visible: isSaved },
-      { label: t(isIgnored ? 'knowledgeStack.item.include' : 'knowledgeStack.item.ignore'), icon: isIgnored ? 'tabler:eye' : 'tabler:eye-off', visible: isSaved, command: () => void change(items, (id, itemIds) => setItemIgnored(id, itemIds, kind, !isIgnored)) },
+      {
+        label: t(isIgnored ? 'knowledgeStack.item.include' : 'knowledgeStack.item.ignore'),
+        icon: isIgnored ? 'tabler:eye' : 'tabler:eye-off',
+        visible: isSaved,
+        command: () => void change(items, (id, itemIds) => setItemIgnored(id, itemIds, kind, !isIgnored)),
+      },
       free.length || !temporary.length
         ? { label: t('knowledgeStack.item.lock'), icon: 'tabler:lock', visible: isSaved, disabled: free.length === 0, command: () => void change(free, (id, itemIds) => setItemLock(id, itemIds, kind, 'lockedTemporary')) }
         : { label: t('knowledgeStack.item.unlock'), icon: 'tabler:lock-open', visible: isSaved, command: () => void change(temporary, (id, itemIds) => unlockItem(id, itemIds, kind)) },

@@ -1,7 +1,6 @@
 import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError } from '#ui/core/toast.ts'
 import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
@@ -9,10 +8,9 @@ import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 /** Shows what an action made of a stack, or why it failed. */
 export function useStackActions() {
   const store = useKnowledgeStackV2Store()
-  const toast = useAppToast()
 
   function tellFailure({ message }: { message: string }): void {
-    toast.add({ severity: 'error', summary: t('error'), detail: message, life: 6000 })
+    tellError(message, 6000)
   }
 
   return {

@@ -1,4 +1,5 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { isRecord } from '#shared/isRecord.ts'
 
 /** Tells the stacks that this program composes from those of older versions. */
 export interface KnowledgeStackV2Marker {
@@ -14,7 +15,6 @@ export interface KnowledgeStackV2Marker {
 
 type Extras = KnowledgeStackRow['extras']
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
 const textOf = (value: unknown) => typeof value === 'string' ? value : ''
 const isTextOrNull = (value: unknown): value is string | null => value === null || typeof value === 'string'
 

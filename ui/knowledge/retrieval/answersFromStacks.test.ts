@@ -5,6 +5,7 @@ import { overrideAddresses } from '#shared/addresses.ts'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { compose, openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { startReranker } from '#test/world/searchServices.ts'
+import { streamSplitOneOffMessage } from '#ui/chat/messageActions/streamSplitOneOffMessage.ts'
 import { createReplyWriter } from '#ui/chat/send/replyWriter.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -133,6 +134,25 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'inherit' } } } })
   await world.untilIdle(split)
   expect(lastPrompt()).toContain('You said: Bob cooks.')
+})
+
+it('no longer brings what was found before personal data were to be taken out', async () => {
+  const { send, splitId } = await openKnowingChat({ Crew: ['Ann steers the ferry.'] })
+  const { reply } = await send('Who steers?')
+  expect(lastPrompt()).toContain('Ann')
+  await useSplitChoices(splitId).choose('knowledgeStacksInfo', { knowledgeStackIds: ['Crew'], querySettingsMode: 'custom', enablePiiScrubbing: true })
+  await send('And who cooks?')
+  const prompts = world.chatRequests().at(-1).messages.filter(({ role }: { role: string }) => role === 'user')
+  expect(prompts.map(({ content }: { content: string }) => content)).toEqual(['Who steers?', 'And who cooks?'])
+
+  // Nor when its stack alone wants that, and a question about one message is asked beside the chat.
+  await useSplitChoices(splitId).choose('knowledgeStacksInfo', { knowledgeStackIds: ['Crew'], querySettingsMode: 'inherit' })
+  const ask = () => streamSplitOneOffMessage({ chatSplitId: splitId, conversationId: 'c' }, { refId: reply.id, newMessage: { role: 'user', content: 'Why?' } })
+  await ask()
+  expect(world.chatRequests().at(-1).messages[0].content).toContain('Ann')
+  await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } })
+  await ask()
+  expect(world.chatRequests().at(-1).messages[0].content).toBe('Who steers?')
 })
 
 it('gives the model tools that search, of which it cannot switch off the scrubbing', async () => {

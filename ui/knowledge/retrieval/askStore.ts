@@ -8,17 +8,22 @@ import { isInClassicStore } from '../records/knowledgeStacks.ts'
 
 type NameOf<Channel> = Channel extends `knowledgeStackV2SqliteVec:${infer Name}` ? Name : never
 type StoreRequestName = NameOf<keyof KnowledgeStoreRequests>
+type StoreChannel<Name extends StoreRequestName> = `knowledgeStackV2SqliteVec:${Name}`
 
 /** What a store of the older kind can do, too, by its names there. */
 const CLASSIC_NAMES: Partial<Record<string, string>> = { ...Object.fromEntries([...CLASSIC_READS, ...CLASSIC_WRITES, ...CLASSIC_EXTRAS].map(name => [name, name])), createDb: 'createPgliteDb' }
 
 /** Asks the store of a stack of the open workspace, whichever kind it is. Nobody waits for it any longer than the signal says. */
-export async function askStore<Name extends StoreRequestName>(name: Name, request: Omit<RequestArgs<`knowledgeStackV2SqliteVec:${Name}`>[0], 'workspaceSlug'>, signal?: AbortSignal): Promise<RequestAnswer<`knowledgeStackV2SqliteVec:${Name}`>> {
+export async function askStore<Name extends StoreRequestName>(
+  name: Name,
+  request: Omit<RequestArgs<StoreChannel<Name>>[0], 'workspaceSlug'>,
+  signal?: AbortSignal,
+): Promise<RequestAnswer<StoreChannel<Name>>> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   const classicName = CLASSIC_NAMES[name]
   const isClassic = classicName && 'knowledgeStackId' in request && await isInClassicStore(request.knowledgeStackId as string)
-  const channel = (isClassic ? `knowledgeStack:${classicName}` : `knowledgeStackV2SqliteVec:${name}`) as `knowledgeStackV2SqliteVec:${Name}`
-  const answer = requireDesktopApi().sendAndReceive(channel, ...[{ ...request, workspaceSlug }] as unknown as RequestArgs<`knowledgeStackV2SqliteVec:${Name}`>)
+  const channel = (isClassic ? `knowledgeStack:${classicName}` : `knowledgeStackV2SqliteVec:${name}`) as StoreChannel<Name>
+  const answer = requireDesktopApi().sendAndReceive(channel, ...[{ ...request, workspaceSlug }] as unknown as RequestArgs<StoreChannel<Name>>)
   return signal ? untilAborted(answer, signal) : answer
 }
 

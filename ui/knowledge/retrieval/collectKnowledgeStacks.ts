@@ -12,15 +12,17 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
   const { extraContext, lineageMessageNodes, modelUsageSourceMetadata: { conversationId, chatSplitId }, signal } = context
   const { knowledgeStacksContext, streamingNode, combinedEnvVars } = extraContext
   const { prompt, visibleUserQuery: query } = resolvePrompt(lineageMessageNodes)
-  if (!knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds.length || !query || !conversationId || !chatSplitId)
+  if (!knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds.length)
     return context
 
   const settings = await resolveEffectiveKnowledgeStacksInfo(knowledgeStacksContext.knowledgeStacksInfo)
+  // Later steps see how it is searched in the end.
+  const resolved = { ...context, extraContext: { ...extraContext, knowledgeStacksContext: { ...knowledgeStacksContext, knowledgeStacksInfo: settings } } }
+  if (!query || !conversationId || !chatSplitId)
+    return resolved
   const { modelInfo } = knowledgeStacksContext
   const onWaitingMessageUpdate = (key: string) => streamingNode && setWaitingMessage(streamingNode.id, key)
   const search = { settings, conversationId, chatSplitId, lineageMessageNodes, modelInfo, combinedEnvVars, onWaitingMessageUpdate }
-  // Later steps see how it is searched in the end.
-  const resolved = { ...context, extraContext: { ...extraContext, knowledgeStacksContext: { ...knowledgeStacksContext, knowledgeStacksInfo: settings } } }
 
   if (settings.mode === 'mcp_server') {
     const { createKnowledgeStackTools } = await import('./stackTools.ts')

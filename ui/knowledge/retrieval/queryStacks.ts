@@ -11,6 +11,7 @@ import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { synthesizeSearchQuery } from '#ui/webdata/query/synthesizeSearchQuery.ts'
+import { isLeftHalfway } from '../composing/queuedItems.ts'
 import { fetchKnowledgeStacksByIds } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { searchStack } from './searchKnowledgeStack.ts'
@@ -50,6 +51,18 @@ function warn(stage: string, message: string, knowledgeStackId?: string): void {
 
 /** Its chunks come one after another. Those of a stack that only takes in changes stay until then. */
 const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processing' && !stack.vectorInfo?.totalChunks && !hasClassicStore(stack)
+
+/** It may be left so for weeks, which one need not read with every reply. */
+const toldHalfway = new Set<string>()
+
+function tellMissingPart(stack: KnowledgeStackRow): void {
+  if (isComposedAnew(stack))
+    return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
+  if (!isLeftHalfway(stack) || toldHalfway.has(stack.id))
+    return
+  toldHalfway.add(stack.id)
+  warn('search', t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
+}
 
 const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
 
@@ -104,8 +117,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
         warn('search', t('knowledgeStack.sources.onlyWords', { stack: stack.title, reason }), stack.id)
     }
     if (result.isOk) {
-      if (isComposedAnew(stack))
-        warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
+      tellMissingPart(stack)
       found.push(...result.value.filter(({ similarity }) => similarity >= similarityThreshold).map(chunk => ({ ...chunk, knowledgeStackName: stack.title })))
       continue
     }

@@ -58,7 +58,8 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
       abortSignal.throwIfAborted()
       if (found.chunks.length > 0) {
         found.chunks.forEach(chunk => given.set(chunk.chunkId, chunk))
-        const knowledgeStackChunksId = await keepChunks({ ...found, chunks: [...given.values()] }, ownSettings)
+        // What was given before may not be scrubbed when the model asks for that only now.
+        const knowledgeStackChunksId = await keepChunks({ ...found, chunks: [...given.values()] }, { ...ownSettings, enablePiiScrubbing: settings.enablePiiScrubbing })
         report({ knowledgeStacks: { knowledgeStackIds: settings.knowledgeStackIds, chunksRetrieved: given.size, knowledgeStackChunksId, structuredQueryMetadata: found.structuredQueryMetadata } })
       }
       abortSignal.throwIfAborted()
@@ -84,7 +85,14 @@ function listTool() {
     description: 'List all available knowledge stacks with their metadata',
     inputSchema: z.object({}),
     execute: (_, { abortSignal = never }) => answer(abortSignal, { knowledgeStacks: [] }, async () => ({
-      knowledgeStacks: (await fetchKnowledgeStacks()).map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({ id, title, composeSettings, querySettings, totalDocuments: vectorInfo?.totalFiles, files: files?.map(({ id, name, path }) => ({ id, name, path })) })),
+      knowledgeStacks: (await fetchKnowledgeStacks()).map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({
+        id,
+        title,
+        composeSettings,
+        querySettings,
+        totalDocuments: vectorInfo?.totalFiles,
+        files: files?.map(({ id, name, path }) => ({ id, name, path })),
+      })),
     })),
   })
 }

@@ -3,6 +3,7 @@ import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItemStatus, KnowledgeStackNote, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
 import type { SourceOfFile } from './stackFiles.ts'
 import { createFileDataFilter } from '#ui/context/reading/createFileDataFilter.ts'
+import { hasText } from '#ui/context/reading/documentReader.ts'
 import { HEAD_LENGTH, kindOf } from '#ui/context/reading/fileKind.ts'
 import { streamAttachmentFileContents } from '#ui/context/reading/streamFileContents.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
@@ -27,8 +28,8 @@ export type ComposeItem = { [Type in ComposeItemType]: { id: string, type: Type,
 async function decode(data: string | Uint8Array): Promise<string> {
   if (typeof data === 'string')
     return data
-  const { encodingOf } = await import('#shared/web/encodingOf.ts')
-  return new TextDecoder(encodingOf(data)).decode(data)
+  const { decoderFor } = await import('#shared/web/encodingOf.ts')
+  return decoderFor(data).decode(data)
 }
 
 async function readCachedText(storagePath: string, name: string): Promise<string> {
@@ -73,17 +74,18 @@ async function fetchLargeDocument(source: SourceOfFile, { mimeType: type, size }
 
 /** The text of a document piece by piece: a page, a sheet. An archive names each of its files, also when none of them can be read. */
 async function* streamDocument(document: File, { signal, lastCompletedPage }: StreamOptions): AsyncGenerator<TextPiece> {
-  let [hasNames, hasText] = [false, false]
+  let [isArchive, isRead, isLacking] = [false, false, false]
   for await (const { contentStream } of streamAttachmentFileContents([document], { pdfStartPage: lastCompletedPage ? lastCompletedPage + 1 : undefined, signal })) {
     for await (const piece of contentStream) {
-      const isName = piece.content === `File: ${piece.filePath}\n`
-      hasNames ||= isName
-      hasText ||= !isName && piece.content.trim() !== ''
+      isArchive ||= piece.filePath !== undefined
+      isRead ||= hasText(piece)
+      // Pictures need no text; a scan or a locked document should have one.
+      isLacking ||= piece.isUnreadable === true || piece.pageNumber !== undefined
       yield piece
     }
   }
-  if (hasNames && !hasText)
-    throw new UnreadableFile('noText')
+  if (isArchive && !isRead)
+    throw new UnreadableFile(isLacking ? 'noneReadable' : 'noText')
 }
 
 /** A text as it stands, or that of a document. What is large comes in pieces. */

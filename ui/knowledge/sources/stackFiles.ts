@@ -121,12 +121,12 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
 
 /** A large text in decoded pieces. */
 export async function* streamStackText(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<string> {
-  const { encodingOf } = await import('#shared/web/encodingOf.ts')
-  let decoder: TextDecoder | undefined
+  const { decoderFor } = await import('#shared/web/encodingOf.ts')
+  let decoder: ReturnType<typeof decoderFor> | undefined
   for await (const chunk of streamStackFile(source, signal)) {
     // The first piece with other than plain letters tells the encoding. Some switch to theirs by an escape, or fill up with zeros.
     if (!decoder && chunk.some(byte => byte > 0x7F || byte === 0x1B || byte === 0))
-      decoder = new TextDecoder(encodingOf(chunk))
+      decoder = decoderFor(chunk)
     yield decoder ? decoder.decode(chunk, { stream: true }) : new TextDecoder().decode(chunk)
   }
   const rest = decoder?.decode()

@@ -13,7 +13,14 @@ import { changeKnowledgeStack, stillThere, withStatus } from '../records/knowled
 import { deleteCachedKnowledgeStackFile } from '../sources/stackFiles.ts'
 
 /** The first change since the last compose counts: from it on the stack waits for the next one. */
-const staleStats = (extras: KnowledgeStackRow['extras'], reason: string) => ({ ...extras, composeStatsInvalid: true, composeStatsInvalidatedAt: (extras?.composeStatsInvalid && extras.composeStatsInvalidatedAt) || new Date().toISOString(), composeStatsInvalidatedReason: reason })
+function staleStats(extras: KnowledgeStackRow['extras'], reason: string) {
+  return {
+    ...extras,
+    composeStatsInvalid: true,
+    composeStatsInvalidatedAt: (extras?.composeStatsInvalid && extras.composeStatsInvalidatedAt) || new Date().toISOString(),
+    composeStatsInvalidatedReason: reason,
+  }
+}
 
 const write = async (id: string, change: Parameters<typeof changeKnowledgeStack>[1]): Promise<KnowledgeStackRow> => stillThere(await changeKnowledgeStack(id, change))
 
@@ -75,7 +82,9 @@ export async function setItemIgnored(id: string, itemIds: readonly string[], lis
   return changed
 }
 
-export const setItemWatchMode = (id: string, itemIds: readonly string[], list: ItemList, watchMode: KnowledgeStackWatchMode): Promise<Result<KnowledgeStackRow>> => onItems(id, list, itemIds, item => ({ ...item, watchMode }) as KnowledgeStackItem)
+export function setItemWatchMode(id: string, itemIds: readonly string[], list: ItemList, watchMode: KnowledgeStackWatchMode): Promise<Result<KnowledgeStackRow>> {
+  return onItems(id, list, itemIds, item => ({ ...item, watchMode }) as KnowledgeStackItem)
+}
 
 const REASONS: Record<ItemList, string> = {
   files: 'Files',

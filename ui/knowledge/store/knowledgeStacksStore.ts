@@ -90,8 +90,10 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     ...createFolderActions(state, { load, endComposes }),
     ...composes,
     load,
-    addConversationsToStack: ({ knowledgeStackId, conversations }: { knowledgeStackId: string, conversations: KnowledgeStackConversation[] }) => addItems(knowledgeStackId, 'conversations', conversations, ({ conversationId }) => conversationId),
-    addConversationProjectToStack: ({ knowledgeStackId, project }: { knowledgeStackId: string, project: KnowledgeStackProject }) => addItems(knowledgeStackId, 'conversationProjects', [project], ({ projectId }) => projectId),
+    addConversationsToStack: ({ knowledgeStackId, conversations }: { knowledgeStackId: string, conversations: KnowledgeStackConversation[] }) =>
+      addItems(knowledgeStackId, 'conversations', conversations, ({ conversationId }) => conversationId),
+    addConversationProjectToStack: ({ knowledgeStackId, project }: { knowledgeStackId: string, project: KnowledgeStackProject }) =>
+      addItems(knowledgeStackId, 'conversationProjects', [project], ({ projectId }) => projectId),
     moveKnowledgeStacks,
     deleteKnowledgeStacks,
   }

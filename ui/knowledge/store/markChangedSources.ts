@@ -10,6 +10,7 @@ import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { comparedItemsOf, findSourceChange, FOLLOWED_LISTS } from '../watching/changedSources.ts'
 import { markStackItemsForReprocessing } from './itemActions.ts'
+import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 
 const MOST_NAMED = 5
 
@@ -30,6 +31,7 @@ export async function markChangedSources(stack: KnowledgeStackRow, signal: Abort
     for (const item of comparedItemsOf(stack, list)) {
       signal.throwIfAborted()
       const changed = await Result.from(() => findSourceChange(stack, list, item))
+      useKnowledgeStackV2ProcessingStore().noteWhetherAway(item.id, changed.isErr)
       if (changed.isErr) {
         logWarn('[ks2] a source could not be compared', { knowledgeStackId: stack.id, itemId: item.id, error: changed.error })
         unread.push(nameOfItem(item))

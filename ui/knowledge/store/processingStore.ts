@@ -15,6 +15,8 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
   const knowledgeStackProcessingStatus = ref(new Map<string, KnowledgeStackStatus>())
   /** How far each stack has come that is being composed. */
   const runs = ref(new Map<string, RunProgress>())
+  /** Sources that could not be looked at, such as a folder that has another name now. */
+  const awayItems = ref(new Set<string>())
   const interrupts = new Map<string, InterruptStatus>()
   const controllers = new Map<string, AbortController>()
 
@@ -48,6 +50,8 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
     itemsProcessingStatus,
     knowledgeStackProcessingStatus,
     runs,
+    awayItems,
+    noteWhetherAway: (itemId: string, isAway: boolean) => void (isAway ? awayItems.value.add(itemId) : awayItems.value.delete(itemId)),
     updateItemStatus,
     updateKnowledgeStackStatusInMemory: ({ knowledgeStackId, status }: { knowledgeStackId: string, status: KnowledgeStackStatus }) => void knowledgeStackProcessingStatus.value.set(knowledgeStackId, status),
     getItemStatus: (itemId: string) => itemsProcessingStatus.value.get(itemId),

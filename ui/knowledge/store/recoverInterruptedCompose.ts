@@ -24,7 +24,9 @@ export async function recoverInterruptedCompose(stack: KnowledgeStackRow, progre
       const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(restore)]))
       // Without the new number no chat could search it before the next compose has ended.
       const vectorInfo = current.vectorInfo && { ...current.vectorInfo, ...counts.totalFiles && counts }
-      return { ...lists, vectorInfo, status: current.status === 'processing' ? 'paused' : current.status }
+      // Why an earlier run had paused says nothing of the one that was cut off.
+      const { ks2ComposePauseReason, ...extras } = current.extras ?? {}
+      return { ...lists, vectorInfo, ...current.status === 'processing' && { status: 'paused', extras } }
     })
     await deleteComposeProgress(stack.id)
     return row

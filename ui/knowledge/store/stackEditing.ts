@@ -52,13 +52,40 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
     const composeSettings = await findComposeDefaults()
     selectedKnowledgeStackId.value = null
     selectedFolderId.value = target
-    currentForm.value = { ...copyRecord(EMPTY_LISTS)!, newId: generateId(), title, text: '', source: 'custom', sortOrder: null, folderId: target, status: 'draft', composeStats: null, composeSettings, querySettings: {}, vectorInfo: null, extras: null, createdAt: '', updatedAt: null }
+    currentForm.value = {
+      ...copyRecord(EMPTY_LISTS)!,
+      newId: generateId(),
+      title,
+      text: '',
+      source: 'custom',
+      sortOrder: null,
+      folderId: target,
+      status: 'draft',
+      composeStats: null,
+      composeSettings,
+      querySettings: {},
+      vectorInfo: null,
+      extras: null,
+      createdAt: '',
+      updatedAt: null,
+    }
     isNewDraft.value = true
   }
 
   async function insert(form: Partial<KnowledgeStackForm> & { title: string }): Promise<KnowledgeStackRow> {
     const { id, newId, createdAt, updatedAt, composeStats, vectorInfo, ...values } = form
-    const [row] = await getWorkspaceDb().insert(schemaKnowledgeStacks).values({ ...EMPTY_LISTS, id: newId, text: '', status: 'draft', source: 'custom', querySettings: {}, ...values, composeSettings: form.composeSettings ?? await findComposeDefaults(), folderId: await resolveStackFolder(form.folderId, defaultFolderId.value, selectedFolderId.value), extras: withKnowledgeStackV2Marker(form.extras ?? null) }).returning()
+    const [row] = await getWorkspaceDb().insert(schemaKnowledgeStacks).values({
+      ...EMPTY_LISTS,
+      id: newId,
+      text: '',
+      status: 'draft',
+      source: 'custom',
+      querySettings: {},
+      ...values,
+      composeSettings: form.composeSettings ?? await findComposeDefaults(),
+      folderId: await resolveStackFolder(form.folderId, defaultFolderId.value, selectedFolderId.value),
+      extras: withKnowledgeStackV2Marker(form.extras ?? null),
+    }).returning()
     return row!
   }
 

@@ -1,3 +1,4 @@
+import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackComposeSettings, KnowledgeStackQuerySettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { StacksState } from './stacksState.ts'
@@ -16,10 +17,7 @@ export async function findComposeDefaults(): Promise<KnowledgeStackComposeSettin
   return { ...defaultComposeSettings, ...await useSettingsStore().findSettingAsJson<KnowledgeStackComposeSettings>(SETTINGS_KEYS.KNOWLEDGE_STACK.COMPOSE_DEFAULTS, {}) }
 }
 
-export async function saveComposeSettingsDefaults(settings: KnowledgeStackComposeSettings): Promise<KnowledgeStackComposeSettings> {
-  await useSettingsStore().setSettingAsJson(SETTINGS_KEYS.KNOWLEDGE_STACK.COMPOSE_DEFAULTS, settings)
-  return settings
-}
+const saveComposeSettingsDefaults = (settings: KnowledgeStackComposeSettings): Promise<Result<unknown>> => useSettingsStore().setSettingAsJson(SETTINGS_KEYS.KNOWLEDGE_STACK.COMPOSE_DEFAULTS, settings)
 
 /** The same model of another provider finds its vectors again when theirs was deleted, or never was here. */
 function vectorsFor({ vectorInfo, composeSettings }: KnowledgeStackRow, chosen: KnowledgeStackComposeSettings['embeddingModel']): Pick<KnowledgeStackRow, 'vectorInfo'> | undefined {
@@ -47,7 +45,9 @@ export function createStackSettings({ applyUpdatedStack, attempt }: StacksState)
         return { composeSettings: clamped, ...vectorsFor(stored, clamped.embeddingModel), ...!isSameModel(stored.composeSettings?.embeddingModel, clamped.embeddingModel) && { extras } }
       }))
       applyUpdatedStack(row, true)
-      await saveComposeSettingsDefaults(clamped).catch((error: Error) => useNotificationLogger().exposeWarn({ message: t('knowledgeStack.messages.defaultsNotSaved'), metadata: { action: 'persistComposeSettings', knowledgeStackId, error: error.message } }))
+      const kept = await saveComposeSettingsDefaults(clamped)
+      if (kept.isErr)
+        void useNotificationLogger().exposeWarn({ message: t('knowledgeStack.messages.defaultsNotSaved'), metadata: { action: 'persistComposeSettings', knowledgeStackId, error: kept.error.message } })
       return row
     }, true),
   }

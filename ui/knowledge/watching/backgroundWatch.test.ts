@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
@@ -15,6 +15,7 @@ import { setStackMark } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
 import { setItemLock, unlockItem } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { startBackgroundWatch } from './backgroundWatch.ts'
 
 const embed = vi.hoisted(() => vi.fn())
@@ -70,6 +71,16 @@ it('composes a folder again when something in it changes, also while the program
   tellChange()
   await expect.poll(fileCount).toBe(4)
   await store.whenComposed(id)
+
+  // Its disk is away, and comes back.
+  const isAway = () => useKnowledgeStackV2ProcessingStore().awayItems.has('f')
+  await rename(folder, `${folder}-away`)
+  tellChange()
+  await expect.poll(isAway).toBe(true)
+  expect(fileCount()).toBe(4)
+  await rename(`${folder}-away`, folder)
+  tellChange()
+  await expect.poll(isAway).toBe(false)
 })
 
 it('no longer finds what was said in a conversation that was deleted', async () => {

@@ -3,6 +3,7 @@ import type { FollowedList, SourceChange, WatchedItem } from './changedSources.t
 import type { WatchComposeSchedule } from './composeSchedule.ts'
 import { until, useDebounceFn, useEventBus, useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
@@ -49,7 +50,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
   /** What the desktop process watches now, with how to end it. */
   const watched = new Map<string, () => Promise<unknown>>()
   const stops: (() => void)[] = []
-  let following: Promise<unknown> = Promise.resolve()
+  const inOrder = createOrder()
   let isOn = true
 
   await workspaces.ensureLoaded()
@@ -158,6 +159,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
       return
     // One that cannot be looked at, such as a folder on a disk that is away, leaves the others alone.
     const changed = await Result.from(() => findSourceChange(found.stack, list, found.item))
+    processing.noteWhetherAway(itemId, changed.isErr)
     if (changed.isErr)
       logWarn('[ks2] a watched source could not be compared', { knowledgeStackId: stackId, itemId, error: changed.error })
     else if (changed.value)
@@ -178,11 +180,11 @@ export async function startBackgroundWatch(): Promise<() => void> {
     if (!item)
       return
     if (!(await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', item.path!)).error) {
-      following = following.then(() => Result.from(followStacks))
+      void inOrder(() => Result.from(followStacks))
       return noteIfChanged(stackId, 'files', fileId)
     }
     if (!await desktop.isDirectory(item.path!.replace(/[\\/][^\\/]*$/, '') || '/'))
-      return
+      return processing.noteWhetherAway(fileId, true)
     const removed = await removeStackItems(stackId, 'files', [fileId])
     if (removed.isErr)
       return logError('[ks2] sync mode remove failed', removed.error)
@@ -279,7 +281,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
 
   await store.load()
   stops.push(watch(() => [store.knowledgeStacksById, store.folders], () => {
-    following = following.then(() => Result.from(followStacks))
+    void inOrder(() => Result.from(followStacks))
   }, { immediate: true }))
   // A stack that comes back from the archive may have missed something, a source that was locked or not followed likewise.
   stops.push(watch(followingStacks, (now, before) => {

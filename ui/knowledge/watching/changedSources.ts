@@ -10,6 +10,7 @@ import { listDocumentsOfItems } from '../composing/itemDocument.ts'
 import { listProjectMembers } from '../composing/projectMembers.ts'
 import { composableItemsOf } from '../composing/queuedItems.ts'
 import { needsProcessing } from '../records/indexState.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { countMessages } from '../sources/conversationSources.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
 
@@ -29,7 +30,8 @@ export const followedItemsOf = (stack: KnowledgeStackRow, list: FollowedList): W
 /** One that nobody watches still counts when the user composes. */
 export function comparedItemsOf(stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] {
   // Of a file of older versions that has a copy, the copy is what counts.
-  return (composableItemsOf(stack, list) as WatchedItem[]).filter(({ processingStatus, opfsPath, loadMode = opfsPath ? 'static' : 'dynamic', watchMode }) => processingStatus === 'completed' && loadMode !== 'static' && watchMode !== 'ignore')
+  return (composableItemsOf(stack, list) as WatchedItem[]).filter(({ processingStatus, opfsPath, loadMode = opfsPath ? 'static' : 'dynamic', watchMode }) =>
+    processingStatus === 'completed' && loadMode !== 'static' && watchMode !== 'ignore')
 }
 
 /** A conversation is read when the reply that it waits for is whole; its end is a change of its own. */
@@ -78,7 +80,8 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
 export async function findSourceChange(stack: KnowledgeStackRow, list: FollowedList, item: WatchedItem): Promise<SourceChange | undefined> {
   switch (list) {
     case 'files':
-      return await hasFileChanged(item as KnowledgeStackFile) ? {} : undefined
+      // Before the first compose its size may be unknown. That of an older stack comes by itself only.
+      return (item.processingStatus !== 'pending' || hasClassicStore(stack)) && await hasFileChanged(item as KnowledgeStackFile) ? {} : undefined
     case 'folders':
       return findChangedMembers(stack, item, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
     case 'conversations':

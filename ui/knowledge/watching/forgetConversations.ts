@@ -16,8 +16,9 @@ export async function forgetConversations(conversationIds: string[]): Promise<vo
     await deleteItemChunks(stackId, [...sources.map(({ id }) => id), ...(stack?.conversationProjects ?? []).flatMap(project => conversationIds.map(id => `${project.id}::${id}`))])
     if (sources.length === 0)
       return
+    const errorOf = (id: string) => buildProcessingError(id, 'conversation', 'compose conversation', new Error(t('knowledgeStack.problems.conversationGone')))
     const changed = await changeKnowledgeStack(stackId, ({ conversations }) => ({
-      conversations: conversations?.map(item => isGone(item) ? { ...item, processingStatus: 'error', error: buildProcessingError(item.id, 'conversation', 'compose conversation', new Error(t('knowledgeStack.problems.conversationGone'))) } : item),
+      conversations: conversations?.map(item => isGone(item) ? { ...item, processingStatus: 'error', error: errorOf(item.id) } : item),
     }))
     if (changed)
       store.applyUpdatedStack(changed, true)

@@ -8,9 +8,10 @@ import { isMissingStore } from '../retrieval/askStore.ts'
 
 /** The page of a classic stack lists no failures: each file and folder that could not be taken in since then is told of by itself. */
 export async function tellClassicFailures(stack: KnowledgeStackRow, composed: Result<KnowledgeStackRow>, since: string): Promise<void> {
+  const reasonOf = (error: Error) => isMissingStore(error) ? t('knowledgeStack.compose.rebuild.lostIndex') : error.message
   const failures = composed.isOk
     ? collectKnowledgeStackItemErrors(composed.value).filter(({ itemId, timestamp }) => !itemId.includes('::') && timestamp >= since)
-    : (['files', 'folders'] as const).flatMap(list => queuedItemsOf(stack, list)).map(item => ({ itemId: item.id, itemName: nameOfItem(item), message: isMissingStore(composed.error) ? t('knowledgeStack.compose.rebuild.lostIndex') : composed.error.message }))
+    : (['files', 'folders'] as const).flatMap(list => queuedItemsOf(stack, list)).map(item => ({ itemId: item.id, itemName: nameOfItem(item), message: reasonOf(composed.error) }))
   for (const { itemId, itemName: name, message: reason } of failures)
     await useNotificationLogger().exposeError({ message: t('knowledgeStack.watch.notTaken', { name, stack: stack.title, reason }), metadata: { knowledgeStackId: stack.id, itemId } })
 }
