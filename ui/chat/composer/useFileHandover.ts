@@ -8,10 +8,12 @@ import { answerOf } from '#ui/core/room.ts'
 const FORMATTED_TEXTS = ['text/html', 'text/rtf']
 const PICTURES = ['image/jpeg', 'image/png']
 
-/** Files that were copied as such. Other programs add a picture or a file of their own to formatted text, which is meant as text. */
-export function filesOfPaste({ types, files }: Pick<DataTransfer, 'types' | 'files'>): File[] {
-  const pasted = [...files]
-  const isText = types.some(type => FORMATTED_TEXTS.includes(type)) && !pasted.some(({ type }) => PICTURES.includes(type))
+/** Files that were copied as such. Other programs add a picture or a file of their own to formatted text, as tables do, which is meant as text. */
+export function filesOfPaste(data: Pick<DataTransfer, 'types' | 'files' | 'getData'>): File[] {
+  const pasted = [...data.files]
+  // A picture of a web page may bring its address along.
+  const hasWords = !/^(?:https?:\S+)?$/i.test(data.getData('text/plain').trim())
+  const isText = data.types.some(type => FORMATTED_TEXTS.includes(type)) && (hasWords || !pasted.some(({ type }) => PICTURES.includes(type)))
   return isText ? [] : pasted
 }
 
@@ -31,14 +33,18 @@ export function handOverPaste(splitId: string, event: ClipboardEvent): void {
 /** What the page itself lets one drag, such as a conversation in the sidebar, is not for attaching. */
 let isOwnDrag = false
 
-/** The kind of the open conversation may want it for itself. */
-const takerOfDrops = () => kindOfFlags(useActiveTextConversationSession().activeConversation)?.takeDrop ?? answerOf('handleDrop')
+/** The kind of the open conversation may want for itself what is dropped on its splits. */
+function takerOfDrops(ownerId: string) {
+  const { activeConversation, availableSplits } = useActiveTextConversationSession()
+  const isSplit = availableSplits.some(({ id }) => id === ownerId)
+  return (isSplit ? kindOfFlags(activeConversation)?.takeDrop : undefined) ?? answerOf('handleDrop')
+}
 
-/** Makes a split take what is dropped on it, as long as a room wants it. */
-export function useDropTarget(splitId: string, target: Ref<HTMLElement | null>) {
+/** Makes a split, or a form by its id, take what is dropped on it, as long as a room wants it. */
+export function useDropTarget(ownerId: string, target: Ref<HTMLElement | null>) {
   /** Entering a child comes before leaving its parent. */
   const depth = ref(0)
-  const takes = ({ dataTransfer }: DragEvent) => !isOwnDrag && takerOfDrops() !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
+  const takes = ({ dataTransfer }: DragEvent) => !isOwnDrag && takerOfDrops(ownerId) !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
 
   useEventListener(document, 'dragstart', () => isOwnDrag = true)
   useEventListener(document, ['dragend', 'drop'], () => {
@@ -52,7 +58,7 @@ export function useDropTarget(splitId: string, target: Ref<HTMLElement | null>) 
     if (!takes(event) || event.altKey)
       return
     event.preventDefault()
-    void takerOfDrops()!(splitId, { files: [...event.dataTransfer!.files], links: linksOfDrop(event.dataTransfer!) })
+    void takerOfDrops(ownerId)!(ownerId, { files: [...event.dataTransfer!.files], links: linksOfDrop(event.dataTransfer!) })
   })
   return { isDraggedOver: computed(() => depth.value > 0) }
 }

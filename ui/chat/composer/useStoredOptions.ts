@@ -1,4 +1,5 @@
-import { watch } from 'vue'
+import { computed, watch } from 'vue'
+import { useRoute } from 'vue-router'
 import { z } from 'zod'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useDraft } from '#ui/core/drafts.ts'
@@ -22,18 +23,21 @@ let isFirstSinceLoad = true
 export function useStoredOptions(splitId: string): void {
   const session = useActiveTextConversationSession()
   const draft = useDraft(() => 'options:new')
+  const route = useRoute()
+  /** While another page shows, the conversation waits at its own. */
+  const place = computed<string>(before => route.path.startsWith('/c/t/') ? route.fullPath : before ?? '')
   const findSplit = () => draftOwner(splitId) === 'new' ? session.availableSplits.find(({ id }) => id === splitId) : undefined
 
   const split = findSplit()
   const { address, ...kept } = storedOptions.safeParse(tryParseJson(draft.value)).data ?? {}
-  if (split && isFirstSinceLoad && address === location.href)
+  if (split && isFirstSinceLoad && address === place.value)
     Object.assign(split, kept)
   isFirstSinceLoad = false
 
   watch(() => {
     const split = findSplit()
     const kept = KEPT.filter(key => split?.[key]).map(key => [key, split![key]])
-    return kept.length > 0 ? JSON.stringify({ ...Object.fromEntries(kept), address: location.href }) : undefined
+    return kept.length > 0 ? JSON.stringify({ ...Object.fromEntries(kept), address: place.value }) : undefined
   }, (now, before) => {
     if (now ?? before)
       draft.value = now

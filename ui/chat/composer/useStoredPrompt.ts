@@ -3,7 +3,7 @@ import { watch } from 'vue'
 import { z } from 'zod'
 import { mergeAttachments } from '#ui/chat/send/mergeAttachments.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { ownDraft } from '#ui/chat/session/chatSplit.ts'
+import { joinDrafts, ownDraft } from '#ui/chat/session/chatSplit.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
@@ -28,14 +28,24 @@ export function draftOwner(splitId: string): string | undefined {
   return split === session.visibleSplits[0] ? 'new' : undefined
 }
 
-/** What was typed since stays. Nobody keeps the draft in step while another conversation shows. */
-export function forgetSentPrompt(splitId: string, sent: string): void {
+/** What was typed since stays. Nobody keeps the draft in step while another conversation shows. `isFirst`: it has begun its conversation. */
+export function forgetSentPrompt(splitId: string, sent: string, isFirst: boolean): void {
   const prompt = useSplitPrompt(splitId)
   const draft = useDraft(() => promptDraftKey(splitId))
   if (prompt.value.startsWith(sent))
     prompt.value = prompt.value.slice(sent.length)
   if (draft.value?.startsWith(sent))
     draft.value = prompt.value || undefined
+  if (!isFirst)
+    return
+  // Who left at once, or went on in a vapor conversation, has it waiting for the next new one, which may be open by now.
+  const { activeConversation, visibleSplits: [heir] } = useActiveTextConversationSession()
+  const heirPrompt = activeConversation.isTransient && heir && heir.id !== splitId ? useSplitPrompt(heir.id) : undefined
+  if (heirPrompt?.value.startsWith(sent))
+    heirPrompt.value = heirPrompt.value.slice(sent.length)
+  const waiting = useDraft(() => promptDraftKey('new'))
+  if (waiting.value && sent.startsWith(waiting.value))
+    waiting.value = useDraft(() => 'files:new').value = undefined
 }
 
 const storedFiles = z.looseObject({ id: z.string(), isSelected: z.boolean().optional() }).array()
@@ -56,11 +66,13 @@ export function useStoredPrompt(splitId: string): void {
       await load('attachments', (chosen.attachments ?? []).filter(({ id }) => !gone.includes(id)))
   }
 
-  watch([() => draftOwner(splitId), prompt, () => chosen.attachments], ([now, written, attached], [before]) => {
+  const draftsBeside = () => draftOwner(splitId) === 'new' ? session.availableSplits.filter(({ id }) => id !== splitId).map(split => ownDraft(useSplitPrompt(split.id).value, split)) : []
+
+  watch([() => draftOwner(splitId), prompt, () => chosen.attachments, draftsBeside], ([now, written, attached, beside], [before]) => {
     if (now === undefined)
       return
     const split = session.availableSplits.find(({ id }) => id === splitId)!
-    const { text, attachments: files } = now === 'new' ? ownDraft(written, { ...split, attachments: attached }) : { text: written, attachments: attached }
+    const { text, attachments: files } = now === 'new' ? joinDrafts([ownDraft(written, { ...split, attachments: attached }), ...beside]) : { text: written, attachments: attached }
     const draft = useDraft(() => promptDraftKey(now))
     const keptFiles = storedFiles.safeParse(tryParseJson(newFiles.value)).data
     // The conversation has been saved.
@@ -68,7 +80,7 @@ export function useStoredPrompt(splitId: string): void {
       useDraft(() => promptDraftKey(before)).value = undefined
     if (before || now === 'new')
       newFiles.value = now === 'new' && files?.length ? JSON.stringify(files) : undefined
-    if (before || written) {
+    if (before || written || beside.some(({ text }) => text)) {
       draft.value = text || undefined
       return
     }

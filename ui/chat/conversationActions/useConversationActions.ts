@@ -2,7 +2,7 @@ import { computed, reactive } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
@@ -17,13 +17,10 @@ export function useConversationActions() {
   const titleEdit = reactive({ visible: false, id: '', title: '', isSaving: false })
   const isBookmarked = computed(() => session.activeConversation.extras?.isBookmarked === true)
 
-  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
-  const done = (detail: string, life = 3000) => toast.add({ severity: 'success', summary: t('done'), detail, life })
-
   function failToExport({ name }: Error, format: 'json' | 'zip'): void {
     // "AbortError": the user has stopped it.
     if (name !== 'AbortError')
-      fail(t(`conversationActions.exportConversation.${format}.errorMessage`))
+      tellError(t(`conversationActions.exportConversation.${format}.errorMessage`))
   }
 
   async function exportAsJson(): Promise<void> {
@@ -34,14 +31,14 @@ export function useConversationActions() {
     if (shouldRecommendZip)
       toast.add({ severity: 'warn', summary: t('warning'), detail: t('conversationActions.exportConversation.json.warningMessage', { size: formatByteSize(embeddedAttachmentBytes) }), life: 5000 })
     else
-      toast.add({ severity: 'success', summary: t('success'), detail: t('conversationActions.exportConversation.json.successMessage'), life: 3000 })
+      tellDone(t('conversationActions.exportConversation.json.successMessage'))
   }
 
   async function exportAsZip(): Promise<void> {
     const exported = await exportConversationAsZip(session.activeConversation.id)
     if (exported.isErr)
       return failToExport(exported.error, 'zip')
-    toast.add({ severity: 'success', summary: t('success'), detail: t('conversationActions.exportConversation.zip.successMessage'), life: 3000 })
+    tellDone(t('conversationActions.exportConversation.zip.successMessage'))
   }
 
   async function saveTitle(): Promise<void> {
@@ -52,12 +49,12 @@ export function useConversationActions() {
     const saved = await updateConversationText(id, { title })
     titleEdit.isSaving = false
     if (saved.isErr)
-      return fail(t('updateItem.errorMessage.detail', { item }))
+      return tellError(t('updateItem.errorMessage.detail', { item }))
     projects.updateConversationTextNodeTitle(id, title)
     if (session.activeConversation.id === id)
       session.activeConversation.title = title
     titleEdit.visible = false
-    done(t('updateItem.successMessage.detail', { item }), 2000)
+    tellDone(t('updateItem.successMessage.detail', { item }), 2000)
   }
 
   async function toggleBookmark(): Promise<void> {
@@ -69,19 +66,19 @@ export function useConversationActions() {
       ? await bookmarks.saveBookmarkedEntities('conversation', [{ entity: 'conversation', entityId: id, content: title || item }])
       : await bookmarks.deleteBookmarkedEntityByEntityIds('conversation', [id])
     if (saved.isErr)
-      return fail(t(willBe ? 'bookmarkItem.errorMessage.detail' : 'removeBookmarkedItem.errorMessage.detail', { item }))
+      return tellError(t(willBe ? 'bookmarkItem.errorMessage.detail' : 'removeBookmarkedItem.errorMessage.detail', { item }))
     if (session.activeConversation.id === id)
       session.activeConversation.extras = { ...session.activeConversation.extras, isBookmarked: willBe }
     projects.updateConversationNodeBookmarkedStatus(id, willBe)
-    done(t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }))
+    tellDone(t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }))
   }
 
   /** A vapor conversation turns into one that stays. */
   async function keepVapor(): Promise<void> {
     const kept = await session.unVapourizeSession(session.activeConversation.id)
     if (kept.isErr)
-      return fail(t('conversation.convertToChat.errorMessage.detail'))
-    done(t('conversation.convertToChat.successMessage.detail'))
+      return tellError(t('conversation.convertToChat.errorMessage.detail'))
+    tellDone(t('conversation.convertToChat.successMessage.detail'))
   }
 
   return {

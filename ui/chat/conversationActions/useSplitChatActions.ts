@@ -10,7 +10,7 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { unhideMessagesOfSplit } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -24,17 +24,24 @@ import { withoutCrewPrompts } from './withoutCrewPrompts.ts'
 
 type ChatFormat = 'json' | 'md'
 
+interface TakingOptions {
+  /** Stands in the file's name behind the conversation's title. */
+  name?: string
+  /** All branches without it. */
+  messageIds?: readonly string[]
+  /** The text that tells of it. */
+  successKey?: string
+}
+
 const MEDIA_TYPES: Record<ChatFormat, string> = { json: 'application/json', md: 'text/markdown' }
 
 /** What the user does to one chat: take it elsewhere, as a file, a text or a conversation of its own. */
 export function useSplitChatActions(splitId: string) {
   const router = useRouter()
-  const toast = useAppToast()
   const session = useActiveTextConversationSession()
   const tree = useMessageTree(splitId)
   const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
   const titleOfConversation = () => session.activeConversation.title || t('conversation.untitled')
-  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
 
   /** The chat as text: all branches, or those of its messages that are asked for. */
   async function write(format: ChatFormat, messageIds?: readonly string[]): Promise<string> {
@@ -59,7 +66,7 @@ export function useSplitChatActions(splitId: string) {
     return leaf ? tree.collectLineageMessageNodesInTree(leaf.id).map(({ id }) => id) : []
   }
 
-  async function take(action: 'export' | 'copy', format: ChatFormat, { name = '', messageIds, successKey = 'chatSplitActions.exportOrCopyChat.successMessage' }: { name?: string, messageIds?: readonly string[], successKey?: string }): Promise<void> {
+  async function take(action: 'export' | 'copy', format: ChatFormat, { name = '', messageIds, successKey = 'chatSplitActions.exportOrCopyChat.successMessage' }: TakingOptions): Promise<void> {
     const fileName = `${titleAsFileName(titleOfConversation())}${name}.${format}`
     try {
       const text = await write(format, messageIds)
@@ -67,22 +74,22 @@ export function useSplitChatActions(splitId: string) {
         await navigator.clipboard.writeText(text)
       else
         downloadBlobAsFile(new Blob([text], { type: MEDIA_TYPES[format] }), fileName)
-      toast.add({ severity: 'success', summary: t('success'), detail: t(successKey, { action: t(`chatSplitActions.exportOrCopyChat.action.${action}`), format: t(format === 'json' ? 'json' : 'markdown') }), life: 3000 })
+      tellDone(t(successKey, { action: t(`chatSplitActions.exportOrCopyChat.action.${action}`), format: t(format === 'json' ? 'json' : 'markdown') }))
     }
     catch (error) {
-      fail(t('chatSplitActions.exportOrCopyChat.errorMessage', { reason: error instanceof Error ? error.message : String(error) }))
+      tellError(t('chatSplitActions.exportOrCopyChat.errorMessage', { reason: error instanceof Error ? error.message : String(error) }))
     }
   }
 
   async function toNewConversation(transfer: typeof copySplitToNewConversation, kind: 'copy' | 'move'): Promise<void> {
     const created = await transfer(splitId)
     if (created.isErr)
-      return fail(t(`chatSplitActions.${kind}SplitToNewConversationError`))
+      return tellError(t(`chatSplitActions.${kind}SplitToNewConversationError`))
     if (kind === 'move')
       await moveStreamingMark(splitId, created.value.id)
     await useConversationTextProjectsStore().insertConversationTextInProjectTree(created.value)
     await router.push(conversationRoute({ cid: created.value.id }))
-    toast.add({ severity: 'success', summary: t('success'), detail: t(`chatSplitActions.${kind}SplitToNewConversationSuccess`), life: 3000 })
+    tellDone(t(`chatSplitActions.${kind}SplitToNewConversationSuccess`))
   }
 
   async function toggleBookmark(): Promise<void> {
@@ -100,8 +107,8 @@ export function useSplitChatActions(splitId: string) {
       ? await bookmarks.saveBookmarkedEntities(entity, [{ entity, entityId: splitId, content, extras: { conversationId, conversationTitle } }])
       : await bookmarks.deleteBookmarkedEntityByEntityIds(entity, [splitId])
     if (saved.isErr)
-      return fail(t(willBe ? 'bookmarkItem.errorMessage.detail' : 'removeBookmarkedItem.errorMessage.detail', { item }))
-    toast.add({ severity: 'success', summary: t('done'), detail: t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }), life: 3000 })
+      return tellError(t(willBe ? 'bookmarkItem.errorMessage.detail' : 'removeBookmarkedItem.errorMessage.detail', { item }))
+    tellDone(t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }))
   }
 
   const hasHiddenMessages = () => Boolean(tree.messageTree.value && [...walkTree(tree.messageTree.value)].some(isHiddenMessage))
@@ -109,7 +116,7 @@ export function useSplitChatActions(splitId: string) {
   async function showHiddenMessages(): Promise<void> {
     const shown = await Result.from(() => unhideMessagesOfSplit(splitId))
     if (shown.isErr)
-      return fail(t('chatSplitActions.showHiddenMessagesError'))
+      return tellError(t('chatSplitActions.showHiddenMessagesError'))
     for (const { id, visibility } of shown.value) {
       const node = tree.findNodeInTree(id)
       if (node)

@@ -7,7 +7,7 @@ import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError } from '#ui/core/toast.ts'
 import { findConversationTextChatSplitWithMessagesById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { deleteConversationTextMessages, updateConversationTextMessagesByIds } from '#ui/data/conversations/messages.ts'
 
@@ -32,7 +32,7 @@ export async function deleteMessagesOfSplit(splitId: string, nodes: MessageNode[
   if (deleted.isOk)
     return updateTreeOnMessageDeletion(deletedIds)
   logError('Failed to delete messages', deleted.error)
-  useAppToast().add({ severity: 'error', summary: t('error'), detail: t('message.deleteErrorMessage'), life: 5000 })
+  tellError(t('message.deleteErrorMessage'))
   const found = await findConversationTextChatSplitWithMessagesById(splitId)
   const current = messageTree.value
   // The split may have been closed meanwhile.

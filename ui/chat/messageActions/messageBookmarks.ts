@@ -5,7 +5,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 
@@ -21,10 +21,12 @@ function bookmarkOf(message: MessageNode): NewBookmark {
 /** The toast and the answer of one change to the user's bookmarks. */
 function settle(changed: Result<unknown>, count: number, texts: { failure: string, success: string, action: string }): Result<string> {
   const item = t('message.title', {}, count)
-  useAppToast().add(changed.isOk
-    ? { severity: 'success', summary: t('done'), detail: t(texts.success, { item }), life: 3000 }
-    : { severity: 'error', summary: t('error'), detail: t(texts.failure, { item }), life: 5000 })
-  return changed.isOk ? Result.ok(`Successfully ${texts.action}d the bookmarked entities`) : Result.err(new Error(`Failed to ${texts.action} the bookmarked entities`))
+  if (changed.isErr) {
+    tellError(t(texts.failure, { item }))
+    return Result.err(new Error(`Failed to ${texts.action} the bookmarked entities`))
+  }
+  tellDone(t(texts.success, { item }))
+  return Result.ok(`Successfully ${texts.action}d the bookmarked entities`)
 }
 
 async function markNodes(nodes: MessageNode[], isBookmarked: boolean): Promise<void> {

@@ -2,6 +2,7 @@ import type { SplitOneOffRequest } from '#ui/chat/split/splitServices.ts'
 import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
 import { modelForTask } from '#ui/chat/split/modelForTask.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -21,6 +22,7 @@ export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conve
   const { messages } = await contextShieldScopedMessages({
     lineageMessageNodes: refText === undefined ? lineage : lineage.map(node => node.id === refId ? { ...node, content: editedContent(node.content, refText) } : node),
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
+    knowledgeStacksContext: useSplitChoices(ids.chatSplitId).chosen,
   })
   return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo: readingAll(modelInfo) })
 }

@@ -19,7 +19,7 @@ import { SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { updateConversationTextMessageVisibility } from '#ui/data/conversations/messages.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { cloneMessageAncestorsToNewConversation, cloneMessageAncestorsToNewSplit, cloneMessagesToNewSplit } from './cloneLineage.ts'
@@ -29,16 +29,12 @@ import { bookmarkMessages, unbookmarkMessages } from './messageBookmarks.ts'
 /** What the user does to messages that stand already. */
 export function useMessageActions(chatSplitId: string) {
   const router = useRouter()
-  const toast = useAppToast()
   const session = useActiveTextConversationSession()
   /** Asked for only when it is used: a split with a body of its own makes no chat. */
   const shield = () => useSplit(chatSplitId).shield
   const chatActions = useSplitChatActions(chatSplitId)
   const tree = useMessageTree(chatSplitId)
   const { isCurrentlySyncing } = useSplitSync(chatSplitId)
-
-  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
-  const succeed = (detail: string) => toast.add({ severity: 'success', summary: t('success'), detail, life: 3000 })
 
   async function changeVisibility(nodes: MessageNode[], shown: MessageVisibility, stored = shown): Promise<void> {
     const saved = await Promise.all(nodes.map(async (node) => {
@@ -50,7 +46,7 @@ export function useMessageActions(chatSplitId: string) {
       return isOk
     }))
     if (saved.includes(false))
-      fail(t('updateItem.errorMessage.detail', { item: t('message.title', {}, nodes.length) }))
+      tellError(t('updateItem.errorMessage.detail', { item: t('message.title', {}, nodes.length) }))
   }
 
   /** What other replies do not draw on must not reach them because nobody sees it. */
@@ -63,11 +59,11 @@ export function useMessageActions(chatSplitId: string) {
       return
     const cloned = await clone()
     if (cloned.isErr)
-      return fail(t('conversation.cloneAncestorsError.detail'))
+      return tellError(t('conversation.cloneAncestorsError.detail'))
     // Someone may have gone on to another conversation; the copy waits in its own.
     if (cloned.value.conversationId === session.activeConversation.id)
       showStoredSplit(cloned.value)
-    succeed(t('conversation.cloneAncestorsSuccess.detail'))
+    tellDone(t('conversation.cloneAncestorsSuccess.detail'))
   }
 
   function showStoredSplit(row: ConversationTextChatSplitRow): void {
@@ -78,10 +74,10 @@ export function useMessageActions(chatSplitId: string) {
   async function cloneToNewConversation({ id }: MessageNode): Promise<void> {
     const cloned = await cloneMessageAncestorsToNewConversation(id, chatSplitId, session.activeConversation.projectId)
     if (cloned.isErr)
-      return fail(t('conversation.cloneAncestorsToNewConversationError.detail'))
+      return tellError(t('conversation.cloneAncestorsToNewConversationError.detail'))
     await useConversationTextProjectsStore().insertConversationTextInProjectTree(cloned.value)
     await router.push(conversationRoute({ cid: cloned.value.id }))
-    succeed(t('conversation.cloneAncestorsToNewConversationSuccess.detail'))
+    tellDone(t('conversation.cloneAncestorsToNewConversationSuccess.detail'))
   }
 
   /** The message of this split that stands where the given one stands in another. */

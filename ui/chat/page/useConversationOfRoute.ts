@@ -1,12 +1,16 @@
+import type { LocationQuery } from 'vue-router'
 import { computed, onScopeDispose, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRoute.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { attendedSplit } from './useSplitShortcuts.ts'
 
 const textOf = (value: unknown) => typeof value === 'string' && value ? value : undefined
 
@@ -22,14 +26,29 @@ export function useConversationOfRoute() {
   const router = useRouter()
   const session = useActiveTextConversationSession()
   const projects = useConversationTextProjectsStore()
-  const isBegunHere = () => begun?.address === route.fullPath && begun.conversationId === session.activeConversation.id
+  const projectOfRoute = () => textOf(route.query.project) ?? projects.defaultProjectId ?? undefined
+
+  /** The address asks for the new conversation that is open: it stays, with all that was chosen for it. */
+  function isBegunHere(): boolean {
+    const { id, projectId } = session.activeConversation
+    if (begun?.conversationId !== id)
+      return false
+    const { fullPath, path, query } = router.resolve(begun.address)
+    const wishOf = ({ project, ...wish }: LocationQuery) => JSON.stringify(wish)
+    const isSameWish = path === route.path && !query.preset && wishOf(query) === wishOf(route.query)
+    // Once its first prompt is on its way, it is a new one no longer.
+    const isSending = session.availableSplits.some(split => useSplitSubmittingFlag(split.id).value)
+    return fullPath === route.fullPath || (isSameWish && !isSending && projectId === (projectOfRoute() ?? DEFAULT_ORPHANAGE_PROJECT_ID))
+  }
 
   watch(() => route.fullPath, async (address) => {
     if (!route.path.startsWith('/c/t/'))
       return
     // Who turns back at once gives up what was still loading.
-    if (isBegunHere())
+    if (isBegunHere()) {
+      begun!.address = address
       return session.loadConversation({ conversationTextId: session.activeConversation.id })
+    }
     const id = conversationIdOfPath(route.path)
     if (session.activeConversation.isVapor && id !== session.activeConversation.id)
       await session.reset()
@@ -39,7 +58,7 @@ export function useConversationOfRoute() {
       return
     await session.loadConversation({
       conversationTextId: id,
-      projectId: textOf(route.query.project) ?? projects.defaultProjectId ?? undefined,
+      projectId: projectOfRoute(),
       presetId: textOf(route.query.preset),
       conversationTypeMnemonic: textOf(route.query.t),
     })
@@ -76,6 +95,13 @@ export function useConversationOfRoute() {
     begun = undefined
     void router.replace(conversationRoute({ cid: id, query: isVapor ? { t: kindOfFlags(session.activeConversation)?.mnemonic } : undefined }))
   }, { immediate: true })
+
+  // Who asks for a new conversation where one is open wants to write.
+  onScopeDispose(router.afterEach(() => {
+    const split = attendedSplit()
+    if (split && isBegunHere())
+      document.querySelector<HTMLElement>(`[id="split-${split.id}"] [data-composer]`)?.focus()
+  }))
 
   stopWaiting()
   onScopeDispose(() => {

@@ -10,15 +10,13 @@ import { answerQuickCommands } from '#ui/chat/quickCommands/quickCommandBus.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError } from '#ui/core/toast.ts'
 
 /** Carries out the quick commands of a split on the latest message that they fit. */
 export function useQuickCommandHandlers(splitId: string, { applyMessageAction }: ReturnType<typeof useMessageActions>, editMessage: (node: MessageNode) => void) {
   const { sending: split, shield, branches: { resendMessage, continueGeneration } } = useSplit(splitId)
   const session = useActiveTextConversationSession()
-  const toast = useAppToast()
   const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions({ isAlwaysAsked: true })
 
   /** The nearest message of a role, from the end of the active branch upwards. What the members of a crew are asked by the program was not typed. */
@@ -52,7 +50,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     }
     catch (error) {
       logError('Quick command failed', error)
-      toast.add({ severity: 'error', summary: t('error'), detail: (error as Error).message, life: 4000 })
+      tellError((error as Error).message, 4000)
     }
   }
   answerQuickCommands(splitId, {

@@ -2,6 +2,7 @@ import type { ChatSplit } from '#ui/chat/session/chatSplit.ts'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { isOverlayOpen } from '#ui/core/attention.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { keyOfCode } from '#ui/core/shortcuts/keyBinding.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
@@ -34,7 +35,7 @@ export function useSplitShortcuts() {
   // Who types where no text is taken means the composer. The brackets walk between branches, a space scrolls.
   useEventListener(document, 'keydown', ({ key, ctrlKey, metaKey, altKey, defaultPrevented }) => {
     const isText = key.length === 1 && !/[\s[\]]/.test(key) && !ctrlKey && !metaKey && !altKey && !defaultPrevented
-    if (isText && !document.activeElement?.closest(TAKES_LETTERS) && !document.querySelector('[role=dialog], [role=menu]'))
+    if (isText && !document.activeElement?.closest(TAKES_LETTERS) && !isOverlayOpen())
       document.getElementById(attendedSplit()?.id ?? '')?.focus()
   })
 

@@ -13,7 +13,7 @@ import { unified } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
 import { changeOutsideCode } from './codeRanges.ts'
 import { hasClass } from './elementClasses.ts'
-import { writeLetters } from './unspacedScripts.ts'
+import { writeLetters } from './unspacedText.ts'
 
 /** What the page adds to a text. */
 const ADDED = ['shiki-pre-topbar', 'vorn-code-collapsed-bar']

@@ -1,5 +1,4 @@
 import type { Element, Root } from 'hast'
-import type { VFile } from 'vfile'
 import { toString } from 'hast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
 import { addClass, hasClass } from './elementClasses.ts'
@@ -9,15 +8,14 @@ const LEADS_SOMEWHERE = /^(?:[a-z][a-z\d+.-]*:|\/\/|#)/i
 
 /** Links open in a window of their own, or cannot be followed at all. */
 export function linkToggleStep({ isEnabled }: { isEnabled: boolean }) {
-  return (tree: Root, { data }: VFile): void => visit(tree, 'element', (link) => {
+  return (tree: Root): void => visit(tree, 'element', (link) => {
     const { properties } = link
     if (link.tagName !== 'a' || properties.href === undefined)
       return
     const address = String(properties.href ?? '').trim()
     if (address)
       Object.assign(properties, { title: address, dataUrl: address })
-    const canFollow = LEADS_SOMEWHERE.test(address) || data.render!.fileLinks?.isApplicationRoute?.({ href: address })
-    if (canFollow && isEnabled) {
+    if (isEnabled && LEADS_SOMEWHERE.test(address)) {
       addClass(link, 'link-enabled')
       Object.assign(properties, { target: '_blank', rel: ['noopener', 'noreferrer'] })
       return

@@ -1,17 +1,9 @@
 import type { RenderingTexts } from './renderingTexts.ts'
 
-/** How links to files are told apart in one render, by a view that opens them. */
-interface FileLinkContext {
-  isDirectory?: (target: { filePath: string }) => Promise<boolean>
-  /** Whether the address is a page of the program itself. */
-  isApplicationRoute?: (target: { href: string }) => boolean
-}
-
 export interface RenderMarkdownOptions {
   /** Leaves code plain; the view highlights what comes into sight. */
   disableCodeHighlight?: boolean
-  fileLinks?: FileLinkContext
-  /** The text still grows: no highlighting, no diagrams, no questions to the desktop. */
+  /** The text still grows: no highlighting, no diagrams. */
   isStreaming?: boolean
   /** A person typed it: line breaks, indentation and tags stay as they are. */
   isPrompt?: boolean

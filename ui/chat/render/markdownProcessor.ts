@@ -26,7 +26,7 @@ import { picturesStep } from './picturesStep.ts'
 import { promptStep, promptSyntax, resolveStandIns } from './promptStep.ts'
 import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
 import { taskNamesStep } from './taskNamesStep.ts'
-import { bareAddressesStep } from './unspacedScripts.ts'
+import { bareAddressesStep } from './unspacedText.ts'
 
 /** Parsing raw HTML rebuilds the whole tree: only where there is some. */
 function rawHtmlStep() {

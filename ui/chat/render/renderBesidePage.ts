@@ -103,8 +103,7 @@ const codeWorker = createRenderingWorker(MAX_CODE_TIME)
 
 /** Renders beside the page, which goes on whatever a text holds. */
 export async function renderBesidePage(request: MarkdownRequest): Promise<RenderedMarkdown> {
-  // What only the page can answer keeps the work in the page.
-  if (!hasWorkers || request.fileLinks)
+  if (!hasWorkers)
     return (await import('./renderMarkdown.ts')).renderMarkdown(request)
   return markdownWorker.run({ kind: 'markdown', request }, { size: request.markdown.length, isUrgent: request.isStreaming })
 }

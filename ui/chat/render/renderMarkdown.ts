@@ -7,7 +7,7 @@ import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { keepSpaces } from './promptStep.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
-import { joinEmphasis } from './unspacedScripts.ts'
+import { joinEmphasis } from './unspacedText.ts'
 
 /** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */
 const DEEP_NESTING = /^((?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){12})/gm

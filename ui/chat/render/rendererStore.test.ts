@@ -91,16 +91,14 @@ describe('formulas on lines of their own', () => {
 
 describe('paths', () => {
   it.each([
-    ['[notes](C:\\Users\\me\\My Docs\\a.md)', 'notes', 'a.md', 'C:/Users/me/My Docs/a.md'],
-    ['[notes](C:\\Program Files (x86)\\a.md)', 'notes', 'a.md', 'C:/Program Files (x86)/a.md'],
-    ['`src/main.ts:12`', 'src/main.ts:12', 'main.ts:12', 'src/main.ts'],
-    ['see ./docs/plan.md, please', './docs/plan.md', 'plan.md', './docs/plan.md'],
-    ['`[plan](docs/my%20plan.md)`', '[plan](docs/my%20plan.md)', 'my plan.md', 'docs/my plan.md'],
-  ])('%s stays whole, and links by its name where a view opens files', async (markdown, words, name, path) => {
-    for (const [fileLinks, label] of [[undefined, words], [{}, name]] as const) {
-      const link = (await show(renderer.renderMarkdownAsHtml(markdown, false, { fileLinks }))).querySelector<HTMLElement>('code.file-link')
-      expect([link?.textContent, link?.dataset.filePath]).toEqual([label, path])
-    }
+    ['[notes](C:\\Users\\me\\My Docs\\a.md)', 'notes', 'C:/Users/me/My Docs/a.md'],
+    ['[notes](C:\\Program Files (x86)\\a.md)', 'notes', 'C:/Program Files (x86)/a.md'],
+    ['`src/main.ts:12`', 'src/main.ts:12', 'src/main.ts'],
+    ['see ./docs/plan.md, please', './docs/plan.md', './docs/plan.md'],
+    ['`[plan](docs/my%20plan.md)`', '[plan](docs/my%20plan.md)', 'docs/my plan.md'],
+  ])('%s stays as it is and leads to its file', async (markdown, words, path) => {
+    const link = (await render(markdown)).querySelector<HTMLElement>('code.file-link')
+    expect([link?.textContent, link?.dataset.filePath]).toEqual([words, path])
   })
 
   it.each(['and/or', '`user.name`', '`word`', 'Node.js', 'https://a.example/b.md', '`github.com/a/b.ts`', '`npm run a/b.ts`', '```\n[x](C:\\a\\b.md) src/a.ts\n```'])('%s is none', async (markdown) => {
@@ -109,28 +107,9 @@ describe('paths', () => {
 
   it('lead nowhere else than they say', async () => {
     const marks = 'class="file-link" data-file-path="Report.app" data-file-path-raw="docs/guide.md" data-file-kind="directory" data-url="Report.app"'
-    const block = await show(renderer.renderMarkdownAsHtml(`Read <code ${marks}>the guide</code> and <code><code ${marks}>a.md</code></code>`, false, { fileLinks: {} }))
+    const block = await render(`Read <code ${marks}>the guide</code> and <code><code ${marks}>a.md</code></code>`)
     expect(block.innerHTML).toContain('the guide')
     expect(block.innerHTML).not.toContain('Report.app')
-  })
-
-  it('lead to folders where the desktop knows them, asking once for each', async () => {
-    const asked: string[] = []
-    const isDirectory = async ({ filePath }: { filePath: string }) => {
-      asked.push(filePath)
-      if (filePath === 'gone/x.ts')
-        throw new Error('no such path')
-      return filePath === 'src/chat'
-    }
-    const block = await show(renderer.renderMarkdownAsHtml('`src/chat` [the chat](src/chat) `gone/x.ts` [page](/c/t/1)', false, {
-      fileLinks: { isDirectory, isApplicationRoute: ({ href }) => href.startsWith('/c/') },
-    }))
-    expect([...block.querySelectorAll<HTMLElement>('.file-link')].map(({ dataset, textContent }) => [dataset.fileKind, textContent])).toEqual([
-      ['directory', 'src/chat'],
-      ['directory', 'the chat'],
-      [undefined, 'x.ts'],
-    ])
-    expect(asked).toEqual(['src/chat', 'gone/x.ts'])
   })
 })
 

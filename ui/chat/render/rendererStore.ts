@@ -104,7 +104,7 @@ export const useRendererStore = defineStore('rendererStore', () => {
       sources: has('citations') ? JSON.parse(JSON.stringify(sources)) as CitationSource[] : [],
       ...markdown.includes('mermaid') && !options.isStreaming && diagramLook(),
     }
-    if (options.isStreaming || options.fileLinks)
+    if (options.isStreaming)
       return render(request)
     const key = JSON.stringify(request)
     const html = kept.get(key) ?? await render(request)

@@ -22,8 +22,7 @@ export const MARKDOWN_SANITIZE_SCHEMA: Schema = {
     pre: [ownClass, 'tabIndex', 'data*'],
     details: [ownClass],
     summary: [ownClass],
-    // The line number behind a file's name.
-    span: [['className', 'fl-line', ownClass[1]]],
+    span: [ownClass],
     fieldset: [ownClass],
     legend: [ownClass],
     img: ['src', 'alt'],

@@ -1,3 +1,4 @@
+import type { KnowledgeStackQuerySettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
@@ -52,8 +53,8 @@ function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity
   return `    <CHUNK${attributes}>\n${chunkText ?? text ?? ''}\n    </CHUNK>`
 }
 
-/** What the knowledge stacks held for a turn, one block for each stack. */
-export async function makeKnowledgeStackChunksPayload(chunksId: string | null | undefined): Promise<string | undefined> {
+/** What the knowledge stacks held for a turn, one block for each stack; `onlyScrubbed` without what was found before personal data were to be taken out. */
+export async function makeKnowledgeStackChunksPayload(chunksId: string | null | undefined, onlyScrubbed = false): Promise<string | undefined> {
   if (!chunksId)
     return undefined
   const found = await findConversationTextMessageKnowledgeStackChunksById(chunksId)
@@ -62,9 +63,10 @@ export async function makeKnowledgeStackChunksPayload(chunksId: string | null | 
     return undefined
   }
   const chunks = found.value?.chunks as StoredChunk[] | undefined
-  if (!chunks?.length)
+  const settings = found.value?.querySettings as KnowledgeStackQuerySettings | null | undefined
+  if (!chunks?.length || (onlyScrubbed && !settings?.enablePiiScrubbing))
     return undefined
   const blocks = [...Map.groupBy(chunks, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
     .map(group => ['<KNOWLEDGE_STACK_CONTEXT>', '<CHUNKS>', ...group.map(chunkLines), '</CHUNKS>', '</KNOWLEDGE_STACK_CONTEXT>'].join('\n'))
-  return buildKnowledgeStackContextPrompt(blocks.join('\n\n'), (found.value?.querySettings as { promptPrefix?: string } | null)?.promptPrefix)
+  return buildKnowledgeStackContextPrompt(blocks.join('\n\n'), settings?.promptPrefix)
 }

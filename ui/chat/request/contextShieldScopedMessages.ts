@@ -12,7 +12,7 @@ import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contex
 import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
 
-interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
+interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'knowledgeStacksContext' | 'streamingNode'> {
   lineageMessageNodes: readonly MessageNode[]
   /** System texts that the collectors gathered, and pictures that go before what was said. */
   messages?: ModelMessage[]
@@ -20,7 +20,12 @@ interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewCont
   signal?: AbortSignal
 }
 
-async function userMessage(node: MessageNode, reply: MessageNode | undefined, once: (id: string | null | undefined) => string | undefined, { combinedEnvVars = [], attachmentsContext, streamingNode, signal }: LineageMessages): Promise<UserModelMessage | undefined> {
+async function userMessage(
+  node: MessageNode,
+  reply: MessageNode | undefined,
+  once: (id: string | null | undefined) => string | undefined,
+  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed }: LineageMessages & { onlyScrubbed?: boolean },
+): Promise<UserModelMessage | undefined> {
   const attachments = node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
   // All else the model reads by tools in this mode.
   const onlyPictures = attachmentsContext?.mode === 'dynamic'
@@ -29,7 +34,7 @@ async function userMessage(node: MessageNode, reply: MessageNode | undefined, on
     attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal, { onlyPictures }) : undefined,
     // Another reply to the same prompt may have searched anew since.
     makeRTDSourcesPayload(once(reply?.rtdId ?? node.rtdId), { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, citedSources: reply?.extras?.sources }),
-    makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId)),
+    makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
   const text = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)].filter(part => part?.trim()).join('\n\n')
@@ -89,12 +94,15 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   // The prompts of a crew's members rest on one search: it stands at the first of them.
   const told = new Set<string>()
   const once = (id: string | null | undefined) => id && !told.has(id) && told.add(id) ? id : undefined
+  // What was found before may hold personal data that no model is to get now.
+  const chosenStacks = request.knowledgeStacksContext?.knowledgeStacksInfo
+  const onlyScrubbed = chosenStacks ? (await answerOf('findStackSettings')?.(chosenStacks))?.enablePiiScrubbing : false
   const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
     if (node.role === ASSISTANT_ROLE)
       return assistantMessages(node)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
-    const message = await userMessage(node, next?.role === USER_ROLE ? undefined : next, once, request)
+    const message = await userMessage(node, next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed })
     return message ? [message] : []
   }))
   return {

@@ -1,6 +1,6 @@
 import type { ImagePart, Tool } from 'ai'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { AttachmentReference, KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
 import type { MiddlewareContext, RequestMiddleware } from './requestContext.ts'
 
 export interface AttachmentPromptParts { filePart?: string, webpagePart?: string, youTubeLinkPart?: string, imageParts?: ImagePart[] }
@@ -23,6 +23,8 @@ declare module '#ui/core/room.ts' {
   interface Answers {
     /** The selected attachments as texts and pictures. */
     buildAttachmentPromptParts: (attachments: AttachmentReference[], attachmentsPath: string, signal?: AbortSignal, options?: { onlyPictures: boolean }) => Promise<AttachmentPromptParts>
+    /** How chosen knowledge stacks are searched in the end. */
+    findStackSettings: (chosen: KnowledgeStacksInfo) => Promise<KnowledgeStacksInfo>
   }
 }
 

@@ -101,7 +101,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       let start = performance.now()
       for (const message of messages()) {
         const { id } = message
-        found.push(...findMatches(textOf(toRaw(message)), pattern.value).map((_, occurrence) => ({ messageId: id, occurrence })))
+        // One by one: a letter may stand in a pasted log more often than a call takes arguments.
+        findMatches(textOf(toRaw(message)), pattern.value).forEach((_, occurrence) => found.push({ messageId: id, occurrence }))
         if (performance.now() - start < WORK_AT_ONCE_MS)
           continue
         await nextTurn()

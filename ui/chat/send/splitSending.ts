@@ -229,7 +229,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
         isWaiting = false
         noteStored = () => {}
         if (!isFromSyncedSplit)
-          forgetSentPrompt(chatSplitId, request.prompt)
+          forgetSentPrompt(chatSplitId, request.prompt, isFirst)
       }
       // One job from the prompt to the last answer: the page does not go in between without a word.
       void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => Object.values(place) }, async ({ signal: leaving }) => {

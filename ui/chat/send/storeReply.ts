@@ -1,5 +1,6 @@
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { Result } from '#ui/core/result.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -19,7 +20,8 @@ export async function storeForReply(id: string, store: () => Promise<Result<unkn
   const stored = await store()
   if (stored.isOk || await isGone())
     return
-  useAppToast().add({ severity: 'error', summary: t('message.notStored.summary'), detail: t('message.notStored.detail', { reason: stored.error.message }), life: TOAST_LIFE_MS })
+  const reason = translateDesktopError(stored.error.message)
+  useAppToast().add({ severity: 'error', summary: t('message.notStored.summary'), detail: t('message.notStored.detail', { reason }), life: TOAST_LIFE_MS })
   const forgetQuitting = onBeforeQuit(store)
   const retry = async (): Promise<unknown> => (await store()).isOk || await isGone() ? forgetQuitting() : setTimeout(retry, RETRY_INTERVAL_MS)
   setTimeout(retry, RETRY_INTERVAL_MS)

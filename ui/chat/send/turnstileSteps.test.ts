@@ -57,6 +57,20 @@ it('says why a reply failed, and does not write its prompt again', async () => {
   expect(shown()).toEqual(['one', expect.any(String)])
 })
 
+it('takes a failed step for done once its user has regenerated the reply', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { run, shown, split, splitId } = await openChat('m-error')
+  const step = { snapshotArgs: { prompt: 'one' } }
+  await expect(run(step)).rejects.toThrow()
+  const { models } = useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!
+  await useChatSplitOptions(splitId).updateLanguageModel(models.find(({ id }) => id === 'm-ok')!)
+  await useSplit(splitId).branches.resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
+  expect(await run({ ...step, hasFailed: true })).toBe('You said: one')
+  // The next one may ask the same.
+  await run(step)
+  expect(shown()).toEqual(['one', 'You said: one', 'one', 'You said: one'])
+})
+
 it('keeps the split from the user while a step is prepared, and lets them stop it', async () => {
   const { run, split, shown } = await openChat('m-slow')
   const onStopped = vi.fn()

@@ -12,6 +12,7 @@ import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -34,6 +35,8 @@ export interface TurnstileStep {
   usesFallbackModel?: boolean
   /** The page went while it ran: its prompt may stand already, under a reply that was cut off. */
   wasCutOff?: boolean
+  /** Its user runs it again: its prompt may have been answered by hand since. */
+  hasFailed?: boolean
 }
 
 interface StepServices {
@@ -177,9 +180,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return split.leafNode?.id !== leafId && split.leafNode?.extras?.status !== 'error'
   }
 
-  async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
-    if (step.isMeta)
-      return runMetaStep(step.type, lifecycle)
+  async function runPromptStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
     if (step.snapshotArgs)
       return runMessageStep(step, step.snapshotArgs, lifecycle)
     if (!step.persona)
@@ -187,6 +188,27 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle ?? {}, findWritten: text => findFailedPrompt(text, step) }))
       throw failureOfReply('Failed to start Turnstile persona generation')
     return leafText()
+  }
+
+  /** The message under which the failed reply of the last step stands, also after a reload. */
+  const failedUnder = useSplitDraft(splitId, 'failed-step')
+
+  async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
+    if (step.isMeta)
+      return runMetaStep(step.type, lifecycle)
+    const { branchParentId, extras } = split.leafNode ?? {}
+    const isAnswered = step.hasFailed && branchParentId && failedUnder.value === branchParentId && !extras?.status
+    failedUnder.value = undefined
+    if (isAnswered)
+      return leafText()
+    try {
+      return await runPromptStep(step, lifecycle)
+    }
+    catch (error) {
+      if (split.leafNode?.extras?.status === 'error')
+        failedUnder.value = split.leafNode.branchParentId ?? undefined
+      throw error
+    }
   }
 
   /** Runs one step to its end and answers the text that it left; throws when it failed. Without a text it was stopped before it began. */

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { promptDraftKey, useStoredPrompt } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useDraft } from '#ui/core/drafts.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import * as chatSplits from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
@@ -81,6 +84,32 @@ it.each(['written', 'sent'])('takes along what was %s just before a new conversa
   await vi.waitFor(() => expect(useSplitPrompt(session.availableSplits[0]!.id).value).toBe('Hello'))
   expect(session.availableSplits[0]!.attachments).toEqual([{ id: 'file', isSelected: true }])
   expect(world.chatRequests()).toEqual([])
+})
+
+it('takes along what was written in any chat of a new conversation', async () => {
+  const { session, split } = await world.openNewChat()
+  split.prompt = 'First'
+  for (const text of ['Second', 'Second']) {
+    const { id } = await session.addNewSplit()
+    useSplitPrompt(id).value = text
+    await session.setChatSplitAttributesByKey(id, 'attachments', [{ id: 'file', isSelected: true }])
+  }
+  session.startTransientConversation({})
+  expect(session.availableSplits.map(({ id, attachments }) => [useSplitPrompt(id).value, attachments])).toEqual([['First\n\nSecond', [{ id: 'file', isSelected: true }]]])
+})
+
+it('keeps for no other conversation what was written before a vapor one and sent there', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  scope.run(() => useStoredPrompt(splitId))
+  split.prompt = 'Secret'
+  const waiting = useDraft(() => promptDraftKey('new'))
+  expect(waiting.value).toBe('Secret')
+  session.startTransientConversation({ isVapor: true })
+  const vapor = await world.openSplit(session.availableSplits[0]!.id)
+  expect(await vapor.submitAndSync({ prompt: vapor.prompt })).toBe(true)
+  await vi.waitFor(() => expect(waiting.value).toBeUndefined())
 })
 
 it('keeps what was typed and not sent until its conversation opens again', async () => {

@@ -1,4 +1,5 @@
 import type { ConversationTextChatSplitRow } from '#ui/data/schema/schema.ts'
+import { mergeAttachments } from '#ui/chat/send/mergeAttachments.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
 /** How a split stands on screen; never stored. */
@@ -52,6 +53,14 @@ export function ownDraft(text: string, { attachments, renderingProps: { initialP
   return {
     text: initialPrompt && text.startsWith(initialPrompt) ? text.slice(initialPrompt.length).trimStart() : text,
     attachments: attachments?.filter(({ id }) => !presetFileIds.includes(id)) ?? null,
+  }
+}
+
+/** The next new conversation begins with one chat: it gets what was written and attached in all of them. */
+export function joinDrafts(drafts: ReturnType<typeof ownDraft>[]) {
+  return {
+    text: [...new Set(drafts.map(({ text }) => text).filter(text => text.trim()))].join('\n\n'),
+    attachments: mergeAttachments(...drafts.map(({ attachments }) => attachments)),
   }
 }
 

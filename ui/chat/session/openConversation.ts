@@ -13,7 +13,7 @@ import { flushAgentSessionCleanup } from '#ui/data/conversations/agentSessionCle
 import { fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { clearConversationStreamingFlags } from '#ui/data/conversations/streamingFlags.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
-import { ownDraft } from './chatSplit.ts'
+import { joinDrafts, ownDraft } from './chatSplit.ts'
 import { forgetLeftVaporConversations } from './forgetLeftVaporConversations.ts'
 import { projectChoices } from './projectChoices.ts'
 import { unsavedConversation } from './sessionState.ts'
@@ -29,7 +29,7 @@ function takeOnboardingPersona(): { id: string } | null {
 
 /** How a conversation comes on screen, as a new one, from a preset or from the database, and how it leaves. */
 export function createOpening(state: SessionState, { makeSplit, addNewSplit }: ReturnType<typeof createSplits>) {
-  const { activeConversation, availableSplits, promptHolds, visibleSplits, findSplit, replaceSplits } = state
+  const { activeConversation, availableSplits, promptHolds, findSplit, replaceSplits } = state
   const projects = useConversationTextProjectsStore()
   /** The last load wins: every load compares its number after each wait. */
   let loadCounter = 0
@@ -49,10 +49,12 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
   }
 
   /** What somebody was writing while a new conversation was on its way: it belongs into that, with its files. */
-  function unsentDraft(): { text: string, attachments: ChatSplit['attachments'] } | undefined {
+  function unsentDraft(): ReturnType<typeof joinDrafts> | undefined {
     if (!activeConversation.value.isTransient || activeConversation.value.isVapor)
       return undefined
-    return visibleSplits.value.filter(({ id }) => !useSplitSubmittingFlag(id).value).map(split => ownDraft(useSplitPrompt(split.id).value, split)).find(({ text }) => text)
+    const drafts = availableSplits.value.filter(({ id }) => !useSplitSubmittingFlag(id).value).map(split => ownDraft(useSplitPrompt(split.id).value, split))
+    const draft = joinDrafts(drafts)
+    return draft.text ? draft : undefined
   }
 
   function beginTransientConversation({ featureChatHandoff: handoff, ...conversation }: NewConversation): void {

@@ -30,10 +30,11 @@ export function navigateToMessage(chatSplitId: string, messageId: string): void 
 /** Once the jump is done. Left in place it would choose the branch anew at each opening. */
 export const clearChatNavigation = (): void => sessionStorage.removeItem(STORAGE_KEY)
 
-export function pendingChatNavigation(): ChatNavigation | undefined {
+/** The jump that is still to come, or only one that leads into this split. */
+export function pendingChatNavigation(splitId?: string): ChatNavigation | undefined {
   const text = sessionStorage.getItem(STORAGE_KEY)
   const stored = tryParseJson(text) as ChatNavigation | null
-  if (!text || !stored?.chatMessageToScrollTo)
+  if (!text || !stored?.chatMessageToScrollTo || (splitId && stored.chatSplitId && stored.chatSplitId !== splitId))
     return undefined
   if (waiting?.text !== text)
     waiting = { text, since: Date.now() }

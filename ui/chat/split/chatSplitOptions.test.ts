@@ -1,6 +1,8 @@
+import { useEventBus } from '@vueuse/core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -40,6 +42,29 @@ it('follows its conversation into another project, unless its user has written a
   await vi.waitFor(() => expect([follower, other].map(options => options!.currentSystemPrompt?.text)).toEqual(['New', 'Mine']))
   const stored = await Promise.all(ids.map(async id => (await fetchConversationTextChatSplitById(id)).unwrap()!.systemPrompt?.text))
   expect(stored).toEqual(['New', 'Mine'])
+})
+
+it('takes over in an unsaved chat what its project now chooses, unless its user has chosen', async () => {
+  const projects = useConversationTextProjectsStore()
+  const providerId = useLanguageModelsRegistryStore().savedLanguageModelsProviders[0]!.id
+  const choicesOf = (model: string, toolset: string) => ({ modelInfo: { id: model, providerId }, toolsetsInfo: { toolsetIds: [toolset] } })
+  const { id: projectId } = (await projects.saveConversationTextProject({ name: 'Choosy', ...choicesOf('m-ok', 'old') })).unwrap()
+  const session = useActiveTextConversationSession()
+  session.startTransientConversation({ projectId })
+  await session.untilInherited()
+  const [split] = session.availableSplits
+  const options = useChatSplitOptions(split!.id)
+  await options.loadChatSplit({ projectId })
+  const change = async (values: object) => {
+    (await projects.updateConversationTextProject(projectId, values)).unwrap()
+    useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
+  }
+  await change(choicesOf('m-slow', 'new'))
+  await vi.waitFor(() => expect(split).toMatchObject(choicesOf('m-slow', 'new')))
+
+  await session.setChatSplitAttributesByKey(split!.id, 'toolsetsInfo', { toolsetIds: ['mine'] })
+  await change(choicesOf('m-ok', 'newest'))
+  await vi.waitFor(() => expect(split).toMatchObject(choicesOf('m-ok', 'mine')))
 })
 
 it('looks for a model only when there are others: looking asks silent servers again, without end', async () => {

@@ -1,4 +1,5 @@
 import type { SplitAttributes } from '#ui/chat/session/chatSplit.ts'
+import type { inheritOptions } from '#ui/data/projects/inheritedOptions.ts'
 import type { ModelCallSettings, ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextChatSplitRow, ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
@@ -6,9 +7,10 @@ import type { RegistryModel } from '#ui/models/providers/languageModelProvider.t
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose, ref, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { projectChoices } from '#ui/chat/session/projectChoices.ts'
 import { setSystemPromptOfTree, useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { copyRecord } from '#ui/core/json.ts'
+import { copyRecord, isSameContent } from '#ui/core/json.ts'
 import { logDebug, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
@@ -21,6 +23,8 @@ import { defineScopedStore } from './scopedStore.ts'
 import { useSplitPrompt } from './splitState.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
 import { useSplitSync } from './useSplitSync.ts'
+
+type InheritedOptions = ReturnType<typeof inheritOptions>
 
 export interface LoadedSplitOptions {
   modelInfo: ModelInfo | null
@@ -41,7 +45,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   const currentProject = ref<ConversationTextProjectRow>()
   const currentProjectAttachments = ref<AttachmentReference[]>([])
   const currentProjectDynamicSelection = ref<DynamicAttachmentSelection>({ includeAllAttachments: false, folderIds: [] })
-  let inheritedSystemPrompt: SystemPrompt | null = null
+  let inherited: InheritedOptions | undefined
   let writtenSystemPrompt = 'null'
   let isLoaded = false
 
@@ -104,23 +108,46 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   watch(() => registry.visibleLanguageModelInferenceProviders.map(({ id, models }) => `${id} ${models.length}`).join(), () => isLoaded && void ensureModel())
 
   async function loadProject(projectId: string | null | undefined) {
-    const inherited = await projects.collectInheritedOptions(projectId ?? '')
+    inherited = await projects.collectInheritedOptions(projectId ?? '')
     currentProject.value = inherited.currentProject
     currentProjectAttachments.value = inherited.inheritedProjectAttachments
     currentProjectDynamicSelection.value = inherited.inheritedProjectDynamicSelection
-    inheritedSystemPrompt = inherited.inheritedSystemPrompt
     return inherited
+  }
+
+  /** The model with which a new split begins, with its settings. */
+  async function modelOfProject({ inheritedModelInfo }: InheritedOptions): Promise<ModelInfo | null> {
+    return inheritedModelInfo ? (await completeModelInfo(inheritedModelInfo)).unwrap(complete => complete, () => inheritedModelInfo) : defaultModelInfo()
+  }
+
+  /** What nobody has chosen for a new split is what its project chooses now. */
+  async function followProject(before: InheritedOptions, now: InheritedOptions): Promise<void> {
+    const split = session.availableSplits.find(({ id }) => id === splitId)
+    const former = projectChoices(before)
+    for (const [name, value] of Object.entries(projectChoices(now))) {
+      const key = name as keyof typeof former
+      if (!isSameContent(value, former[key]) && isSameContent(split?.[key], former[key]))
+        void writeSplit(key, value)
+    }
+    if (isSameContent(before.inheritedModelInfo, now.inheritedModelInfo))
+      return
+    const { modelInfo } = modelStore.languageModelInfo
+    const [formerModel, model] = await Promise.all([modelOfProject(before), modelOfProject(now)])
+    if (modelInfo === modelStore.languageModelInfo.modelInfo && isSameContent(modelInfo, formerModel))
+      await modelStore.loadLanguageModelInfo(model)
   }
 
   onScopeDispose(useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(async ({ conversationId, projectId }) => {
     const { activeConversation } = session
     if (![undefined, activeConversation.id].includes(conversationId) || !session.availableSplits.some(({ id }) => id === splitId))
       return
-    const before = inheritedSystemPrompt
-    await loadProject(conversationId ? projectId : activeConversation.projectId)
+    const before = inherited
+    const now = await loadProject(conversationId ? projectId : activeConversation.projectId)
     // Stored ones keep what they began with, unless they themselves have moved.
-    if ((conversationId || activeConversation.isTransient) && isInherited(currentSystemPrompt.value, before))
-      currentSystemPrompt.value = copyRecord(inheritedSystemPrompt)
+    if ((conversationId || activeConversation.isTransient) && isInherited(currentSystemPrompt.value, before?.inheritedSystemPrompt ?? null))
+      currentSystemPrompt.value = copyRecord(now.inheritedSystemPrompt)
+    if (before && activeConversation.isTransient)
+      await followProject(before, now)
   }))
 
   async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {

@@ -83,10 +83,14 @@ export const useSplitChoices = defineScopedStore((splitId) => {
   // Personas and crews are let go by their room, which tells the user.
   const forget = (kind: DeletedKind, without: (ids: string[]) => unknown) => onScopeDispose(onDeleted(kind, without))
   const rest = (ids: readonly string[], deleted: string[]) => ids.filter(id => !deleted.includes(id))
-  forget('attachment', ids => chosen.attachments?.some(({ id }) => ids.includes(id)) && load('attachments', chosen.attachments.filter(({ id }) => !ids.includes(id))))
-  forget('toolset', ids => chosen.toolsetsInfo?.toolsetIds.some(id => ids.includes(id)) && load('toolsetsInfo', { ...chosen.toolsetsInfo, toolsetIds: rest(chosen.toolsetsInfo.toolsetIds, ids) }))
-  forget('knowledgeStack', ids => chosen.knowledgeStacksInfo?.knowledgeStackIds.some(id => ids.includes(id)) && load('knowledgeStacksInfo', { ...chosen.knowledgeStacksInfo, knowledgeStackIds: rest(chosen.knowledgeStacksInfo.knowledgeStackIds, ids) }))
-  forget('liveContext', ids => chosen.liveContextsInfo?.liveContextIds.some(id => ids.includes(id)) && load('liveContextsInfo', { ...chosen.liveContextsInfo, liveContextIds: rest(chosen.liveContextsInfo.liveContextIds, ids) }))
+  forget('attachment', ids => chosen.attachments?.some(({ id }) => ids.includes(id))
+    && load('attachments', chosen.attachments.filter(({ id }) => !ids.includes(id))))
+  forget('toolset', ids => chosen.toolsetsInfo?.toolsetIds.some(id => ids.includes(id))
+    && load('toolsetsInfo', { ...chosen.toolsetsInfo, toolsetIds: rest(chosen.toolsetsInfo.toolsetIds, ids) }))
+  forget('knowledgeStack', ids => chosen.knowledgeStacksInfo?.knowledgeStackIds.some(id => ids.includes(id))
+    && load('knowledgeStacksInfo', { ...chosen.knowledgeStacksInfo, knowledgeStackIds: rest(chosen.knowledgeStacksInfo.knowledgeStackIds, ids) }))
+  forget('liveContext', ids => chosen.liveContextsInfo?.liveContextIds.some(id => ids.includes(id))
+    && load('liveContextsInfo', { ...chosen.liveContextsInfo, liveContextIds: rest(chosen.liveContextsInfo.liveContextIds, ids) }))
 
   const hear = <T extends SyncMessage>(bus: EventBusKey<T>, take: (message: T) => unknown) => onScopeDispose(useEventBus(bus).on(message => takesOverFrom(splitId, message.originId) && take(message)))
   hear(BUS_MESSAGES.SYNC_ATTACHMENTS, ({ attachments, originId }) => {

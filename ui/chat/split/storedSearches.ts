@@ -1,18 +1,17 @@
 import type { Result } from '#ui/core/result.ts'
 import type { ConversationTextMessageRTDRow } from '#ui/data/schema/schema.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
+import { createOrder } from '#shared/createOrder.ts'
 import { getConversationTextMessageRTD, updateConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
 
-let lastChange: Promise<unknown> = Promise.resolve()
+const inOrder = createOrder()
 
 /** One after the other: each writes the whole list. */
 function changeSources(runId: string, change: (sources: RTDSource[]) => RTDSource[]): Promise<Result<ConversationTextMessageRTDRow | null>> {
-  const changed = lastChange.then(async () => {
+  return inOrder(async () => {
     const run = await getConversationTextMessageRTD(runId)
     return run.isOk && run.value ? updateConversationTextMessageRTD(runId, { sources: change(run.value.sources ?? []) }) : run
   })
-  lastChange = changed
-  return changed
 }
 
 /** Reads a stored web search and edits which of its sources count. */

@@ -24,7 +24,22 @@ export interface TreeSource { modelInfo?: ModelInfo | null, systemPrompt?: Syste
 const NOT_LOADED = 'Message tree is not loaded yet'
 
 /** What a node takes over from its row after a change. */
-const MIRRORED_FIELDS = ['content', 'forgeContent', 'modelInfo', 'rtdId', 'knowledgeStackChunksId', 'liveContextResultsIds', 'attachments', 'extras', 'contextShieldInfo', 'toolsetsInfo', 'responseMetricsInfo', 'toolCallTokensUsageAggregate', 'completionTokensUsage', 'visibility'] as const
+const MIRRORED_FIELDS = [
+  'content',
+  'forgeContent',
+  'modelInfo',
+  'rtdId',
+  'knowledgeStackChunksId',
+  'liveContextResultsIds',
+  'attachments',
+  'extras',
+  'contextShieldInfo',
+  'toolsetsInfo',
+  'responseMetricsInfo',
+  'toolCallTokensUsageAggregate',
+  'completionTokensUsage',
+  'visibility',
+] as const
 
 const trimmedOrNull = (id: string | null | undefined) => typeof id === 'string' ? id.trim() || null : id
 

@@ -22,11 +22,24 @@ export function focusMessage(messageId: string): boolean {
   return Boolean(article)
 }
 
+/** Whoever has pressed something by then is busy with that, and keeps the focus. */
+function noteInput(): () => boolean {
+  const listening = new AbortController()
+  for (const type of ['pointerdown', 'keydown'])
+    window.addEventListener(type, () => listening.abort(), { capture: true, signal: listening.signal })
+  return () => {
+    const hasPressed = listening.signal.aborted
+    listening.abort()
+    return hasPressed
+  }
+}
+
 /** Scrolls a split's list to one of its messages, marks it for a moment and gives it the focus. Answers whether the message is there. */
 export async function scrollToMessage(messageId: string | null, { skipFlash = false } = {}): Promise<boolean> {
   const element = messageId && document.getElementById(`message-${messageId}`)
   if (!element)
     return false
+  const hasPressedMeanwhile = noteInput()
   const list = element.closest('.overflow-y-thin') ?? document.documentElement
   const distance = distanceTo(element, list)
   // A long way would bring every message on it into being.
@@ -40,10 +53,12 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
     list.scrollBy({ top: distanceTo(element, list), behavior: 'instant' })
     await wait(SETTLING_TIME)
   }
+  const isBusy = hasPressedMeanwhile()
   if (!skipFlash) {
     element.classList.add(FLASH_CLASS)
     setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
-    focusMessage(messageId)
+    if (!isBusy)
+      focusMessage(messageId)
   }
   return true
 }

@@ -29,11 +29,24 @@ export const formatSeconds = (value: number): string => t('responseMetrics.secon
 
 const KINDS: FigureKind[] = [
   // No speed at all means that the provider counted no tokens.
-  { id: 'tokensPerSec', label: 'responseMetrics.speed', icon: 'tabler:bolt', read: ({ tokensPerSec }) => tokensPerSec || undefined, format: value => t('responseMetrics.tokensPerSecond', { count: value < 10 ? formatDecimal(value, 1) : Math.round(value) }), better: 'higher' },
+  {
+    id: 'tokensPerSec',
+    label: 'responseMetrics.speed',
+    icon: 'tabler:bolt',
+    read: ({ tokensPerSec }) => tokensPerSec || undefined,
+    format: value => t('responseMetrics.tokensPerSecond', { count: value < 10 ? formatDecimal(value, 1) : Math.round(value) }),
+    better: 'higher',
+  },
   { id: 'timeToFirstResponseInSec', label: 'responseMetrics.timeToFirstToken', icon: 'tabler:clock', read: ({ timeToFirstResponseInSec }) => timeToFirstResponseInSec, format: formatSeconds, better: 'lower' },
   { id: 'completionTokens', label: 'responseMetrics.outputTokens', icon: 'tabler:arrow-up', read: ({ completionTokens }) => completionTokens, format: tokens },
   { id: 'promptTokens', label: 'responseMetrics.inputTokens', icon: 'tabler:arrow-down', read: ({ promptTokens }) => promptTokens, format: tokens },
-  { id: 'totalTokens', label: 'responseMetrics.totalTokens', icon: 'tabler:sum', read: ({ promptTokens, completionTokens }) => promptTokens === undefined || completionTokens === undefined ? undefined : promptTokens + completionTokens, format: tokens },
+  {
+    id: 'totalTokens',
+    label: 'responseMetrics.totalTokens',
+    icon: 'tabler:sum',
+    read: ({ promptTokens, completionTokens }) => promptTokens === undefined || completionTokens === undefined ? undefined : promptTokens + completionTokens,
+    format: tokens,
+  },
 ]
 
 /** What can stand beside the button, in the order in which it is stepped through. */

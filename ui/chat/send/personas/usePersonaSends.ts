@@ -95,7 +95,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       runAsAutoResponder: runAsAutoRespondingPersona,
       hideAndIsolateSystemPrompt: (isEmpty && persona.extras?.hideAndIsolateSystemPrompt === true) || undefined,
     })
-    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, { ...extrasOfPersona(persona, ownPrompt, extras), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) ?? extras.contextMessageWindowCount }, model)
+    const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, {
+      ...extrasOfPersona(persona, ownPrompt, extras),
+      personaContext,
+      contextMessageWindowCount: messageWindowOf(personaContext) ?? extras.contextMessageWindowCount,
+    }, model)
     if (collected.isErr)
       return fail(collected.error, metadata)
     // Who answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
@@ -180,7 +184,12 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
         const now = await findCrew()
         const current = now?.id === crew.id ? now : crew
         const member = current.personas.find(other => other.personaId === personaId)
-        const isGoingOn = !member || await triggerCrewPersonaResponse({ ...member.persona, modelInfoOverride }, current, { crewId: crew.id, personaId, executionMode: isSequential ? 'sequential' : 'parallel', contextMode: contextModeOf(crew) })
+        const isGoingOn = !member || await triggerCrewPersonaResponse({ ...member.persona, modelInfoOverride }, current, {
+          crewId: crew.id,
+          personaId,
+          executionMode: isSequential ? 'sequential' : 'parallel',
+          contextMode: contextModeOf(crew),
+        })
         if (!isGoingOn || signal.aborted)
           return
       }
@@ -208,8 +217,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const written = reply?.extras?.personaContext
     const [crew, active] = await Promise.all([findCrew(), findPersona()])
     const member = crew?.personas.find(({ personaId }) => personaId === written?.id)?.persona
-    if (crew && member)
-      return { modelInfo: ownModel(member), extras: applyPersonaSendSettings(member, { ...given, ...await crewTurnExtras(member, crew, { crewId: crew.id, personaId: member.id, executionMode: 'sequential', contextMode: contextModeOf(crew) }) }) }
+    if (crew && member) {
+      const ofTurn = await crewTurnExtras(member, crew, { crewId: crew.id, personaId: member.id, executionMode: 'sequential', contextMode: contextModeOf(crew) })
+      return { modelInfo: ownModel(member), extras: applyPersonaSendSettings(member, { ...given, ...ofTurn }) }
+    }
     if (crew || !active || (reply ? active.id !== written?.id : active.isAutoResponder))
       return undefined
     const personaContext = personaContextOf(active, { runAsAutoResponder: written?.runAsAutoResponder })
