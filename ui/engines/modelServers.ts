@@ -1,5 +1,4 @@
-import type { ModelServer } from '#ui/models/discovery/localEngines.ts'
-import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
+import type { ModelServer, ServedProvider } from '#ui/models/discovery/localEngines.ts'
 import { VENDOR_LOOKS } from '#ui/models/discovery/vendorLooks.ts'
 import { isZivuCliProxyProvider } from '#ui/models/providers/providerKinds.ts'
 import { useCLIProxyStore } from './cliProxy/cliProxyStore.ts'
@@ -14,7 +13,7 @@ import { useMLXServiceStore } from './mlx/mlxServiceStore.ts'
 const LOCAL_ENGINES = 'studio3.settings.navigation.localEngines'
 
 /** The engines of this machine, for those who call their models. */
-const modelServers: (ModelServer & { serves: (provider: LanguageModelProvider) => boolean })[] = [{
+const modelServers: (ModelServer & { serves: (provider: ServedProvider) => boolean })[] = [{
   name: engineLooks.localai.label,
   section: LOCAL_ENGINES,
   serves: ({ metadata }) => metadata.providerId === LOCAL_AI_VENDOR_ID,
@@ -45,7 +44,7 @@ const modelServers: (ModelServer & { serves: (provider: LanguageModelProvider) =
   isRunning: async () => (await useCLIProxyStore().refresh()).unwrap(({ info }) => info.isRunning, () => true),
 }]
 
-export async function findModelServer(provider: LanguageModelProvider): Promise<ModelServer | undefined> {
+export async function findModelServer(provider: ServedProvider): Promise<ModelServer | undefined> {
   // Only its port tells this machine's server from others.
   if (provider.metadata.providerId === LLAMACPP_VENDOR_ID)
     await useLlamaCppServiceStore().ensureLlamaCppInfoLoaded()

@@ -17,7 +17,22 @@ export const models: Room = {
   ],
   pages: [{ path: '/welcome', name: 'welcome', page: () => import('./firstRun/WelcomePage.vue'), beforeEnter: async () => await findWayPastWelcome() ?? (isRunningAsApp ? '/welcome-app' : undefined) }],
   settings: [
-    { key: 'model-providers', order: 10, label: 'modelHub.languageModelsProviders.title', subtitle: 'modelHub.languageModelsProviders.subtitle', icon: 'tabler:apps', group: 'providersAndEngines', body: () => import('./providerList/ProvidersSettings.vue'), progress: remoteInstallProgress, searchEntries: [{ id: 'model-providers', title: 'studio3.settings.search.entries.modelProviders.title', description: 'studio3.settings.search.entries.modelProviders.description', words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')] }] },
+    {
+      key: 'model-providers',
+      order: 10,
+      label: 'modelHub.languageModelsProviders.title',
+      subtitle: 'modelHub.languageModelsProviders.subtitle',
+      icon: 'tabler:apps',
+      group: 'providersAndEngines',
+      body: () => import('./providerList/ProvidersSettings.vue'),
+      progress: remoteInstallProgress,
+      searchEntries: [{
+        id: 'model-providers',
+        title: 'studio3.settings.search.entries.modelProviders.title',
+        description: 'studio3.settings.search.entries.modelProviders.description',
+        words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')],
+      }],
+    },
     { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },
   ],
   squadTasks: ['iconFinder'],

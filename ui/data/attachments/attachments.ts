@@ -118,7 +118,12 @@ export function updateAttachmentProcessingState({ attachmentId, processingStatus
 }
 
 export function moveAttachmentsToFolder({ attachmentIds, folderId }: { attachmentIds: string[], folderId: string }): Promise<Result<AttachmentRow[]>> {
-  return Result.from(async () => attachmentIds.length > 0 ? announceAttachments(await getWorkspaceDb().update(attachments).set({ folderId, updatedAt: new Date().toISOString() }).where(inArray(attachments.id, attachmentIds)).returning()) : [])
+  return Result.from(async () => {
+    if (attachmentIds.length === 0)
+      return []
+    const moved = { folderId, updatedAt: new Date().toISOString() }
+    return announceAttachments(await getWorkspaceDb().update(attachments).set(moved).where(inArray(attachments.id, attachmentIds)).returning())
+  })
 }
 
 /** A run that the end of the program cut off is begun anew by the user, not for ever on its way. */

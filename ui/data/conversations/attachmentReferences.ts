@@ -30,7 +30,8 @@ export function fetchPersonasWithAttachment(attachmentId: string): Promise<Perso
 }
 
 function removeFrom<T extends typeof splits | typeof messages | typeof projects>(table: T, ids: string[], rowId?: string) {
-  return getWorkspaceDb().update(table as typeof splits).set({ attachments: without(table.attachments, ids) }).where(and(refersTo(table.attachments, ids), rowId === undefined ? undefined : eq(table.id, rowId))).returning() as unknown as Promise<T['$inferSelect'][]>
+  const holders = and(refersTo(table.attachments, ids), rowId === undefined ? undefined : eq(table.id, rowId))
+  return getWorkspaceDb().update(table as typeof splits).set({ attachments: without(table.attachments, ids) }).where(holders).returning() as unknown as Promise<T['$inferSelect'][]>
 }
 
 export const removeAttachmentsFromChatSplits = (ids: string[]): Promise<ConversationTextChatSplitRow[]> => removeFrom(splits, ids)
@@ -44,9 +45,11 @@ export const removeAttachmentFromProject = (projectId: string, attachmentId: str
 /** A persona's versions would bring the references back. */
 async function removeFromPersonas(ids: string[], personaId?: string): Promise<PersonaRow[]> {
   const db = getWorkspaceDb()
+  const [own, ofVersions] = [personas.partialSelectableAttachments, personaVersions.partialSelectableAttachments]
+  const isMeant = (id: typeof personas.id | typeof personaVersions.personaId) => personaId === undefined ? undefined : eq(id, personaId)
   const [changed] = await db.batch([
-    db.update(personas).set({ partialSelectableAttachments: without(personas.partialSelectableAttachments, ids) }).where(and(refersTo(personas.partialSelectableAttachments, ids), personaId === undefined ? undefined : eq(personas.id, personaId))).returning(),
-    db.update(personaVersions).set({ partialSelectableAttachments: without(personaVersions.partialSelectableAttachments, ids) }).where(and(refersTo(personaVersions.partialSelectableAttachments, ids), personaId === undefined ? undefined : eq(personaVersions.personaId, personaId))),
+    db.update(personas).set({ partialSelectableAttachments: without(own, ids) }).where(and(refersTo(own, ids), isMeant(personas.id))).returning(),
+    db.update(personaVersions).set({ partialSelectableAttachments: without(ofVersions, ids) }).where(and(refersTo(ofVersions, ids), isMeant(personaVersions.personaId))),
   ])
   return changed
 }

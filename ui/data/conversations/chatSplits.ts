@@ -78,7 +78,8 @@ export function updateConversationTextChatSplit(id: string, attributes: Partial<
       throw checked.error
     }
     const { extras, ...values } = attributes
-    const [row] = await getWorkspaceDb().update(schemaConversationTextChatSplits).set({ ...values, extras: extras ? mergeExtras(schemaConversationTextChatSplits.extras, extras) : sql`extras` }).where(eq(schemaConversationTextChatSplits.id, id)).returning()
+    const changes = { ...values, extras: extras ? mergeExtras(schemaConversationTextChatSplits.extras, extras) : sql`extras` }
+    const [row] = await getWorkspaceDb().update(schemaConversationTextChatSplits).set(changes).where(eq(schemaConversationTextChatSplits.id, id)).returning()
     if (!row) {
       logError('Failed to find chat split to update')
       throw new Error(`Failed to find chat split id: ${id}`)
@@ -137,10 +138,14 @@ export function deleteConversationTextChatSplits(ids: string[]): Promise<Result<
 
 /** Every split that has chosen the attachment, with what is needed to name it. */
 export function findChatSplitsUsingAttachment(attachmentId: string) {
-  return getWorkspaceDb().select({
-    ...getTableColumns(schemaConversationTextChatSplits),
-    conversationTitle: schemaConversationTexts.title,
-    conversationSplits: schemaConversationTexts.chatSplitsOrder,
-    conversationType: schemaConversationTexts.type,
-  }).from(schemaConversationTextChatSplits).leftJoin(schemaConversationTexts, eq(schemaConversationTexts.id, schemaConversationTextChatSplits.conversationId)).where(sql`EXISTS (SELECT 1 FROM json_each(${schemaConversationTextChatSplits.attachments}) WHERE json_extract(value, '$.id') = ${attachmentId})`)
+  return getWorkspaceDb()
+    .select({
+      ...getTableColumns(schemaConversationTextChatSplits),
+      conversationTitle: schemaConversationTexts.title,
+      conversationSplits: schemaConversationTexts.chatSplitsOrder,
+      conversationType: schemaConversationTexts.type,
+    })
+    .from(schemaConversationTextChatSplits)
+    .leftJoin(schemaConversationTexts, eq(schemaConversationTexts.id, schemaConversationTextChatSplits.conversationId))
+    .where(sql`EXISTS (SELECT 1 FROM json_each(${schemaConversationTextChatSplits.attachments}) WHERE json_extract(value, '$.id') = ${attachmentId})`)
 }

@@ -9,7 +9,8 @@ import { schemaConversationTextProjects, schemaPersonas, schemaPersonaVersions }
 import { removeAttachmentFromMessage, removeAttachmentsFromMessages, removeAttachmentsFromPersonas } from './attachmentReferences.ts'
 import { fetchChatSplitsWithMessagesByConversationId, fetchConversationTextWithChatSplits, findChatSplitsUsingAttachment, saveConversationTextChatSplit, updateConversationTextChatSplit } from './chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById, unarchiveConversationTexts, updateConversationText } from './conversationTexts.ts'
-import { fetchChatSplitMessages, fetchConversationTextMessageById, saveNewConversationTextMessages, unhideMessagesOfSplit, updateConversationTextMessage, updateConversationTextMessagesByIds } from './messages.ts'
+import { forgetDeletedWords } from './deletedWords.ts'
+import { deleteConversationTextMessages, fetchChatSplitMessages, fetchConversationTextMessageById, saveNewConversationTextMessages, unhideMessagesOfSplit, updateConversationTextMessage, updateConversationTextMessagesByIds } from './messages.ts'
 import { clearConversationStreamingFlags } from './streamingFlags.ts'
 
 let db: WorkspaceDatabase
@@ -39,6 +40,15 @@ describe('conversations', () => {
     await saveNewConversationTextMessages([message('m'), message('n', { extras: { branchLabel: 'Short' } })])
     await db.run(sql`UPDATE conversationTextMessages SET modelInfo = 'undefined', attachments = '[{' WHERE id = 'm'`)
     expect(await fetchChatSplitMessages('s')).toMatchObject([{ id: 'm', modelInfo: null, attachments: null }, { id: 'n', extras: { branchLabel: 'Short' } }])
+  })
+
+  it('leave no words in the index of the search', async () => {
+    await saveNewConversationTextMessages([message('m', { content: { text: 'Zurich' } }), message('n', { content: { text: 'Geneva' } })])
+    const knows = async (word: string) => (await db.values<[number]>(sql`SELECT sum(instr(block, CAST(${word} AS BLOB))) FROM search_data`))[0]![0] > 0
+    await deleteConversationTextMessages(['m'])
+    expect(await knows('zurich')).toBe(true)
+    await forgetDeletedWords()
+    expect([await knows('zurich'), await knows('geneva')]).toEqual([false, true])
   })
 
   it('lay new extras over the stored ones, and replace the value of a key whole', async () => {

@@ -7,7 +7,13 @@ import { schemaConversationTextChatSplits as chatSplits, schemaConversationTexts
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 
 /** What goes with the conversations of a condition. To be read before they are deleted. */
-export const selectSplitsOf = (condition: SQL | undefined) => getWorkspaceDb().select({ id: chatSplits.id, agentSessionId: chatSplits.agentSessionId }).from(chatSplits).innerJoin(conversations, eq(chatSplits.conversationId, conversations.id)).where(condition)
+export function selectSplitsOf(condition: SQL | undefined) {
+  return getWorkspaceDb()
+    .select({ id: chatSplits.id, agentSessionId: chatSplits.agentSessionId })
+    .from(chatSplits)
+    .innerJoin(conversations, eq(chatSplits.conversationId, conversations.id))
+    .where(condition)
+}
 
 /** Whoever works for a split hears of it too: it may know the split only. */
 export async function announceDeletedConversations(deleted: readonly { id: string }[], splits: readonly { id: string, agentSessionId: string | null }[]): Promise<void> {

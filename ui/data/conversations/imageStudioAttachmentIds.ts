@@ -1,3 +1,5 @@
+import { isRecord } from '#shared/isRecord.ts'
+
 /** Where the media studio's state names attachments: lists of ids, or of records with an id field. */
 const ID_FIELDS: [list: string, idField?: string][] = [
   ['history', 'attachmentId'],
@@ -9,7 +11,6 @@ const ID_FIELDS: [list: string, idField?: string][] = [
 ]
 
 type StudioState = Record<string, unknown>
-const isRecord = (value: unknown): value is StudioState => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function collectImageStudioAttachmentIds(state: unknown): string[] {
   if (!isRecord(state))

@@ -25,6 +25,14 @@ it('finds messages by beginnings of words, whatever signs one types', async () =
   expect((await searchMessages('sleeps', 10)).unwrap()).toMatchObject([{ conversationId: 'c', conversationTitle: 'Zoo', chatSplitId: 's', role: 'user', snippet: 'A quokka sleeps.' }])
 })
 
+it('does not stumble over a pasted log', async () => {
+  const db = getWorkspaceDb()
+  await db.insert(conversations).values({ id: 'c', title: 'Log' })
+  await db.insert(splits).values({ id: 's', conversationId: 'c' })
+  await db.insert(messages).values({ id: 'a', chatSplitId: 's', role: 'user', content: { text: '[Worker] done\n'.repeat(50_000) } })
+  expect((await searchMessages('worker', 10)).unwrap()[0]!.snippet).toHaveLength(80)
+})
+
 it('finds titles in capitals or not, also beyond A to Z', async () => {
   await getWorkspaceDb().insert(conversations).values([{ id: 'a', title: 'ÜBERSETZUNG [1*]' }, { id: 'b', title: 'Übersetzung 1' }])
   const find = async (text: string) => (await searchConversationTexts(text, 10)).unwrap().map(({ id }) => id).sort()

@@ -6,6 +6,8 @@ import { schemaConversationTextChatSplits, schemaConversationTextMessages, schem
 
 /** Characters before a hit that the index did not find, and all that are shown. */
 const [BEFORE_HIT, EXCERPT] = [20, 80]
+/** In longer texts the index would compare each hit with all others: half a minute for a log of 50,000 lines. */
+const MAX_INDEXED_EXCERPT_BYTES = 100_000
 
 /**
  * Messages that hold all words of the text, or others that begin like them, each with the piece around its hits.
@@ -25,9 +27,10 @@ export async function searchMessages(text: string, limit: number) {
       ...match ? [sql`search MATCH ${match}`] : [],
       ...inside.map(word => sql`content LIKE ${`%${word}%`}`),
     ]
+    const plainExcerpt = sql<string>`substr(content, max(1, instr(lower(content), lower(${inside[0] ?? words[0]})) - ${BEFORE_HIT}), ${EXCERPT})`
     const excerpt = inside.length > 0
-      ? sql<string>`substr(content, max(1, instr(content, ${inside[0]}) - ${BEFORE_HIT}), ${EXCERPT})`
-      : sql<string>`snippet(search, 2, '', '', '…', 24)`
+      ? plainExcerpt
+      : sql<string>`CASE WHEN octet_length(content) > ${MAX_INDEXED_EXCERPT_BYTES} THEN ${plainExcerpt} ELSE snippet(search, 2, '', '', '…', 24) END`
     const hits = db.select({
       messageId: sql<string>`entityId`.as('hitId'),
       snippet: excerpt.as('snippet'),

@@ -167,7 +167,9 @@ export function updateConversationTextMessagesByIds(ids: string[], values: Parti
 /** Those that are kept out of the context as well stay out of it. */
 export function unhideMessagesOfSplit(splitId: string): Promise<ConversationTextMessageRow[]> {
   const { chatSplitId, visibility } = messages
-  return getWorkspaceDb().update(messages).set({ visibility: sql`CASE ${visibility} WHEN 'hidden' THEN NULL ELSE 'isolatedContext' END` }).where(and(eq(chatSplitId, splitId), inArray(visibility, ['hidden', 'isolatedContextHidden']))).returning()
+  const shown = sql`CASE ${visibility} WHEN 'hidden' THEN NULL ELSE 'isolatedContext' END`
+  const hidden = inArray(visibility, ['hidden', 'isolatedContextHidden'])
+  return getWorkspaceDb().update(messages).set({ visibility: shown }).where(and(eq(chatSplitId, splitId), hidden)).returning()
 }
 
 export const fetchConversationTextMessageById = (id: string): Promise<Result<ConversationTextMessageRow | undefined>> => Result.from(() => byId(id))

@@ -40,7 +40,20 @@ export interface ConversationBundle {
   bookmarks: BookmarkedEntityRow[]
 }
 
-export const emptyBundle = (conversation: ConversationTextRow): ConversationBundle => ({ conversation, splits: [], messages: [], plans: [], toolCalls: [], knowledgeStackChunks: [], realTimeData: [], liveContextResults: [], attachments: [], bookmarks: [] })
+export function emptyBundle(conversation: ConversationTextRow): ConversationBundle {
+  return {
+    conversation,
+    splits: [],
+    messages: [],
+    plans: [],
+    toolCalls: [],
+    knowledgeStackChunks: [],
+    realTimeData: [],
+    liveContextResults: [],
+    attachments: [],
+    bookmarks: [],
+  }
+}
 
 const ROWS_PER_INSERT = 500
 
@@ -107,7 +120,9 @@ export function withChain(bundle: ConversationBundle, chain: readonly Conversati
 }
 
 /** A coding agent's session writes into one chat, and its worktree belongs to that: another chat begins without them. */
-export const withoutAgentSession = ({ agentModeImportedSourceSessionId, agentModeLastReplies, agentModeGitState: git, ...extras }: ChatSplitExtras): ChatSplitExtras => ({ ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } })
+export function withoutAgentSession({ agentModeImportedSourceSessionId, agentModeLastReplies, agentModeGitState: git, ...extras }: ChatSplitExtras): ChatSplitExtras {
+  return { ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } }
+}
 
 function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
   if (!extras)
@@ -139,7 +154,11 @@ export function renewShadowPersona(settings: ShadowPersonaSettings | null, split
 export function renewConversationBundle({ conversation, ...bundle }: ConversationBundle, changes: Partial<ConversationTextRow> = {}): ConversationBundle {
   const conversationId = generateId()
   const now = toDatabaseTimestamp(new Date())
-  const [splitIds, messageIds, chunkIds, rtdIds, resultIds] = [bundle.splits, bundle.messages, bundle.knowledgeStackChunks, bundle.realTimeData, bundle.liveContextResults].map(newIdsFor) as [Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>, Map<string, string>]
+  const splitIds = newIdsFor(bundle.splits)
+  const messageIds = newIdsFor(bundle.messages)
+  const chunkIds = newIdsFor(bundle.knowledgeStackChunks)
+  const rtdIds = newIdsFor(bundle.realTimeData)
+  const resultIds = newIdsFor(bundle.liveContextResults)
   const renewed = (ids: Map<string, string>, id: string | null) => ids.get(id ?? '') ?? null
   const entityIds = new Map([[conversation.id, conversationId], ...splitIds, ...messageIds])
   return {
@@ -155,7 +174,16 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
     },
     splits: bundle.splits.map((split) => {
       const id = splitIds.get(split.id)!
-      return { ...split, id, conversationId, workspacePath: split.workspacePath && withoutOwnWorktree(split.workspacePath), agentSessionId: null, agentSessionSource: null, agentSessionImportedAt: null, extras: renewSplitExtras(split.extras, id, messageIds) }
+      return {
+        ...split,
+        id,
+        conversationId,
+        workspacePath: split.workspacePath && withoutOwnWorktree(split.workspacePath),
+        agentSessionId: null,
+        agentSessionSource: null,
+        agentSessionImportedAt: null,
+        extras: renewSplitExtras(split.extras, id, messageIds),
+      }
     }),
     messages: bundle.messages.map(({ extras, ...message }) => ({
       ...message,

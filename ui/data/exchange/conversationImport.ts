@@ -71,8 +71,17 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
     bundle.attachments.push(...rowsOf(attachments))
     if (rtdInfo && !isOfParent)
       bundle.realTimeData.push({ id: rtdId!, provider: rtdInfo.provider, synthesizedQuery: rtdInfo.synthesizedQuery, sources: rtdInfo.sources as never ?? null, extras: rtdInfo.extras })
-    if (chunks)
-      bundle.knowledgeStackChunks.push({ id: knowledgeStackChunksId!, knowledgeStackIds: [], searchQuery: chunks.searchQuery, chunks: chunks.chunks as never, querySettings: chunks.querySettings ?? null, extras: chunks.extras, totalChunksRetrieved: chunks.totalChunksRetrieved })
+    if (chunks) {
+      bundle.knowledgeStackChunks.push({
+        id: knowledgeStackChunksId!,
+        knowledgeStackIds: [],
+        searchQuery: chunks.searchQuery,
+        chunks: chunks.chunks as never,
+        querySettings: chunks.querySettings ?? null,
+        extras: chunks.extras,
+        totalChunksRetrieved: chunks.totalChunksRetrieved,
+      })
+    }
     if (toolCall)
       bundle.toolCalls.push({ id: generateId(), messageId: id, calls: toolCall.calls as never, usage: toolCall.usage as never ?? null, extras: toolCall.extras } as unknown as ConversationBundle['toolCalls'][number])
     return {
@@ -109,7 +118,15 @@ function toBundle(exportData: ReadConversation, options: ImportOptions): Convers
 function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: ReadConversation, { projectId, modelInfo = null }: ImportOptions): ConversationBundle {
   const conversationId = generateId()
   const ids = splits.map(() => generateId())
-  const conversation = { id: conversationId, title: title?.trim() || t('conversation.untitled'), type: typeOfSplit({ type: type ?? null }), extras: extras ?? null, shadowPersonaSettings: renewShadowPersona(shadowPersonaSettings ?? null), projectId, chatSplitsOrder: ids } as ConversationTextRow
+  const conversation = {
+    id: conversationId,
+    title: title?.trim() || t('conversation.untitled'),
+    type: typeOfSplit({ type: type ?? null }),
+    extras: extras ?? null,
+    shadowPersonaSettings: renewShadowPersona(shadowPersonaSettings ?? null),
+    projectId,
+    chatSplitsOrder: ids,
+  } as ConversationTextRow
   // An agent is told what others have written there, so it asks before it acts.
   const isOfAgent = conversation.type === CONVERSATION_TEXT_TYPE_AGENT_MODE
   const bundle = emptyBundle(conversation)
@@ -123,7 +140,15 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,
       // What names messages there names those of the exporting side.
-      extras: split.extras || shownBranch || isOfAgent ? { ...withoutAgentSession(split.extras ?? {}), activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages), foldingMarkerMessageId: null, agentModeBranchState: undefined, ...isOfAgent && { agentModeSessionRuntimeModeId: ASK_MODE_ID } } : null,
+      extras: split.extras || shownBranch || isOfAgent
+        ? {
+            ...withoutAgentSession(split.extras ?? {}),
+            activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages),
+            foldingMarkerMessageId: null,
+            agentModeBranchState: undefined,
+            ...isOfAgent && { agentModeSessionRuntimeModeId: ASK_MODE_ID },
+          }
+        : null,
     }
     bundle.splits.push(chatSplitInsert.parse(withoutForeignVariables(withoutForeignPlaces(row))) as ConversationBundle['splits'][number])
     bundle.attachments.push(...rowsOf(referencedAttachments))

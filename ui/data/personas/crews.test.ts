@@ -16,6 +16,7 @@ describe('mentions', () => {
     ['@Max @Maxine', ['Max', 'max', 'Maxine', ' '], ['Maxine']],
     ['İ @Ann\'s', ['Ann'], ['Ann']],
     ['これは@校閲者さん、見て。@Annさんも，@編集長', ['校閲者', 'Ann', '編集', '編集長'], ['校閲者', 'Ann', '編集長']],
+    ['＠田中先生、見て', ['田中先生'], ['田中先生']],
     ['@민수야, 봐', ['민수'], ['민수']],
     ['¿@Ana, „@Bo“ und @Cy’s …@Di…', ['Ana', 'Bo', 'Cy', 'Di'], ['Ana', 'Bo', 'Cy', 'Di']],
     ['@Ann/package x/@Ann @Ann_b', ['Ann'], []],

@@ -107,7 +107,14 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
           // Its own versions take the place of the first one that every new persona has.
           (await setActivePersonaVersion(row.id, null)).unwrap()
           await personaVersions.deleteById(row.activeVersionId!)
-          ;(await importPersonaVersions(row.id, versions.map(version => ({ ...here(version), name: version.name === persona.name ? name : version.name, versionNumber: version.versionNumber, changelog: version.changelog, tags: version.tags })), activeVersionNumber ?? undefined)).unwrap()
+          const ownVersions = versions.map(version => ({
+            ...here(version),
+            name: version.name === persona.name ? name : version.name,
+            versionNumber: version.versionNumber,
+            changelog: version.changelog,
+            tags: version.tags,
+          }))
+          ;(await importPersonaVersions(row.id, ownVersions, activeVersionNumber ?? undefined)).unwrap()
         }
       }
       catch (error) {

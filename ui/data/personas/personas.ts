@@ -104,17 +104,17 @@ export function clonePersonaRecord({ id, name, createdAt, activeVersionId, ...co
 export function installRegistryPersonas(entries: readonly RegistryPersona[], folderId: string | null = null): Promise<Result<PersonaRow[]>> {
   return Result.from(async () => {
     const installed: PersonaRow[] = []
-    for (const { name, icon = 'tabler:user-scan', color, description, systemPrompt, systemPromptMode = 'append', contextShieldInfo = null, fewShotPrompts = null, extras = null, partialRTDInfo = null, partialKnowledgeStacksInfo = null } of entries) {
+    for (const { icon = 'tabler:user-scan', color, systemPrompt, systemPromptMode = 'append', ...entry } of entries) {
       installed.push((await upsertPersonaRecordByName({
-        name,
+        name: entry.name,
         colorIcon: { name: icon, ...color && { color } },
-        description,
+        description: entry.description,
         systemPrompt: { text: systemPrompt, mode: systemPromptMode },
-        contextShieldInfo,
-        fewShotPrompts,
-        extras,
-        partialRTDInfo,
-        partialKnowledgeStacksInfo,
+        contextShieldInfo: entry.contextShieldInfo ?? null,
+        fewShotPrompts: entry.fewShotPrompts ?? null,
+        extras: entry.extras ?? null,
+        partialRTDInfo: entry.partialRTDInfo ?? null,
+        partialKnowledgeStacksInfo: entry.partialKnowledgeStacksInfo ?? null,
         folderId,
       })).unwrap())
     }

@@ -1,4 +1,5 @@
 import type { AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
+import type { TextGaps } from '#shared/channels/knowledgeStore.ts'
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
 import { folderColumns, id, isoNow, isoTime, json } from './columns.ts'
 
@@ -25,6 +26,8 @@ export interface AttachmentMetadata {
   durationInSeconds?: number
   /** False where models get only the name. */
   hasText?: boolean
+  /** Where they get only a part of it. */
+  gaps?: TextGaps
   [field: string]: unknown
 }
 

@@ -114,8 +114,11 @@ export const shadowPersonaIndexes = {
   queue: (table: Record<'conversationId', AnySQLiteColumn>) => [
     index('shadowPersonaQueue_conversationId_idx').on(table.conversationId),
   ],
-  outputs: (table: Record<'conversationId' | 'shadowPersonaId' | 'version', AnySQLiteColumn>) => [
+  outputs: (table: Record<'conversationId' | 'shadowPersonaId' | 'version' | 'rtdId' | 'knowledgeStackChunksId', AnySQLiteColumn>) => [
     index('shadowPersonaOutputs_conversationId_shadowPersonaId_version_idx').on(table.conversationId, table.shadowPersonaId, table.version),
+    // Each deleted message asks whether these name what was found for it.
+    index('shadowPersonaOutputs_rtdId_idx').on(table.rtdId),
+    index('shadowPersonaOutputs_knowledgeStackChunksId_idx').on(table.knowledgeStackChunksId),
   ],
 }
 

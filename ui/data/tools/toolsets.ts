@@ -61,7 +61,11 @@ export function countToolsOfToolsets(): Promise<Result<Map<string, number>>> {
 }
 
 /** Answers the parameters that it stored. */
-export async function linkToolsToToolset({ selectedToolIds, toolConfigsByToolId = {}, toolsToToolsetsExtrasByToolId = {} }: Omit<ToolsetInput, 'toolset'>, toolsetId: string, transaction: Transaction): Promise<{ newToolConfigs: ToolConfigRow[] }> {
+export async function linkToolsToToolset(
+  { selectedToolIds, toolConfigsByToolId = {}, toolsToToolsetsExtrasByToolId = {} }: Omit<ToolsetInput, 'toolset'>,
+  toolsetId: string,
+  transaction: Transaction,
+): Promise<{ newToolConfigs: ToolConfigRow[] }> {
   const toolIds = [...new Set(selectedToolIds)]
   if (toolIds.length === 0)
     return { newToolConfigs: [] }

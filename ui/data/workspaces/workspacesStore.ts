@@ -5,6 +5,7 @@ import type { NewWorkspaceInput, WorkspacePatch } from './workspaceOperations.ts
 import { useSessionStorage } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { DEFAULT_VORN_WORKSPACE_ID, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
@@ -51,12 +52,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   }
 
   // Two switches at once would leave the list and the open database apart.
-  let lastChange: Promise<unknown> = Promise.resolve()
-  function inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const running = lastChange.then(change)
-    lastChange = running.catch(() => {})
-    return running
-  }
+  const inTurn = createOrder()
 
   /** Whoever captured a context before must not write after it. */
   async function inTransition<T>(work: () => Promise<T>): Promise<T> {

@@ -1,5 +1,6 @@
 import type { CodingService } from '#shared/engines/cliProxy.ts'
 import type { ProviderRecord } from '#ui/models/records/providerRecord.ts'
+import { createOrder } from '#shared/createOrder.ts'
 import { CODING_SERVICES, findCodingService } from '#shared/engines/cliProxy.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -95,7 +96,7 @@ async function sync(): Promise<boolean> {
   return authenticatedServices.every(({ providerKey, authenticated }) => !authenticated || listed.has(providerKey))
 }
 
-let last: Promise<unknown> = Promise.resolve()
+const inOrder = createOrder()
 
 /**
  * Makes the open workspace have one provider for each coding service that is signed in. Without the proxy's list of
@@ -103,9 +104,7 @@ let last: Promise<unknown> = Promise.resolve()
  * no two add the same provider.
  */
 export function syncCLIProxyProviders(): Promise<boolean> {
-  const check = last.then(() => Result.from(sync))
-  last = check
-  return check.then(({ unwrap }) => unwrap(isComplete => isComplete, (error) => {
+  return inOrder(() => Result.from(sync)).then(({ unwrap }) => unwrap(isComplete => isComplete, (error) => {
     logError('Failed to sync Zivu CLI Proxy providers', error)
     return false
   }))

@@ -1,6 +1,7 @@
 import type { GGUFModelFacts, InstalledLocalModel } from '#shared/engines/llamaCpp.ts'
 import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
+import { createOrder } from '#shared/createOrder.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -69,20 +70,19 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
   return true
 }
 
-let last: Promise<unknown> = Promise.resolve()
+const inOrder = createOrder()
 
 /**
  * Makes the open workspace's provider of this machine's server list the model files that are here, and answers
  * whether it had to. One check after the other, so that no two add the provider.
  */
 export function syncLlamaCppModelsWithDatabase(options: SyncOptions = {}): Promise<boolean> {
-  const check = last.then(() => Result.from(async () => {
+  const check = inOrder(() => Result.from(async () => {
     const hasChanged = await sync(options)
     if (hasChanged)
       await useLanguageModelsRegistryStore().loadLanguageModels(true)
     return hasChanged
   }))
-  last = check
   return check.then(({ unwrap }) => unwrap(hasChanged => hasChanged, (error) => {
     logError('Error syncing LLaMA.cpp models with database:', error)
     return false

@@ -3,7 +3,7 @@ import type { LocalEngine, ModelToInstall } from '../localEngine.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useSystemInfoStore } from '#ui/core/systemInfoStore.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { engineLooks } from '../engineLooks.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
@@ -51,7 +51,13 @@ export function useModelInstalls() {
     }
     const next = isInstalled || engine.isBeingInstalled()
       ? begin
-      : () => confirmAction({ header: t(`${TEXTS}.engineSetup.title`, { engine: label }), message: t(`${TEXTS}.engineSetup.message`, { engine: label, model: model.label }), acceptLabel: t(`${TEXTS}.install`), isAlwaysAsked: true, onConfirm: begin })
+      : () => confirmAction({
+          header: t(`${TEXTS}.engineSetup.title`, { engine: label }),
+          message: t(`${TEXTS}.engineSetup.message`, { engine: label, model: model.label }),
+          acceptLabel: t(`${TEXTS}.install`),
+          isAlwaysAsked: true,
+          onConfirm: begin,
+        })
     const fit = getModelFitBadge(model.size, system.systemInfo)
     if (fit?.status !== 'too-large')
       return void await next()
@@ -68,7 +74,7 @@ export function useModelInstalls() {
       if (removed.isErr)
         tellError(t('labelled', { label: t(`${TEXTS}.removeFailed`), value: removed.error.message }))
       else
-        useAppToast().add({ severity: 'success', summary: t('done'), detail: t(`${TEXTS}.removed`), life: 2000 })
+        tellDone(t(`${TEXTS}.removed`), 2000)
     },
   })
 

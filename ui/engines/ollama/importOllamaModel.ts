@@ -35,8 +35,12 @@ function requireDone<T extends SuccessRecord>(answer: T, failure: string): T {
 }
 
 async function listFiles(source: ModelSource): Promise<ModelFile[]> {
-  if (!source.isFolder)
-    return 'path' in source ? [{ name: source.name, path: source.path }] : source.files.map(file => ({ name: file.name, file }))
+  if (!source.isFolder) {
+    if ('files' in source)
+      return source.files.map(file => ({ name: file.name, file }))
+    const projector = await requireDesktopApi().sendAndReceive(FILES.FIND_PROJECTOR, source.path)
+    return [{ name: source.name, path: source.path }, ...projector ? [projector] : []]
+  }
   const listed: ModelFile[] = 'path' in source
     ? requireDone(await requireDesktopApi().sendAndReceive(FILES.LIST_DIRECTORY_FILES, source.path), 'Failed to list directory files').files!.filter(({ isDirectory }) => !isDirectory)
     // Only what lies in the folder itself.

@@ -1,3 +1,4 @@
+import { createOrder } from '#shared/createOrder.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { addLanguageModelProviders, fetchLanguageModelProvidersByProviderId, updateLanguageModelProviderById } from '#ui/models/records/languageModelProviders.ts'
@@ -42,10 +43,7 @@ async function check({ vendorId, name, findPort }: EngineProvider): Promise<void
  * One check after the other, so that no two add the provider.
  */
 export function createProviderKeeper(provider: EngineProvider): () => Promise<void> {
-  let last: Promise<unknown> = Promise.resolve()
-  return () => {
-    const done = last.then(() => Result.from(() => check(provider)))
-    last = done
-    return done.then(({ unwrap }) => unwrap(undefined, error => logWarn(`The provider of ${provider.name} was not checked:`, error)))
-  }
+  const inOrder = createOrder()
+  return () => inOrder(() => Result.from(() => check(provider)))
+    .then(({ unwrap }) => unwrap(undefined, error => logWarn(`The provider of ${provider.name} was not checked:`, error)))
 }

@@ -1,6 +1,7 @@
 import type { MetadataExtractor } from '@ai-sdk/openai-compatible'
 import type { JSONObject, JSONValue } from '@ai-sdk/provider'
 import type { ResponseSource } from '../call/streamingMessageUpdate.ts'
+import { isRecord } from '#shared/isRecord.ts'
 
 type Item = Record<string, unknown>
 
@@ -9,7 +10,6 @@ const METADATA_KEY = 'vorn'
 
 const COLLECTED_FIELDS = ['knowledgeStackChunks', 'chunks', 'citations', 'query', 'knowledgeStackIds', 'querySettings', 'extras', 'degraded'] as const
 
-const isRecord = (value: unknown): value is Item => typeof value === 'object' && value !== null && !Array.isArray(value)
 const listOf = (value: unknown): Item[] => Array.isArray(value) ? value.filter(isRecord) : []
 const toText = (value: unknown) => value === undefined || value === null ? '' : String(value)
 const firstText = (...values: unknown[]) => values.map(toText).find(text => text.trim() !== '') ?? ''

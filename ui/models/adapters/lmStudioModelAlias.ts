@@ -1,3 +1,5 @@
+import { isRecord } from '#shared/isRecord.ts'
+
 type FetchFunction = typeof globalThis.fetch
 type Aliases = Map<string, string>
 type JsonRecord = Record<string, unknown>
@@ -13,7 +15,6 @@ interface AliasLookup {
 
 const cache = new Map<string, { expiresAt: number, aliases: Aliases }>()
 
-const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 /** "Qwen2.5 7B Instruct" and "qwen2.5-7b-instruct" name the same model. */

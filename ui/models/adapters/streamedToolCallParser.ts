@@ -1,4 +1,5 @@
 import type { LanguageModelV4CallOptions, LanguageModelV4StreamPart } from '@ai-sdk/provider'
+import { isRecord } from '#shared/isRecord.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
 const PREFIX_LIMIT = 128
@@ -58,8 +59,6 @@ function parseParameters(content: string): Record<string, unknown> {
     return attributes.name ? [[attributes.name, parseValue(value!, attributes.string === 'true')]] : []
   }))
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Finds the tool calls that models without native ones write at the beginning of a response, as XML or JSON. */
 export class StreamedToolCallParser {

@@ -1,10 +1,9 @@
 import type { ModelPurpose, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { MODEL_PURPOSES } from '#ui/core/constants/modelPurposes.ts'
 
 /** One model as some vendor's list describes it: nothing about it is certain. */
 export type ListedModel = Record<string, unknown>
-
-export const isRecord = (value: unknown): value is ListedModel => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function recordIn(model: unknown, key: string): ListedModel {
   const value = isRecord(model) ? model[key] : undefined

@@ -39,6 +39,9 @@ export interface ModelServer {
   chatsAtOnce?: () => number | undefined
 }
 
+/** What tells whether an engine serves a provider. */
+export interface ServedProvider { metadata: Pick<LanguageModelProvider['metadata'], 'providerId' | 'extras'> }
+
 /** What the local engines tell about their models, and do for other rooms. */
 export interface LocalEngines {
   isLocalAIInstalled: () => Promise<boolean>
@@ -52,7 +55,7 @@ export interface LocalEngines {
   /** Reactive. */
   activeInstallSummary: () => InstallSummary
   /** The engine to which a provider leads; nothing for all that is elsewhere. */
-  findModelServer: (provider: LanguageModelProvider) => Promise<ModelServer | undefined>
+  findModelServer: (provider: ServedProvider) => Promise<ModelServer | undefined>
 }
 
 declare module '#ui/core/room.ts' {

@@ -1,8 +1,9 @@
 import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ListedModel } from './listedModel.ts'
 import type { ModelListRequest } from './modelListRequest.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { contextSizeFromModelMetadata, isRecord, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
+import { contextSizeFromModelMetadata, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from './modelListRequest.ts'
 
 /** How much a model can be told to think, in the words that all vendors share. "on" is left out: whoever says nothing gets that. */

@@ -1,8 +1,9 @@
 import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ListedModel } from './listedModel.ts'
 import type { ModelListRequest } from './modelListRequest.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { contextSizeFromModelMetadata, isRecord, labelOf, purposesIn, recordIn, textIn, textsIn } from './listedModel.ts'
+import { contextSizeFromModelMetadata, labelOf, purposesIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from './modelListRequest.ts'
 
 const CHAT_FAMILIES = ['openai.chat_completions', 'openai.responses', 'anthropic.messages']

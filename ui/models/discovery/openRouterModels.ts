@@ -44,10 +44,19 @@ function effortsIn(model: ListedModel): string[] {
 
 function toEntry(model: ListedModel, purpose: ModelPurposes): ProviderModelEntry[] {
   const id = textIn(model, 'id')
+  if (!id)
+    return []
   const supportedReasoningEfforts = effortsIn(model)
   const maxContextSize = contextSizeFromModelMetadata(model)
   const frameImages = textsIn(model.supported_frame_images)
-  return id ? [{ id, label: labelOf(model, ['name'], id), purpose, ...frameImages.length > 0 ? { frameImages } : {}, ...supportedReasoningEfforts.length > 0 ? { supportedReasoningEfforts } : {}, ...maxContextSize ? { maxContextSize } : {} }] : []
+  return [{
+    id,
+    label: labelOf(model, ['name'], id),
+    purpose,
+    ...frameImages.length > 0 ? { frameImages } : {},
+    ...supportedReasoningEfforts.length > 0 ? { supportedReasoningEfforts } : {},
+    ...maxContextSize ? { maxContextSize } : {},
+  }]
 }
 
 function mergeEntries(entries: ProviderModelEntry[]): ProviderModelEntry[] {

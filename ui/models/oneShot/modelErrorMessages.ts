@@ -30,10 +30,11 @@ const isNoModel = (text: string) => /model.{0,30}(?:not found|does not exist|not
 /** Another try may succeed. */
 export const isTransientModelError = (error: unknown): boolean => /\b(?:500|502|503|504|529)\b|overloaded|temporar(?:y|ily)|unavailable|try again|ECONNRESET|socket hang up|broken off/i.test(extractModelErrorText(error) ?? '')
 
+interface FailedRun { errorMessage: unknown, contextLimitMessage: string, tooSlowMessage: string, fallbackMessage: string }
 interface ModelErrorPresentation { message: string, severity: 'error' | 'warn' }
 
 /** How a failed run in the background is told to the user. */
-export function formatModelErrorMessage({ errorMessage, contextLimitMessage, tooSlowMessage, fallbackMessage }: { errorMessage: unknown, contextLimitMessage: string, tooSlowMessage: string, fallbackMessage: string }): ModelErrorPresentation {
+export function formatModelErrorMessage({ errorMessage, contextLimitMessage, tooSlowMessage, fallbackMessage }: FailedRun): ModelErrorPresentation {
   const text = extractModelErrorText(errorMessage) ?? ''
   const shown = (message: string, severity: 'error' | 'warn' = 'error') => ({ message, severity })
   if (isCancelled(text))

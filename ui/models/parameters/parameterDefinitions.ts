@@ -124,6 +124,6 @@ export function parametersOf(vendorId: string | undefined, modelId = ''): { comm
   const heeded = (parameters: Record<string, ParameterDefinition>) => Object.fromEntries(Object.entries(parameters).filter(([key]) => !ignored.includes(key)))
   return {
     common: { ...heeded(common), ...(isOllama && { numCtx }), ...(isLlamaCpp && { numCtx: { ...numCtx, initial: 0 } }) },
-    others: { ...(isLlamaCpp && { truncationStrategy }), ...heeded(sampling), ...((isLlamaCpp || isOllama) && localSampling), ...(isOllama && ollama) },
+    others: { truncationStrategy, ...heeded(sampling), ...((isLlamaCpp || isOllama) && localSampling), ...(isOllama && ollama) },
   }
 }

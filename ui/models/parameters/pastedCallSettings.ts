@@ -1,12 +1,11 @@
 import type { Result as Outcome } from '#ui/core/result.ts'
 import type { ModelCallSettings } from '#ui/data/schema/modelInfo.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { normalizeModelParams } from '../call/modelParams.ts'
 
 const PARTS = { modelParams: 'model params', advancedModelParams: 'model advanced params', providerOptions: 'provider options', thinkingConfig: 'thinking config' }
-
-const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** The settings of a model call as another program, or this one, wrote them down. What is not named is emptied. */
 export function readPastedCallSettings(text: string): Outcome<ModelCallSettings> {

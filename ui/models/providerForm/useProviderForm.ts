@@ -7,7 +7,7 @@ import type { CustomHeadersState, ProviderFormProblems, ProviderFormState } from
 import { computed, ref, toRaw } from 'vue'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { memoizedFindModelItemByProviderId, PROVIDER_GROUPS } from '../providers/providerDefinitions.ts'
@@ -51,7 +51,6 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
   const environments = useEnvironmentsStore()
   void environments.ensureLoaded()
   const lock = useWorkspaceLockStore()
-  const toast = useAppToast()
 
   const isEditing = Boolean(provider?.id)
   const definition = ref(memoizedFindModelItemByProviderId(provider?.metadata.providerId) ?? PROVIDER_GROUPS[0]!.providers[0]!)
@@ -163,7 +162,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
       if (!isEditing && !record.models.length)
         await registry.refreshLocalFetchableProviderModels({ reloadProviders: false })
       if (!isSilent)
-        toast.add({ severity: 'success', summary: t('success'), detail: t(isEditing ? `${TEXTS}.updated` : `${TEXTS}.added`, { providerName: record.name }), life: 3000 })
+        tellDone(t(isEditing ? `${TEXTS}.updated` : `${TEXTS}.added`, { providerName: record.name }))
       return true
     }
     finally {

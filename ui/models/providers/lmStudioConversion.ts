@@ -1,6 +1,7 @@
+import { isRecord } from '#shared/isRecord.ts'
+
 type JsonRecord = Record<string, unknown>
 
-const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string'
 const withoutMissing = (record: JsonRecord): JsonRecord => Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null))
 

@@ -20,7 +20,10 @@ type OpenAICompatibleChatProvider<Base extends object> = Base & {
 }
 
 /** The base provider with chat models of our own, whose address and response metadata we decide. */
-export function createOpenAICompatibleChatProvider<Base extends Partial<ProviderV4>>(base: Base, { name, baseURL, apiKey, headers, queryParams, fetch, includeUsage, supportsStructuredOutputs }: OpenAICompatibleChatSettings): OpenAICompatibleChatProvider<Base> {
+export function createOpenAICompatibleChatProvider<Base extends Partial<ProviderV4>>(
+  base: Base,
+  { name, baseURL, apiKey, headers, queryParams, fetch, includeUsage, supportsStructuredOutputs }: OpenAICompatibleChatSettings,
+): OpenAICompatibleChatProvider<Base> {
   const baseAddress = baseURL.replace(/\/+$/, '')
 
   function urlOf({ path }: { path: string }): string {

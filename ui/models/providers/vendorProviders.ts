@@ -87,7 +87,11 @@ async function withThinkTags(provider: VendorProvider & Pick<Required<VendorProv
 }
 
 async function openAICompatible(connection: Connection, baseURL = requireEndpoint(connection), embeddingURL = baseURL): Promise<VendorProvider> {
-  const [{ createOpenAICompatible }, { createOpenAICompatibleChatProvider }, { createOpenAICompatibleEmbeddingModel }] = await Promise.all([import('@ai-sdk/openai-compatible'), import('./openAICompatibleChatProvider.ts'), import('../adapters/openAICompatibleEmbeddingModel.ts')])
+  const [{ createOpenAICompatible }, { createOpenAICompatibleChatProvider }, { createOpenAICompatibleEmbeddingModel }] = await Promise.all([
+    import('@ai-sdk/openai-compatible'),
+    import('./openAICompatibleChatProvider.ts'),
+    import('../adapters/openAICompatibleEmbeddingModel.ts'),
+  ])
   const { apiKey, headers, fetch } = connection
   // Calls carry their options under the provider's name.
   const settings = { name: 'openai', baseURL, apiKey, headers, fetch, includeUsage: true }

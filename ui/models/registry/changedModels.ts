@@ -19,7 +19,7 @@ export function isRefreshable(record: ProviderRecord, substitute: Substitute): b
   const { providerId, extras } = record
   if (extras?.readOnly || extras?.source === PROVIDER_SOURCES.CATALOG)
     return false
-  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (providerId === 'openaiCompatible' && isLocalHost(endpointOf(record, substitute)))
+  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (['openaiCompatible', 'llamacpp'].includes(providerId) && isLocalHost(endpointOf(record, substitute)))
 }
 
 /** What makes two lists differ; the order of an entry's members does not. */

@@ -5,6 +5,7 @@ import type { WorkspaceGuard } from './workspaceGuard.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { localEngines } from '../discovery/localEngines.ts'
 import { ModelListError } from '../discovery/modelListRequest.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { deleteLanguageModelProvider } from '../records/languageModelProviders.ts'
@@ -51,6 +52,16 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
     }
   }
 
+  /** Of an engine of this machine the program knows the models by itself. */
+  async function findRefreshable(): Promise<ProviderRecord[]> {
+    const records = saved.value.filter(record => isRefreshable(record, environments.substituteEnvVars))
+    const elsewhere = await Promise.all(records.map(async (record) => {
+      const { providerId, extras } = record
+      return await localEngines()?.findModelServer({ metadata: { providerId, extras: extras ?? {} } }) ? [] : record
+    }))
+    return elsewhere.flat()
+  }
+
   /** Ids of the records whose servers did not answer the last time. */
   let unanswered: string[] = []
 
@@ -59,7 +70,7 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
     const guard = guardWorkspace()
     if (!guard)
       return Result.err(new WorkspaceChangedError('being refreshed'))
-    const records = saved.value.filter(record => isRefreshable(record, environments.substituteEnvVars))
+    const records = await findRefreshable()
     const refreshed = await Promise.all(records.map(record => Result.from(() => refreshOne(record, guard))))
     if (!guard.isCurrent())
       return Result.err(new Error('The active workspace changed while provider models were refreshing.'))

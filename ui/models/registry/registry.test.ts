@@ -1,4 +1,5 @@
 import type { StandIn } from '#test/world/standIn.ts'
+import type { LocalEngines } from '../discovery/localEngines.ts'
 import type { TeamProviders } from './teamProviders.ts'
 import { useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
@@ -201,6 +202,16 @@ describe('the registry of models', () => {
       await server.stop()
     }
   })
+})
+
+it.each([
+  ['of a server elsewhere', undefined, ['m-ok', 'text-embed-1']],
+  ['not of the engine of this machine, whose models the program keeps', {}, ['gone']],
+])('renews the models of llama.cpp %s', async (_, engine, expected) => {
+  onTestFinished(openRoomForTest({ answers: { localEngines: () => ({ findModelServer: async () => engine }) as unknown as LocalEngines } }))
+  const { registry } = await openRegistry({ ...own(), providerId: 'llamacpp', models: [{ id: 'gone', label: 'Gone' }] })
+  await registry.refreshLocalFetchableProviderModels()
+  expect((await fetchLanguageModelProviders()).unwrap()[0]!.models!.map(({ id }) => id)).toEqual(expect.arrayContaining(expected))
 })
 
 it('renews of a server close by only the models that the user has chosen', async () => {

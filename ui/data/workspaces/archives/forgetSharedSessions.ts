@@ -22,8 +22,15 @@ export async function forgetSharedSessions(slug: string): Promise<void> {
     const shared = own.filter(({ agentSessionId }) => elsewhere.has(agentSessionId))
     if (shared.length > 0) {
       await withWorkspaceDatabase({ slug }, db => db.transaction(async (tx) => {
-        for (const { id, extras, workspacePath } of shared)
-          await tx.update(splits).set({ agentSessionId: null, agentSessionSource: null, agentSessionImportedAt: null, workspacePath: workspacePath && withoutOwnWorktree(workspacePath), extras: extras && withoutAgentSession(extras) }).where(eq(splits.id, id))
+        for (const { id, extras, workspacePath } of shared) {
+          await tx.update(splits).set({
+            agentSessionId: null,
+            agentSessionSource: null,
+            agentSessionImportedAt: null,
+            workspacePath: workspacePath && withoutOwnWorktree(workspacePath),
+            extras: extras && withoutAgentSession(extras),
+          }).where(eq(splits.id, id))
+        }
       }))
     }
   })

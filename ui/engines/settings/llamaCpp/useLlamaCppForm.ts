@@ -55,12 +55,13 @@ export function useLlamaCppForm() {
       return
     isSaving.value = true
     const { advanced, keepAliveTimeout, ...configs } = withoutGaps(fields.value)
-    const { advanced: storedText, keepAliveTimeout: storedTimeout, ...storedConfigs } = stored.value
+    const { advanced: storedText, keepAliveTimeout: _, ...storedConfigs } = stored.value
     const saved = await saveFields(() => Result.from(async () => {
-      if (keepAliveTimeout !== storedTimeout)
-        (await server.updateModelConfigs({ keepAliveTimeout })).unwrap()
+      // Each of the two restarts a running server.
       if (advanced !== storedText || JSON.stringify(configs) !== JSON.stringify(storedConfigs))
-        (await server.updateServiceConfigs({ ...configs, advancedServiceConfigs: variables.value })).unwrap()
+        (await server.updateServiceConfigs({ ...configs, keepAliveTimeoutMinutes: keepAliveTimeout, advancedServiceConfigs: variables.value })).unwrap()
+      else
+        (await server.updateModelConfigs({ keepAliveTimeout })).unwrap()
       // More chats at the same time may need more context.
       if (configs.parallelSequences !== storedConfigs.parallelSequences)
         await regenerateModelConfigs()
