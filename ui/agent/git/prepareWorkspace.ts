@@ -124,22 +124,36 @@ async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequ
   throw new Error(describeSetupFailure(result, request))
 }
 
+function switchEntry({ isFirst }: PromptPlace, { effectiveWorkspacePath, branch, commitSha, worktreePath, didCreateBranch }: Setup) {
+  return {
+    id: generateId(),
+    branch,
+    commitSha,
+    switchedAt: Date.now(),
+    trigger: isFirst ? 'conversation_start' : 'before_prompt',
+    createdBranchName: didCreateBranch ? branch : null,
+    usedWorktree: worktreePath !== null,
+    workspacePath: effectiveWorkspacePath,
+    worktreePath,
+  }
+}
+
 /** Remembers on the split where it works, and each change of that. */
-async function keepGitState({ splitId, isFirst }: PromptPlace, draft: BranchDraft, { effectiveWorkspacePath, gitRoot, branch, commitSha, worktreePath, didCreateBranch }: Setup): Promise<PreparedWorkspace> {
+async function keepGitState(prompt: PromptPlace, draft: BranchDraft, setup: Setup): Promise<PreparedWorkspace> {
+  const { effectiveWorkspacePath, gitRoot, branch, commitSha, worktreePath } = setup
   const place = { gitRoot, workspacePath: effectiveWorkspacePath, branch, commitSha }
   const { saved } = draft
   if (saved?.branch !== branch || saved?.workspacePath !== effectiveWorkspacePath) {
-    const entry = { id: generateId(), branch, commitSha, switchedAt: Date.now(), trigger: isFirst ? 'conversation_start' : 'before_prompt', createdBranchName: didCreateBranch ? branch : null, usedWorktree: worktreePath !== null, workspacePath: effectiveWorkspacePath, worktreePath }
     const next: AgentModeGitState = {
       ...place,
       selectedBranch: branch,
       useWorktree: worktreePath !== null,
       worktreePath: worktreePath ?? (saved?.gitRoot === gitRoot ? saved.worktreePath : null),
-      switches: [...saved?.switches ?? [], entry].slice(-MOST_SWITCHES),
+      switches: [...saved?.switches ?? [], switchEntry(prompt, setup)].slice(-MOST_SWITCHES),
       updatedAt: Date.now(),
     }
     draft.saved = next
-    await keepOnSplit(splitId, { extras: { agentModeGitState: next } })
+    await keepOnSplit(prompt.splitId, { extras: { agentModeGitState: next } })
   }
   return { workspacePath: effectiveWorkspacePath, gitStamp: place }
 }

@@ -5,7 +5,16 @@ import { commandOf, gitLabelOf, pathOf, programOf } from './toolCommand.ts'
 const SEARCHERS = new Set(['rg', 'grep', 'find', 'fd'])
 /** Programs that only look at something. */
 const HELPERS = new Set([...SEARCHERS, ...'ls tree cat head tail less wc sed awk jq diff stat file which pwd echo'.split(' ')])
-const ICONS: Record<string, string> = { read: 'tabler:file-text', edit: 'tabler:pencil', delete: 'tabler:trash', move: 'tabler:file-arrow-right', search: 'tabler:search', execute: 'tabler:terminal-2', fetch: 'tabler:world', think: 'tabler:bulb' }
+const ICONS: Record<string, string> = {
+  read: 'tabler:file-text',
+  edit: 'tabler:pencil',
+  delete: 'tabler:trash',
+  move: 'tabler:file-arrow-right',
+  search: 'tabler:search',
+  execute: 'tabler:terminal-2',
+  fetch: 'tabler:world',
+  think: 'tabler:bulb',
+}
 const CREATED = ['create', 'add', 'new']
 const DELETED = ['delete', 'remove']
 

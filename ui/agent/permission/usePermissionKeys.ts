@@ -4,6 +4,7 @@ import { computed, watch } from 'vue'
 import { attendedSplit } from '#ui/chat/page/useSplitShortcuts.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { isOverlayOpen } from '#ui/core/attention.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { permissionKeys } from './permissionRequest.ts'
 
@@ -23,7 +24,7 @@ export function usePermissionKeys(splitId: string, requestId: () => string | und
   function isMeant(): boolean {
     const focused = document.activeElement
     return focused?.matches('body, h1, article, .overflow-y-thin')
-      ? attendedSplit()?.id === splitId && !document.querySelector('[role=dialog], [role=menu]')
+      ? attendedSplit()?.id === splitId && !isOverlayOpen()
       : Boolean(focused?.closest(`[id="chatSplit-${splitId}"]`) && focused.matches('textarea, [contenteditable=true]'))
   }
 

@@ -3,6 +3,7 @@ import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { AgentModePlanRow } from '#ui/data/schema/schema.ts'
 import type { AgentModePlan, AgentModePlanEntry, AgentModePlanSnapshot } from './agentModeMembers.ts'
 import { ref, shallowRef } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { fetchAgentModePlans, insertAgentModePlans, updateAgentModePlan } from '#ui/data/conversations/agentModePlans.ts'
@@ -36,10 +37,10 @@ export function createSplitPlans(splitId: string) {
   const planHistory = shallowRef<AgentModePlanSnapshot[]>([])
   const planMarkdown = ref<string | null>(null)
   let rowId: string | undefined
-  let lastWrite: Promise<unknown> = Promise.resolve()
+  const inOrder = createOrder()
 
   function write(work: () => Promise<unknown>): void {
-    lastWrite = lastWrite.then(work).catch(error => logError('[agentMode] A plan could not be saved', error))
+    inOrder(work).catch(error => logError('[agentMode] A plan could not be saved', error))
   }
 
   /** The agent sends all of the plan each time, without the times. */

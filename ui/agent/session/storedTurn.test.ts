@@ -6,7 +6,7 @@ const row = (calls: object[], extras: object = {}) => ({ id: 'row', calls: calls
 it.each([
   ['an error', { toolCallId: 'a', error: 'No', output: { result: 'x' } }, {}, { status: 'failed', output: 'x', error: 'No' }],
   ['a result alone', { toolCallId: 'a', output: { lines: 2 } }, {}, { status: 'completed', output: '{"lines":2}' }],
-  ['a call that was cut off', { toolCallId: 'a', status: 'executing' }, {}, { status: 'failed' }],
+  ['a call that was cut off', { toolCallId: 'a', status: 'executing', output: { result: 'line 1' } }, {}, { status: 'failed', output: 'line 1' }],
   ['values beside the call', { toolCallId: 'a' }, { agentModeToolCalls: [{ toolArgs: { path: 'p' }, result: 'r', status: 'completed', sequence: 3 }] }, { status: 'completed', output: 'r', toolArgs: { path: 'p' } }],
 ])('reads a stored call with %s', (_, call, extras, expected) => {
   expect(readToolCallRow(row([{ status: 'pending' }, call], { agentModeToolCalls: [null, ...(extras as { agentModeToolCalls?: object[] }).agentModeToolCalls ?? []] }))).toMatchObject([{ type: 'tool_call', timestamp: Date.UTC(2026, 0, 31, 12), toolCall: expected }])

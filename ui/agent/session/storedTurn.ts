@@ -51,9 +51,9 @@ export function toToolCallRow(messageId: string, { id, timestamp, sequence, tool
   return { id, messageId, extras: {}, calls: [{ ...rest, toolCallId: toolId, toolName, toolUsed: toolName, args: toolArgs ?? null, output: { result: output ?? null }, error: error ?? null, callTimestamp: timestamp, sequence }] }
 }
 
-/** A turn that was cut off left calls open; nobody works on them any more. */
+/** A turn that was cut off left calls open; nobody works on them any more. What a running one had written is no result. */
 function statusOf(stored: unknown, hasError: boolean, hasResult: boolean): ACPToolCallInfo['status'] {
-  return stored === 'completed' || (stored !== 'failed' && !hasError && hasResult) ? 'completed' : 'failed'
+  return stored === 'completed' || (stored !== 'failed' && stored !== 'executing' && !hasError && hasResult) ? 'completed' : 'failed'
 }
 
 /** The calls of one row. Older rows hold all calls of a turn, and some of their values beside them. */

@@ -1,7 +1,8 @@
 import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { AgentModeMembers, AgentModeRememberedSession } from './agentModeMembers.ts'
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watchEffect } from 'vue'
 import { ASK_MODE_ID, mapToAgentMode } from '#shared/agents/sessionModes.ts'
+import { askingSplitIds } from '#ui/chat/send/streamingSplits.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { commandsOf, firstModeOf, modesOf } from '../agents/agentOffers.ts'
 import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
@@ -17,6 +18,12 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
   /** Agents may ask for several calls at once. */
   const permissions = shallowRef<ACPPermissionRequest[]>([])
   const dropPermission = (id: string) => permissions.value = permissions.value.filter(({ requestId }) => requestId !== id)
+  watchEffect((onCleanup) => {
+    if (permissions.value.length === 0)
+      return
+    askingSplitIds.add(splitId)
+    onCleanup(() => askingSplitIds.delete(splitId))
+  })
 
   const session = createSplitSession(splitId, {
     onUpdate: update => turns.record(update),
