@@ -17,8 +17,29 @@ export const personas: Room = {
   ],
   footer: [{ id: 'persona', order: 58, label: 'personaStudio.title', icon: 'tabler:user-scan', route: '/persona-studio' }],
   conversationKinds: [
-    { id: 'persona', storedType: CONVERSATION_TEXT_TYPE_PERSONA, flag: 'isPersonaMode', mnemonic: 'pm', handoffKind: 'personaMode', order: 40, icon: 'tabler:user-scan', label: 'studio3.conversation.create.newPersonaConversation', emptyState: emptySplit },
-    { id: 'crew', storedType: CONVERSATION_TEXT_TYPE_CREW, flag: 'isCrewSession', mnemonic: 'crew', handoffKind: 'crewMode', order: 50, icon: 'tabler:users-group', label: 'studio3.conversation.create.newCrewConversation', emptyState: emptySplit, mayAddSplit: () => false },
+    {
+      id: 'persona',
+      storedType: CONVERSATION_TEXT_TYPE_PERSONA,
+      flag: 'isPersonaMode',
+      mnemonic: 'pm',
+      handoffKind: 'personaMode',
+      order: 40,
+      icon: 'tabler:user-scan',
+      label: 'studio3.conversation.create.newPersonaConversation',
+      emptyState: emptySplit,
+    },
+    {
+      id: 'crew',
+      storedType: CONVERSATION_TEXT_TYPE_CREW,
+      flag: 'isCrewSession',
+      mnemonic: 'crew',
+      handoffKind: 'crewMode',
+      order: 50,
+      icon: 'tabler:users-group',
+      label: 'studio3.conversation.create.newCrewConversation',
+      emptyState: emptySplit,
+      mayAddSplit: () => false,
+    },
   ],
   composer: [
     {

@@ -4,7 +4,7 @@ import type { NamedParts } from '#ui/data/splitPresets/missingParts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { findMissingParts, withoutParts } from '#ui/data/splitPresets/missingParts.ts'
 import { normalizeSplitPresetTemplates } from '#ui/data/splitPresets/presetTemplates.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
@@ -28,7 +28,7 @@ async function findTemplates(presetId: string) {
 export async function findPresetSplits(presetId: string): Promise<PresetSplit[] | undefined> {
   const found = await findTemplates(presetId)
   if (!found)
-    useAppToast().add({ severity: 'error', summary: t('error'), detail: t('splitPreset.gone'), life: 5000 })
+    tellError(t('splitPreset.gone'))
   else if (Object.keys(found.missing).length > 0)
     useAppToast().add({ severity: 'warn', summary: t('splitPreset.partsGone'), detail: describeParts(found.missing), life: 8000 })
   return found?.templates.map(toPresetSplit)

@@ -14,7 +14,7 @@ import { useDraft } from '#ui/core/drafts.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { hasDynamicSelection, normalizeDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { findMissingParts, withoutParts } from '#ui/data/splitPresets/missingParts.ts'
@@ -179,10 +179,10 @@ export const usePresetEditor = defineScopedStore((formId) => {
       void leave()
     const outcome = `splitPreset.${presetId ? 'update' : 'save'}`
     if (saved.isErr) {
-      useAppToast().add({ severity: 'error', summary: t('error'), detail: t(`${outcome}.errorMessage.detail`), life: 5000 })
+      tellError(t(`${outcome}.errorMessage.detail`))
       return undefined
     }
-    useAppToast().add({ severity: 'success', summary: t('success'), detail: t(`${outcome}.successMessage.detail`), life: 5000 })
+    tellDone(t(`${outcome}.successMessage.detail`), 5000)
     stored.value = saving
     if (!presetId) {
       // Its own form goes on with what was typed since.

@@ -132,10 +132,11 @@ describe('a preset', () => {
 
   it('that is gone gives way to an ordinary new conversation', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
+    const tellError = vi.spyOn(toasts, 'tellError')
     const { session } = await world.openNewChat()
     await session.loadConversation({ presetId: 'gone' })
     expect(session.availableSplits).toHaveLength(1)
-    expect(told).toHaveBeenCalledWith(expect.objectContaining({ severity: 'error' }))
+    expect(tellError).toHaveBeenCalledOnce()
   })
 
   it('is edited with the composer\'s pickers, whose choices go to all splits that share them', async () => {

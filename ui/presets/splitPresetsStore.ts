@@ -9,7 +9,6 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { openConversationId } from '#ui/core/openConversation.ts'
 import { importSplitPresetsArchive } from '#ui/data/splitPresets/presetArchives.ts'
 import { copySplitPresetRow, deleteSplitPresetsByIds, listSplitPresets, saveNewSplitPreset, updateSplitPresetById } from '#ui/data/splitPresets/splitPresets.ts'
 
@@ -43,9 +42,9 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
 
   onScopeDispose(onDeleted('splitPreset', ids => splitPresets.value = splitPresets.value.filter(({ id }) => !ids.includes(id))))
 
-  /** Begins a new conversation with its splits. The time makes the address another one, or the same preset would open only once. */
+  /** Begins a new conversation with its splits, in the project of the one on screen. The time makes the address another one, or the same preset would open only once. */
   async function openSplitPreset(id: string): Promise<void> {
-    const projectId = openConversationId.value ? session.activeConversation.projectId : undefined
+    const projectId = router.currentRoute.value.path.startsWith('/c/t/') ? session.activeConversation.projectId : undefined
     await router.push(conversationRoute({ projectId, query: { preset: id, at: Date.now() } }))
   }
 

@@ -2,7 +2,7 @@ import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
 import { saveToWorkspaces } from '#ui/data/exchange/saveToWorkspaces.ts'
 import { schemaSplitPresets } from '#ui/data/schema/schema.ts'
@@ -17,13 +17,11 @@ import { useSplitPresetsStore } from './splitPresetsStore.ts'
 export function usePresetActions() {
   const store = useSplitPresetsStore()
   const workspaces = useWorkspacesStore()
-  const toast = useAppToast()
   const { confirmDelete } = useConfirmDialogs()
   const askAboutVariables = useVariableQuestion()
   const item = t('splitPreset.title', {}, 1)
 
-  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
-  const done = (detail: string) => toast.add({ severity: 'success', summary: t('done'), detail, life: 5000 })
+  const done = (detail: string) => tellDone(detail, 5000)
 
   async function activeWorkspace(): Promise<WorkspaceRow | undefined> {
     await workspaces.ensureLoaded()
@@ -38,7 +36,7 @@ export function usePresetActions() {
       const archive = await exportSplitPresets(presets, workspace)
       if (archive.isErr) {
         logError('Failed to export split presets', archive.error)
-        return fail(t('splitPreset.export.errorMessage.detail', {}, presets.length))
+        return tellError(t('splitPreset.export.errorMessage.detail', {}, presets.length))
       }
       downloadBlobAsFile(archive.value, SPLIT_PRESETS_ARCHIVE)
       done(t('splitPreset.export.successMessage.detail', { fileName: SPLIT_PRESETS_ARCHIVE }, presets.length))
@@ -53,7 +51,7 @@ export function usePresetActions() {
       }
       const imported = await store.importZippedPresetsFile(file, workspace, askAboutVariables)
       if (imported.isErr) {
-        fail(t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail'))
+        tellError(t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail'))
         return undefined
       }
       done(t('splitPreset.import.successMessage.detail', {}, imported.value.length))
@@ -63,7 +61,7 @@ export function usePresetActions() {
     async clonePreset(preset: SplitPresetRow): Promise<SplitPresetRow | undefined> {
       const clone = await store.cloneSplitPreset(preset)
       if (clone.isErr) {
-        fail(t('splitPreset.clone.errorMessage'))
+        tellError(t('splitPreset.clone.errorMessage'))
         return undefined
       }
       done(t('splitPreset.clone.successMessage'))
@@ -76,7 +74,7 @@ export function usePresetActions() {
       async onConfirm() {
         const deleted = await store.deleteSplitPresets(presets.map(({ id }) => id))
         if (deleted.isErr)
-          return fail(t('splitPreset.delete.errorMessage.detail', {}, presets.length))
+          return tellError(t('splitPreset.delete.errorMessage.detail', {}, presets.length))
         done(t('splitPreset.delete.successMessage.detail', {}, presets.length))
       },
     }),
@@ -85,7 +83,7 @@ export function usePresetActions() {
     async copyToWorkspaces(preset: SplitPresetRow, targets: readonly WorkspaceRow[]): Promise<boolean> {
       const saved = await saveToWorkspaces(targets.map(({ slug }) => slug), schemaSplitPresets, [{ ...preset, templates: preset.templates.map(withoutLibrary) }], ['name'])
       if (saved.isErr)
-        fail(t('copyOrMoveItemToWorkspace.errorMessage.copyDetail', { item }, targets.length))
+        tellError(t('copyOrMoveItemToWorkspace.errorMessage.copyDetail', { item }, targets.length))
       else
         done(t('copyOrMoveItemToWorkspace.successMessage.copyDetail', { item }, targets.length))
       return saved.isOk

@@ -85,10 +85,17 @@ export const useProfileStore = defineStore('profileStore', () => {
     const isSignInOver = answer.error instanceof AccountApiError && answer.error.status === 401
     if (isSuspended || isSignInOver)
       await signOut().catch(() => {})
-    if (isSuspended)
+    if (isSuspended) {
       await router.push('/unauthorized?reason=suspended').catch(() => {})
-    else if (isSignInOver)
-      useAppToast().add({ severity: 'info', summary: t('cloud.account.signInOver'), life: 8000, action: { label: t('cloud.account.signIn'), run: () => void router.push({ path: SIGN_IN_PATH, query: { redirect: router.currentRoute.value.fullPath } }) } })
+    }
+    else if (isSignInOver) {
+      useAppToast().add({
+        severity: 'info',
+        summary: t('cloud.account.signInOver'),
+        life: 8000,
+        action: { label: t('cloud.account.signIn'), run: () => void router.push({ path: SIGN_IN_PATH, query: { redirect: router.currentRoute.value.fullPath } }) },
+      })
+    }
     error.value = isSuspended ? SUSPENDED : 'Failed to load profile'
     return Result.err(new Error(error.value))
   }

@@ -7,7 +7,7 @@ import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useProfileStore } from '../account/profileStore.ts'
 import { ACCOUNT } from '../account/signOut.ts'
@@ -67,6 +67,6 @@ export async function shareItem(item: SharedItem, team: Team): Promise<boolean> 
     }
   }))
   if (shared.isOk)
-    useAppToast().add({ severity: 'success', summary: t('done'), detail: t('cloud.sharing.done', { name }), life: 3000 })
+    tellDone(t('cloud.sharing.done', { name }))
   return shared.isOk
 }

@@ -41,7 +41,8 @@ async function askModels(session: MediaSession, models: readonly RegistryModel[]
     for (const model of ofProvider) {
       const { items, keep } = keeper.ofModel(model)
       const request = { session, model, input, count, signal, keep, keepLate: takeInLate.bind(null, session, entry, keeper.ofModel(model)), noteJob: noteJob.bind(null, session, entry) }
-      const outcome = !provider ? { errorMessage: t('modelCall.modelNotFound') } : await generateMediaForModel({ ...request, provider }).catch((error: Error): MediaOutcome => signal.aborted ? { isAborted: true } : { errorMessage: error.message || t('mediaStudio.errors.failed') })
+      const toOutcome = (error: Error): MediaOutcome => signal.aborted ? { isAborted: true } : { errorMessage: error.message || t('mediaStudio.errors.failed') }
+      const outcome = provider ? await generateMediaForModel({ ...request, provider }).catch(toOutcome) : { errorMessage: t('modelCall.modelNotFound') }
       done.push({ ...outcome, model, items: items.map(item => outcome.responseText ? { ...item, responseText: outcome.responseText } : item) })
       if (outcome.isAborted)
         break

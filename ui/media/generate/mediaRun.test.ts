@@ -85,6 +85,13 @@ it('fetches the video whose service did not answer, and orders no second one, wh
   orderedWith([{ id: 'another start picture' }])
   await generate(id, 'Waves')
   expect(orders()).toBe(3)
+
+  // Of two videos one is missing, whatever was drawn meanwhile.
+  orderedWith()
+  session.state.promptHistory[0]!.run!.count = 2
+  session.state.history = [{ ...session.state.history[0]!, outputType: 'image', prompt: 'Fox', createdAt: Date.now() + 1000 }]
+  await generate(id, 'Waves')
+  expect(session.failure?.message).toContain('1 output had arrived')
 })
 
 it('gives the pictures that a crash has left to the run that ordered them, while a video is waited for', async () => {

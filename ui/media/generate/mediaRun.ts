@@ -107,6 +107,11 @@ const LONGEST_KEPT_MS = 7 * 24 * 3_600_000
 /** Whether it is worth asking for its video another time, after a try that failed for want of a connection. */
 export const canStillCome = ({ run }: MediaStudioPromptEntry): boolean => run?.job !== undefined && Date.now() - run.startedAt < LONGEST_KEPT_MS
 
+/** Whether whoever opens the session next goes on with the run: only a video that is still being made can be fetched later. */
+function goesOn(entry: MediaStudioPromptEntry, { isLeaving, isUnreached }: { isLeaving: boolean, isUnreached: boolean }): boolean {
+  return isLeaving ? entry.run?.job !== undefined : isUnreached && canStillCome(entry)
+}
+
 interface RunOptions {
   /** The first one is named while they work. */
   models: readonly Pick<RegistryModel, 'name' | 'metadata'>[]
@@ -114,9 +119,33 @@ interface RunOptions {
   count: number
 }
 
+type Work = (signal: AbortSignal) => Promise<ModelResult[]>
+
+/** Does the work of a run that has begun. The stored session knows of it as long as it goes on. */
+async function workOff(session: MediaSession, entry: MediaStudioPromptEntry, work: Work, signal: AbortSignal): Promise<void> {
+  const { state } = session
+  const findStored = () => state.promptHistory.find(({ id }) => id === entry.id)
+  if (!findStored())
+    state.promptHistory.push(entry)
+  // Who finds the entry like this later knows that the run was cut.
+  await persistMediaStudioState(session)
+  let isUnreached = false
+  try {
+    const results = await work(signal)
+    isUnreached = results.some(result => result.isUnreached)
+    await takeIn(session, entry, results, signal.aborted)
+  }
+  finally {
+    const stored = findStored()
+    if (stored && !goesOn(stored, { isLeaving: signal.reason === PAGE_LEAVES, isUnreached }))
+      delete stored.run
+    await persistMediaStudioState(session)
+  }
+}
+
 /** Runs what one prompt has ordered, as a job that outlives the screen. Everything shows in the session. */
-export async function runMedia(session: MediaSession, entry: MediaStudioPromptEntry, { models: [model], count }: RunOptions, work: (signal: AbortSignal) => Promise<ModelResult[]>): Promise<void> {
-  const { splitId, state } = session
+export async function runMedia(session: MediaSession, entry: MediaStudioPromptEntry, { models: [model], count }: RunOptions, work: Work): Promise<void> {
+  const { splitId } = session
   if (session.isGenerating)
     return
   // At once: the second of two quick presses must find it.
@@ -125,35 +154,17 @@ export async function runMedia(session: MediaSession, entry: MediaStudioPromptEn
   const stopper = new AbortController()
   const release = useSplitTurn(splitId).hold()
   const stopListening = useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => (!splitIds || splitIds.includes(splitId)) && stopper.abort())
-  const findStored = () => state.promptHistory.find(({ id }) => id === entry.id)
   try {
     await hydrateMediaStudioState(session)
     if (!await storeSession(session, title))
       return warn(t('mediaStudio.errors.notStored'), 2500)
     const { conversationId } = session
     await runJob({ name: t('mediaStudio.run.job', { title }), writesInto: [conversationId, splitId] }, async ({ signal: leaving }) => {
-      const signal = AbortSignal.any([leaving, stopper.signal])
       session.failure = undefined
       const run: MediaRun = { prompt: entry.prompt, modelName: model!.name, makesVideos: model!.metadata.purpose?.video === true, count, startedAt: Date.now(), arrived: [], frames: {}, stop: () => stopper.abort() }
       Object.assign(session, { run, isRunShown: true, isComparing: false })
-      if (!findStored())
-        state.promptHistory.push(entry)
       void setSplitStreamingFlag({ chatSplitId: splitId, conversationId, isStreaming: true })
-      // Who finds the entry like this later knows that the run was cut.
-      await persistMediaStudioState(session)
-      let isUnreached = false
-      try {
-        const results = await work(signal)
-        isUnreached = results.some(result => result.isUnreached)
-        await takeIn(session, entry, results, signal.aborted)
-      }
-      finally {
-        const stored = findStored()
-        // Whoever opens the session next goes on with a video that is still being made.
-        if (stored && !(signal.reason === PAGE_LEAVES ? stored.run?.job : isUnreached && canStillCome(stored)))
-          delete stored.run
-        await persistMediaStudioState(session)
-      }
+      await workOff(session, entry, work, AbortSignal.any([leaving, stopper.signal]))
     })
   }
   catch (error) {

@@ -3,7 +3,7 @@ import type { MediaStudioPromptEntry } from '../session/mediaState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
-import { deriveOutputTitle } from '../outputs/outputTitle.ts'
+import { deriveOutputTitle, withoutAssets } from '../outputs/outputTitle.ts'
 import { persistMediaStudioState } from '../session/mediaSession.ts'
 import { canStillCome, runMedia } from './mediaRun.ts'
 
@@ -30,8 +30,8 @@ export async function resumeVideo(session: MediaSession, entry: MediaStudioPromp
     const { items, keep } = keeper.ofModel(model)
     const { fetchVideoOfJob } = await import('../videos/generateVideos.ts')
     const outcome = await fetchVideoOfJob(job, { model, provider, signal, keep })
-    // Of several, the rest was never ordered.
-    const arrived = session.state.history.filter(({ createdAt }) => createdAt >= startedAt).length + items.length
+    // Of several, the rest was never ordered. Other prompts may have been answered meanwhile.
+    const arrived = session.state.history.filter(({ createdAt, outputType, prompt }) => createdAt >= startedAt && outputType === 'video' && withoutAssets(prompt) === entry.prompt).length + items.length
     return [{ ...outcome, errorMessage: outcome.errorMessage ?? (arrived < count ? t('mediaStudio.run.cut', {}, arrived) : undefined), model, items }]
   })
 }

@@ -92,7 +92,12 @@ export function useOutputActions(session: MediaSession) {
         if (!state.comparisonImageIds.includes(output.attachmentId))
           toggleCompared(output)
       } },
-      { label: t('mediaStudio.actions.showAnswer'), icon: 'tabler:message', visible: Boolean(output.responseText), command: () => (session.answer = { text: output.responseText!, modelName: modelNameOf(output) ?? output.modelId, attachmentId: output.attachmentId }) },
+      {
+        label: t('mediaStudio.actions.showAnswer'),
+        icon: 'tabler:message',
+        visible: Boolean(output.responseText),
+        command: () => (session.answer = { text: output.responseText!, modelName: modelNameOf(output) ?? output.modelId, attachmentId: output.attachmentId }),
+      },
       { label: t('mediaStudio.actions.rename'), icon: 'tabler:pencil', kbds: ['F2'], command: startRenaming },
       { separator: true },
       { label: t('deleteIt'), icon: 'tabler:trash', color: 'error', command: () => void remove(output) },

@@ -1,6 +1,7 @@
 import type { FrameRole, MediaStudioState, NewOutput } from './mediaState.ts'
 import { watchDebounced } from '@vueuse/core'
 import { effectScope, reactive, watch } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
@@ -105,8 +106,8 @@ function open(splitId: string): Kept {
       written = json
   }
   /** One after the other, so that the last one stays. */
-  let writing = Promise.resolve()
-  const persist = () => writing = writing.then(write).catch(error => logError('The state of a media session was not stored', error))
+  const inOrder = createOrder()
+  const persist = () => inOrder(write).catch(error => logError('The state of a media session was not stored', error))
 
   scope.run(() => {
     watchDebounced(() => session.isHydrated && [session.state, session.frameRoles, useSplitPrompt(splitId).value], isHydrated => isHydrated && void persist(), { deep: true, debounce: WRITE_DELAY_MS })

@@ -1,3 +1,6 @@
+import { drawPicture } from '#ui/context/reading/drawPicture.ts'
+import { readBytes } from '#ui/context/reading/unreadableFile.ts'
+import { toDataUrl } from '#ui/context/request/modelPictures.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 
 /** Larger ones make no better video, and some services refuse them. */
@@ -7,17 +10,8 @@ const QUALITY = 0.92
 /** A picture as video services take it. One that cannot be drawn goes as it is. */
 export async function encodeFrame(dataUrl: string): Promise<string> {
   try {
-    const bitmap = await createImageBitmap(await (await fetch(dataUrl)).blob())
-    const scale = Math.min(1, MAX_SIDE / Math.max(bitmap.width, bitmap.height))
-    const canvas = new OffscreenCanvas(Math.max(1, Math.round(bitmap.width * scale)), Math.max(1, Math.round(bitmap.height * scale)))
-    const context = canvas.getContext('2d')!
-    // JPEG knows no transparency: what is clear would turn black.
-    context.fillStyle = 'white'
-    context.fillRect(0, 0, canvas.width, canvas.height)
-    context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
-    bitmap.close()
-    const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: QUALITY })
-    return `data:image/jpeg;base64,${(await jpeg.bytes()).toBase64()}`
+    const jpeg = await drawPicture(await (await fetch(dataUrl)).blob(), { type: 'image/jpeg', maxSide: MAX_SIDE, quality: QUALITY })
+    return toDataUrl({ image: await readBytes(jpeg), mediaType: jpeg.type })
   }
   catch (error) {
     logWarn('A picture for a video could not be encoded', error)

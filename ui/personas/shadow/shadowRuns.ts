@@ -98,7 +98,12 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
   }
 
   function tellFailure(id: string, replies: number, error: unknown): void {
-    const { message, severity } = formatModelErrorMessage({ errorMessage: error, contextLimitMessage: t('conversation.contextSizeError.detail'), tooSlowMessage: t('oneShot.shadowPersonaTooSlow'), fallbackMessage: t('conversation.sendErrorMessage.summary') })
+    const { message, severity } = formatModelErrorMessage({
+      errorMessage: error,
+      contextLimitMessage: t('conversation.contextSizeError.detail'),
+      tooSlowMessage: t('oneShot.shadowPersonaTooSlow'),
+      fallbackMessage: t('conversation.sendErrorMessage.summary'),
+    })
     failures.set(id, { message, replies })
     useAppToast().add({ severity, summary: t('conversation.sendErrorMessage.summary'), detail: message, life: ERROR_LIFE_MS })
   }

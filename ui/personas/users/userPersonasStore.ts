@@ -2,6 +2,7 @@ import type { Result } from '#ui/core/result.ts'
 import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
 import { defineStore } from 'pinia'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -43,12 +44,7 @@ export const useUserPersonasStore = defineStore('userPersonasStore', () => {
   }
 
   /** One after the other, so that the newest reading stands. */
-  let last: Promise<unknown> = Promise.resolve()
-  function inTurn(work: () => boolean | Promise<boolean>): Promise<boolean> {
-    const turn = last.then(work)
-    last = turn
-    return turn
-  }
+  const inTurn = createOrder()
   const reload = () => inTurn(read)
   /** Reads them once. Answers whether they are known. */
   const load = () => inTurn(() => isLoaded.value || read())

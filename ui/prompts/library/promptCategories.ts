@@ -61,8 +61,8 @@ const categoryTerms: { terms: string[], category: string, icon: string }[] = [
 /** Turnstiles take their colours from it too. */
 export const getPromptCategoryColor = (category?: string | null): string | undefined => category && Object.hasOwn(categoryColors, category) ? categoryColors[category] : undefined
 
-/** Those of the ready-made prompts and turnstiles. */
-const translatedCategories = new Set(['Analysis', 'Coding', 'Data', 'Food', 'Learning', 'Legal', 'Planning', 'Productivity', 'Quality', 'Research', 'Travel', 'Writing'])
+/** Those of the ready-made prompts and turnstiles, and those that the AI tools offer. */
+const translatedCategories = new Set('Analysis Business Coding Creative Data Development Education Food Health Learning Legal Planning Productivity Quality Research Technical Travel Writing'.split(' '))
 
 /** A category from elsewhere is shown as it is. */
 export const promptCategoryLabel = (category?: string): string | undefined => category && translatedCategories.has(category) ? t(`promptStudio.categories.${category.toLowerCase()}`) : category

@@ -1,7 +1,7 @@
 import { companion, isCompanionDialogOpen } from '#ui/core/companion.ts'
 import { withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { usePelloreStore } from '../servers/pelloreStore.ts'
 import { parseConnectionUrl } from './connectionUrl.ts'
 
@@ -10,12 +10,12 @@ export function useCompanionConnection() {
   const pellore = usePelloreStore()
   const toast = useAppToast()
   const texts = 'remoteToolsConnector.connect'
-  const fail = (detail: string) => toast.add({ severity: 'error', summary: t('error'), detail, life: 8000 })
+  const fail = (detail: string) => tellError(detail, 8000)
 
   async function tell(connected: ReturnType<typeof pellore.tryConnect>): Promise<boolean> {
     const result = await connected
     if (result.isOk)
-      toast.add({ severity: 'success', summary: t('success'), detail: t(`${texts}.successMessage.detail`, { url: result.value.endpoint }), life: 5000 })
+      tellDone(t(`${texts}.successMessage.detail`, { url: result.value.endpoint }), 5000)
     else
       fail(t(`${texts}.errorMessage.detail`, { origin: location.origin }))
     return result.isOk
@@ -37,7 +37,7 @@ export function useCompanionConnection() {
   async function toggleConnection(): Promise<void> {
     if (companion.isConnected) {
       pellore.disconnect()
-      toast.add({ severity: 'info', summary: t('success'), detail: t('remoteToolsConnector.disconnect.successMessage.detail'), life: 3000 })
+      toast.add({ severity: 'info', summary: t('done'), detail: t('remoteToolsConnector.disconnect.successMessage.detail'), life: 3000 })
     }
     else if (companion.host && companion.token) {
       await tell(pellore.tryConnect())

@@ -1,4 +1,6 @@
+import type { RegistryLiveContext } from '#registries/liveContexts.ts'
 import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import type { NewLiveContext } from '#ui/data/tools/liveContexts.ts'
 import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchLiveContexts, findLiveContextsByIds, insertLiveContexts } from '#ui/data/tools/liveContexts.ts'
@@ -21,6 +23,20 @@ export function cloneLiveContext(id: string): Promise<Result<LiveContextRow>> {
   })
 }
 
+/** A ready-made one as it lies in the library. */
+export function rowOfBuiltIn({ name, type, notes, prompt, payload, extras, tags = extras?.tags as string[] | undefined }: RegistryLiveContext): NewLiveContext {
+  return {
+    name,
+    type,
+    notes: notes ?? null,
+    prompt: prompt ?? null,
+    payload,
+    colorIcon: { name: toolCategoryIcon(guessToolCategory({ name, notes, tags })) },
+    folderId: DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID,
+    extras: { ...extras, type: 'ootb', tags },
+  }
+}
+
 /** Those whose name is taken are ignored. */
 export function importOOTBLiveContexts(): Promise<Result<{ liveContexts: LiveContextRow[], ignoredCount: number }>> {
   return Result.from(async () => {
@@ -28,16 +44,7 @@ export function importOOTBLiveContexts(): Promise<Result<{ liveContexts: LiveCon
     (await liveContextFolders.ensureDefaults()).unwrap()
     const names = new Set((await fetchLiveContexts()).unwrap(rows => rows.map(({ name }) => name), () => []))
     const missing = entries.filter(({ name }) => !names.has(name) && names.add(name))
-    const liveContexts = (await insertLiveContexts(missing.map(({ name, type, notes = null, prompt = null, payload, extras, tags = extras?.tags as string[] | undefined }) => ({
-      name,
-      type,
-      notes,
-      prompt,
-      payload,
-      colorIcon: { name: toolCategoryIcon(guessToolCategory({ name, notes, tags })) },
-      folderId: DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID,
-      extras: { ...extras, type: 'ootb', tags },
-    })))).unwrap()
+    const liveContexts = (await insertLiveContexts(missing.map(rowOfBuiltIn))).unwrap()
     return { liveContexts, ignoredCount: entries.length - liveContexts.length }
   })
 }

@@ -66,7 +66,12 @@ async function send({ url, method, headers, body }: SentRequest, signal?: AbortS
   const { host } = new URL(url)
   const limit = AbortSignal.timeout(ANSWER_LIMIT_MS)
   try {
-    const response = await (getDesktopFetch() ?? fetch)(url, { method: method.toUpperCase(), headers: { ...(isJson && { 'Content-Type': 'application/json' }), ...headers }, body, signal: AbortSignal.any([limit, ...signal ? [signal] : []]) })
+    const response = await (getDesktopFetch() ?? fetch)(url, {
+      method: method.toUpperCase(),
+      headers: { ...(isJson && { 'Content-Type': 'application/json' }), ...headers },
+      body,
+      signal: AbortSignal.any([limit, ...signal ? [signal] : []]),
+    })
     const text = await decodePage(new Uint8Array(await response.arrayBuffer()), response.headers.get('content-type') ?? '')
     if (!response.ok)
       throw new Error(`${host} answered ${response.status} ${response.statusText}`.trim())
@@ -74,7 +79,9 @@ async function send({ url, method, headers, body }: SentRequest, signal?: AbortS
   }
   catch (error) {
     signal?.throwIfAborted()
-    throw limit.aborted ? new Error(`${host} did not answer in time`) : error
+    if (limit.aborted)
+      throw new Error(`${host} did not answer in time`)
+    throw (error as Error).message === 'fetch failed' ? new Error(`${host} cannot be reached`, { cause: error }) : error
   }
 }
 

@@ -22,7 +22,7 @@ export function tellTroubles(triedIds: readonly string[], troubles: readonly Tro
   if (fresh.length === 0)
     return
   fresh.forEach(({ id, reason }) => told.set(id, reason))
-  const reasons = fresh.map(({ name, reason }) => `${name}: ${reason}`)
-  useAppToast().add({ severity: 'warn', summary: summaryOf(fresh.length), detail: reasons.join(' · '), life: 8000 })
-  void useNotificationLogger().exposeWarn({ message: summaryOf(fresh.length), metadata: { reasons } })
+  const reason = fresh.map(({ name, reason }) => `${name}: ${reason}`).join(' · ')
+  useAppToast().add({ severity: 'warn', summary: summaryOf(fresh.length), detail: reason, life: 8000 })
+  void useNotificationLogger().exposeWarn({ message: summaryOf(fresh.length), metadata: { reason } })
 }

@@ -6,7 +6,7 @@ import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
 const LONGEST_NAME = 64
 
 /** Only what model vendors allow in the name of a tool. */
-export const sanitizeToolName = (name: string): string => name.normalize('NFKD').replace(/[^\w-]+/g, '_').replace(/^_+|_+$/g, '').slice(0, LONGEST_NAME) || 'tool'
+export const sanitizeToolName = (name: string): string => name.normalize('NFKD').replace(/\p{M}/gu, '').replace(/[^\w-]+/g, '_').replace(/^_+|_+$/g, '').slice(0, LONGEST_NAME) || 'tool'
 
 /** Names functions for a model. Where two servers have one of the same name, the second says whose it is. */
 export function createToolNamer(taken: Iterable<string> = []) {

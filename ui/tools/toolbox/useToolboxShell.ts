@@ -4,14 +4,13 @@ import { computed } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { TOOLBOX_SECTIONS, useToolboxSections } from './toolboxSections.ts'
 
 const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`toolbox.studio.${name}`, values, count)
 
 /** The folders that are open, and what every section of the Toolbox can do with folders and items. Each outcome is said. */
 export function useToolboxShell() {
-  const toast = useAppToast()
   const sections = useToolboxSections()
   const chosen = useKeyedState<Partial<Record<ToolboxSection, string>>>('toolbox-selected-folders', () => ({}))
   const folderForm = useKeyedState<{ section: ToolboxSection, folder?: ToolboxFolderRow } | undefined>('toolbox-folder-form', () => undefined)
@@ -39,11 +38,11 @@ export function useToolboxShell() {
 
   const fail = (detail: string, error: Error) => {
     logError(detail, error)
-    toast.add({ severity: 'error', summary: t('error'), detail, life: 5000 })
+    tellError(detail)
     return false
   }
   const succeed = (detail: string) => {
-    toast.add({ severity: 'success', summary: t('success'), detail, life: 3000 })
+    tellDone(detail)
     return true
   }
 

@@ -96,7 +96,12 @@ const LESSONS: LessonEntry[] = [
     steps: [
       { key: 'send', ...simulate, guard: ({ tokens }) => countChips(tokens, 'input') > 0 },
       { key: 'trim', anchor: 'cl-vllm-overflow-mode', side: 'right', guard: ({ promptRecipe }) => promptRecipe.truncatePromptTokens > 0 },
-      { key: 'keep', anchor: 'cl-vllm-truncate-slider', side: 'right', guard: ({ state, promptRecipe }) => promptRecipe.truncatePromptTokens > 0 && promptRecipe.truncatePromptTokens + promptRecipe.outputTokens <= state.contextLengthOverride },
+      {
+        key: 'keep',
+        anchor: 'cl-vllm-truncate-slider',
+        side: 'right',
+        guard: ({ state, promptRecipe }) => promptRecipe.truncatePromptTokens > 0 && promptRecipe.truncatePromptTokens + promptRecipe.outputTokens <= state.contextLengthOverride,
+      },
       { key: 'reset', anchor: 'cl-sim-reset', side: 'top', guard: isEmptied },
       { key: 'again', ...simulate, guard: ({ tokens }) => isAnswered(tokens) },
     ],

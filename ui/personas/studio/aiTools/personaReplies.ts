@@ -1,10 +1,11 @@
 import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { PROMPT_MODES } from '#ui/core/constants/splitOptions.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { normalizeTagList } from '#ui/kit/search/tagList.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
-import { extractTextFromValue, firstText, isRecord, readTags } from '#ui/prompts/studio/assistant/toolReplies.ts'
+import { extractTextFromValue, firstText, readTags } from '#ui/prompts/studio/assistant/toolReplies.ts'
 
 /** What a model may switch on a persona. Whether examples are shown in conversations is the user's choice. */
 const MODEL_FLAGS = ['hideAndIsolateSystemPrompt', 'isolateResponse', 'autoResponder'] as const

@@ -60,14 +60,24 @@ export function useSkillAssistant() {
         const improved = readSkillReply(reply)
         return improved && { ...improved, before }
       }
-      if (tool === 'generator')
+      if (tool === 'generator') {
         await writers.generator.run({ ...request, systemPrompt: SKILL_WRITER_SYSTEM_PROMPT, userMessage: generatorMessage(options.generator), temperature: 0.7, read: readSkillReply })
-      else if (tool === 'improver')
+      }
+      else if (tool === 'improver') {
         await writers.improver.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: improverMessage(draft, options.improver), temperature: 0.5, read: readImproved })
-      else if (tool === 'activation')
+      }
+      else if (tool === 'activation') {
         await writers.activation.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: activationMessage(draft, options.activation), temperature: 0.5, read: readImproved })
-      else
-        await tools.tagger.run({ ...request, systemPrompt: SKILL_TAGGER_SYSTEM_PROMPT, userMessage: taggerMessage(draft, options.tagger), temperature: 0.3, read: reply => readSuggestedTags(reply, { existing: draft.tags, maxTags: options.tagger.maxTags }) })
+      }
+      else {
+        await tools.tagger.run({
+          ...request,
+          systemPrompt: SKILL_TAGGER_SYSTEM_PROMPT,
+          userMessage: taggerMessage(draft, options.tagger),
+          temperature: 0.3,
+          read: reply => readSuggestedTags(reply, { existing: draft.tags, maxTags: options.tagger.maxTags }),
+        })
+      }
     },
     reset(tool: ToolName): void {
       Object.assign(options[tool], startOptions()[tool])

@@ -1,5 +1,6 @@
 import type { TagSuggestion } from '#ui/kit/assistant/PromptAITaggerResult.vue'
 import type { PromptVariable } from '../../steps/promptVariables.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
 import { deriveTitle } from '../../library/deriveTitle.ts'
 import { extractPromptVariables } from '../../steps/promptVariables.ts'
@@ -21,7 +22,6 @@ export interface GeneratedPrompt {
 
 export interface ImprovedPrompt { improvedText: string, changes: string[] }
 
-export const isRecord = (value: unknown): value is FoundRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined
 export const firstText = (record: FoundRecord, keys: readonly string[]): string | undefined => keys.map(key => textOf(record[key])).find(Boolean)
 

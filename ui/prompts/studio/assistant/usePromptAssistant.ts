@@ -62,7 +62,14 @@ export function usePromptAssistant() {
       }
       else {
         const { maxTags } = options.tagger
-        await tagger.run({ modelInfo, systemPrompt: PROMPT_TAGGER_SYSTEM_PROMPT, userMessage: taggerMessage({ title, text, tags }, options.tagger), temperature: 0.3, maxOutputTokens: 1024, read: reply => readSuggestedTags(reply, { existing: tags, maxTags }) })
+        await tagger.run({
+          modelInfo,
+          systemPrompt: PROMPT_TAGGER_SYSTEM_PROMPT,
+          userMessage: taggerMessage({ title, text, tags }, options.tagger),
+          temperature: 0.3,
+          maxOutputTokens: 1024,
+          read: reply => readSuggestedTags(reply, { existing: tags, maxTags }),
+        })
       }
     },
     reset(tool: ToolName): void {

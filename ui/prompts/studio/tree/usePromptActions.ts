@@ -141,6 +141,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     item('copyPrompt', 'tabler:clipboard-copy', () => copyText(id)),
     item('clone', 'tabler:copy', () => clone(id)),
     item('copyJson', 'tabler:json', () => copyAsJson([id])),
+    item('export', 'tabler:share-2', () => exportPrompts([id])),
     { separator: true },
     item('delete', 'tabler:trash', () => deletePrompts([id]), { color: 'error' }),
   ]

@@ -69,7 +69,8 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
     updateTurnstile: (id: string, changes: Partial<NewTurnstile>) => thenPutOne(updateTurnstileById(id, changes)),
     deleteTurnstiles,
     bulkMoveTurnstiles: (ids: string[], folderId: string) => thenPut(moveTurnstiles(ids, folderId)),
-    importZippedTurnstilesFile: (file: Blob, workspace: WorkspaceRow, ask: AskAboutVariables, targetFolderId?: string) => thenPut(import('#ui/data/turnstiles/turnstileArchives.ts').then(m => m.importTurnstilesZip(file, workspace, ask, targetFolderId))),
+    importZippedTurnstilesFile: (file: Blob, workspace: WorkspaceRow, ask: AskAboutVariables, targetFolderId?: string) =>
+      thenPut(import('#ui/data/turnstiles/turnstileArchives.ts').then(m => m.importTurnstilesZip(file, workspace, ask, targetFolderId))),
     importOOTBTurnstiles: async () => thenPut(installOOTBTurnstiles(await fetchTurnstilesRegistry())),
 
     installTurnstile,

@@ -27,6 +27,8 @@ export interface QueuedStep {
   error?: string
   /** The page went while it ran. */
   wasCutOff?: boolean
+  /** It failed, and its user runs it again. */
+  hasFailed?: boolean
 }
 
 export type ErrorHandling = 'stop' | 'retryOnce' | 'fallbackModel'
@@ -47,7 +49,7 @@ export interface Surroundings {
 
 export function resetStep(step: QueuedStep): void {
   if (!step.manuallySkipped)
-    Object.assign(step, { status: 'waiting', runs: 0, attempts: 0, error: undefined, wasCutOff: undefined })
+    Object.assign(step, { status: 'waiting', runs: 0, attempts: 0, error: undefined, wasCutOff: undefined, hasFailed: undefined })
 }
 
 /** A queue and how far its run is, as all that take part in it know it. */

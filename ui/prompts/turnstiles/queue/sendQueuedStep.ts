@@ -15,7 +15,7 @@ function modelOf({ fallbackModelInfoDefault, defaultModel }: QueueState, entry: 
   return (isFallback ? fallbackModelInfo : partialModelInfo) ?? fallbackModelInfoDefault.value ?? defaultModel.value
 }
 
-async function requestOf(queue: QueueState, { entry, attempts, wasCutOff }: QueuedStep): Promise<TurnstileStep> {
+async function requestOf(queue: QueueState, { entry, attempts, wasCutOff, hasFailed }: QueuedStep): Promise<TurnstileStep> {
   if (entry.isMeta)
     return { isMeta: true, type: entry.type }
   const prompt = queue.fillIn(entry.prompt ?? '')
@@ -25,13 +25,13 @@ async function requestOf(queue: QueueState, { entry, attempts, wasCutOff }: Queu
     const obstacle = 'sendAsRole' in entry && entry.sendAsRole ? undefined : queue.findObstacle(model)
     if (obstacle)
       throw new ObstacleError(obstacle)
-    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model }, usesFallbackModel, wasCutOff }
+    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model }, usesFallbackModel, wasCutOff, hasFailed }
   }
   const persona = await queue.findPersona(entry.personaId)
   if (!persona)
     throw new ObstacleError(t('turnstile.personaGone'))
   const fallback = usesFallbackModel ? modelOf(queue, entry, true) : undefined
-  return { persona: fallback ? { ...persona, modelInfoOverride: fallback } : persona, prompt, usesFallbackModel, wasCutOff }
+  return { persona: fallback ? { ...persona, modelInfoOverride: fallback } : persona, prompt, usesFallbackModel, wasCutOff, hasFailed }
 }
 
 export const repeatsOf = (entry: TurnstileEntry): number => 'repeat' in entry ? entry.repeat ?? 1 : 1

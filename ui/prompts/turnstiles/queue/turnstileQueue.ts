@@ -87,7 +87,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
       if (isNew)
         beginNewRun(queue)
       // What failed comes first: the steps behind it build on it.
-      failedEntries.value.forEach(step => Object.assign(step, { status: 'waiting', attempts: 0 }))
+      failedEntries.value.forEach(step => Object.assign(step, { status: 'waiting', attempts: 0, hasFailed: true }))
       await runQueue(queue, send)
     },
     async continueRunning(send: SendStep): Promise<void> {

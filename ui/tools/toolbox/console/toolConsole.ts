@@ -166,7 +166,24 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     })
   }
 
-  return { features, feature, featureName, missingKeys, listError, values, openProperties, callError, results, running, list, call, stop, chooseFeature, addValue, removeValue: (id: number) => void (values.value = values.value.filter(value => value.id !== id)) }
+  return {
+    features,
+    feature,
+    featureName,
+    missingKeys,
+    listError,
+    values,
+    openProperties,
+    callError,
+    results,
+    running,
+    list,
+    call,
+    stop,
+    chooseFeature,
+    addValue,
+    removeValue: (id: number) => void (values.value = values.value.filter(value => value.id !== id)),
+  }
 }
 
 export type ToolConsole = ReturnType<typeof useToolConsole>

@@ -1,16 +1,14 @@
+import type { RegistryLiveContext } from '#registries/liveContexts.ts'
 import type { BuiltInTool } from '#registries/tools.ts'
 import type { LiveContextRow, ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
-import type { fetchLiveContextsRegistry } from '../../library/liveContextsRegistry.ts'
 import { builtInTools } from '#registries/tools.ts'
-import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { countToolsOfToolsets } from '#ui/data/tools/toolsets.ts'
+import { rowOfBuiltIn } from '../../library/copyLiveContexts.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
-import { guessToolCategory, toolCategoryIcon } from '../../library/toolCategories.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { handleAutoCreateToolsetsForImportedTools, hasLostItsTool, refillToolset } from '../transfer/autoCreateToolsets.ts'
-
-type LiveContextEntry = Awaited<ReturnType<typeof fetchLiveContextsRegistry>>['liveContexts'][number]
 
 /** Stores single things that the program offers. What is there already is answered as it is. */
 export function useInstall() {
@@ -37,12 +35,10 @@ export function useInstall() {
       : store.saveToolsetWithShebang({ toolset: { name, notes, colorIcon, folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }, selectedToolIds: [tool.value.id] })
   }
 
-  async function installLiveContext({ name, type, notes, prompt, payload, extras, tags = extras?.tags as string[] | undefined }: LiveContextEntry): Promise<Result<LiveContextRow>> {
+  async function installLiveContext(entry: RegistryLiveContext): Promise<Result<LiveContextRow>> {
     await library.loadLiveContexts()
-    const existing = library.liveContexts.find(liveContext => liveContext.name === name)
-    return existing
-      ? Result.ok(existing)
-      : library.saveLiveContext({ name, type, notes, prompt, payload, colorIcon: { name: toolCategoryIcon(guessToolCategory({ name, notes, tags })) }, folderId: DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, extras: { ...extras, type: 'ootb', tags } })
+    const existing = library.liveContexts.find(({ name }) => name === entry.name)
+    return existing ? Result.ok(existing) : library.saveLiveContext(rowOfBuiltIn(entry))
   }
 
   /** Chats can use it at once: it gets a toolset of its own. */

@@ -1,15 +1,15 @@
 import type { LiveContextPayload, LiveContextRow } from '#ui/data/schema/schema.ts'
-import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, ref } from 'vue'
+import { isRecord } from '#shared/isRecord.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { CUSTOMIZABLE_PROMPTS_CONFIG } from '#ui/models/prompts/builtInPrompts.ts'
 import { getActiveCustomPrompt } from '#ui/models/prompts/customPrompts.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { collectLiveContextPlaceholders, modeOf } from '../../liveContexts/placeholders.ts'
-import { requestLiveContext } from '../../liveContexts/requestLiveContext.ts'
-import { isRecord } from '../transfer/importShapes.ts'
+import { useLiveContextTrial } from './liveContextTrial.ts'
 
 const WHOLE_ANSWER = 'return JSON.stringify(data)'
 /** The content is added after the prompt. */
@@ -18,7 +18,6 @@ const withoutMarker = (prompt: string) => prompt.replace('{CONTENT}', '').trim()
 /** A live context while it is written and tried. */
 export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: LiveContextRow, folderId: string }) {
   const store = useLiveContextsStore()
-  const toast = useAppToast()
   const payload = liveContext?.payload
   const state = reactive({
     name: liveContext?.name ?? '',
@@ -83,11 +82,11 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
       const saved = liveContext ? await store.updateLiveContext(liveContext.id, values) : await store.saveLiveContext({ ...values, type: 'httpEndpoint', folderId })
       if (saved.isErr) {
         logError('Failed to save a live context', saved.error)
-        toast.add({ severity: 'error', summary: t('error'), detail: t('liveContexts.notSaved', { error: saved.error.message }), life: 8000 })
+        tellError(t('liveContexts.notSaved', { error: saved.error.message }), 8000)
         return undefined
       }
       kept.value = written
-      toast.add({ severity: 'success', summary: t('success'), detail: t(liveContext ? 'liveContexts.updated' : 'liveContexts.saved'), life: 3000 })
+      tellDone(t(liveContext ? 'liveContexts.updated' : 'liveContexts.saved'))
       return saved.value
     }
     finally {
@@ -95,39 +94,16 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
     }
   }
 
-  const testValues = reactive<Record<string, string>>({})
   const placeholders = computed(() => collectLiveContextPlaceholders({ payload: builtPayload.value, prompt: state.prompt }))
+  /** Only a model can fill in what has to be. */
+  const isPullOnly = computed(() => placeholders.value.some(({ required }) => required))
   /** How it will run, whatever is chosen. */
-  const mode = computed(() => placeholders.value.some(({ required }) => required) ? 'pull' : state.mode)
-  const canTest = computed(() => state.url.trim() !== '' && isHeadersValid.value && placeholders.value.every(({ name, required }) => !required || testValues[name]?.trim()))
-  const result = shallowRef<{ text: string, hasFailed: boolean }>()
-  const stopper = shallowRef<AbortController>()
-  onScopeDispose(() => stopper.value?.abort())
-
-  /** Asks once, as a conversation would. A failure is a result too. */
-  async function test(): Promise<void> {
-    if (!canTest.value || stopper.value)
-      return
-    const own = stopper.value = new AbortController()
-    result.value = undefined
-    try {
-      const answer = await requestLiveContext({ payload: builtPayload.value, values: { ...testValues }, signal: own.signal })
-      result.value = { text: typeof answer === 'string' ? answer : JSON.stringify(answer, null, 2) ?? '', hasFailed: false }
-    }
-    catch (error) {
-      if (own.signal.aborted)
-        return
-      logError('Failed to test live context connection', error)
-      result.value = { text: error instanceof Error ? error.message : String(error), hasFailed: true }
-    }
-    finally {
-      stopper.value = undefined
-    }
-  }
+  const mode = computed(() => isPullOnly.value ? 'pull' : state.mode)
 
   return {
     state,
     mode,
+    isPullOnly,
     canSave,
     isDuplicate,
     isHeadersValid,
@@ -135,7 +111,7 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
     isDirty: computed(() => seen.value !== kept.value),
     isNew: !liveContext,
     save,
-    testing: { values: testValues, placeholders, canTest, result, isRunning: computed(() => stopper.value !== undefined), test, stop: () => stopper.value?.abort() },
+    testing: useLiveContextTrial({ payload: () => isHeadersValid.value ? builtPayload.value : undefined, placeholders: () => placeholders.value }),
   }
 }
 

@@ -4,7 +4,7 @@ import { computed, reactive, ref, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { toCatalogueIcon } from '#ui/kit/icons/iconCatalogue.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
@@ -19,10 +19,11 @@ const pretty = (value: unknown) => JSON.stringify(value, null, 2)
 /** A tool while it is written: its server as fields ("simple") or as JSON ("advanced"). */
 export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: string }) {
   const store = useToolsStore()
-  const toast = useAppToast()
   const http = useHttpMcpServerForm()
   void store.loadTools()
 
+  /** It keeps the icon that one knows it by. */
+  const isBuiltIn = tool?.extras?.type === 'ootb'
   const isHttp = tool !== undefined && http.parseConfig(tool.config)
   // Most servers want no login, and one that does asks for it.
   if (!tool)
@@ -91,8 +92,7 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     toolId: state.toolId.trim(),
     name: state.name.trim() || state.toolId.trim(),
     notes: state.notes.trim(),
-    // A built-in tool keeps the icon that one knows it by.
-    colorIcon: tool?.extras?.type === 'ootb' ? tool.colorIcon : { name: state.icon?.icon ?? TOOL_ICON },
+    colorIcon: isBuiltIn ? tool.colorIcon : { name: state.icon?.icon ?? TOOL_ICON },
     config: config.value,
   }))
   const kept = ref(pretty(values.value))
@@ -105,12 +105,12 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     const saved = tool ? await store.updateTool(tool.id, input) : (await store.saveCustomTool([{ ...input, folderId }])).map(([row]) => row!)
     if (saved.isErr) {
       logError('Failed to save a tool', saved.error)
-      toast.add({ severity: 'error', summary: t('error'), detail: t(tool ? 'toolbox.tools.notUpdated' : 'toolbox.tools.notAdded', { error: saved.error.message }), life: 5000 })
+      tellError(t(tool ? 'toolbox.tools.notUpdated' : 'toolbox.tools.notAdded', { error: saved.error.message }))
       return undefined
     }
     kept.value = written
     const hasToolset = !tool && state.autoCreateToolset && await handleAutoCreateToolsetsForImportedTools([saved.value]) > 0
-    toast.add({ severity: 'success', summary: t('success'), detail: t(`toolbox.tools.${tool ? 'updated' : hasToolset ? 'addedWithToolset' : 'added'}`), life: 3000 })
+    tellDone(t(`toolbox.tools.${tool ? 'updated' : hasToolset ? 'addedWithToolset' : 'added'}`))
     return saved.value
   }
 
@@ -127,7 +127,7 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     }
   }
 
-  return { state, http, preview, canSave, isDirty, isSaving, isDuplicate, isConfigValid, ignoredServers, isNew: !tool, save }
+  return { state, http, preview, canSave, isDirty, isSaving, isDuplicate, isConfigValid, ignoredServers, isBuiltIn, isNew: !tool, save }
 }
 
 export type ToolDraft = ReturnType<typeof useToolDraft>

@@ -2,7 +2,7 @@ import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 import { computed, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { useToolConsole } from '../console/toolConsole.ts'
 import { useToolDraft } from './toolDraft.ts'
@@ -10,7 +10,6 @@ import { useToolDraft } from './toolDraft.ts'
 /** A tool and its default parameters while they are written, with a console that also runs what is not saved yet. */
 export function useToolEditor({ tool, folderId }: { tool?: ToolRow, folderId: string }) {
   const store = useToolsStore()
-  const toast = useAppToast()
   const draft = useToolDraft({ tool, folderId })
 
   const stored = shallowRef<ToolParameters | null>()
@@ -29,10 +28,10 @@ export function useToolEditor({ tool, folderId }: { tool?: ToolRow, folderId: st
       if (written.value === values)
         written.value = undefined
       if (!draft.isDirty.value)
-        toast.add({ severity: 'success', summary: t('success'), detail: t('toolbox.params.saved', { toolName: tool.name }), life: 3000 })
+        tellDone(t('toolbox.params.saved', { toolName: tool.name }))
       return true
     }, () => {
-      toast.add({ severity: 'error', summary: t('error'), detail: t('toolbox.params.notSaved'), life: 5000 })
+      tellError(t('toolbox.params.notSaved'))
       return false
     })
   }

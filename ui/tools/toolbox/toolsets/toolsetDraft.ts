@@ -5,7 +5,7 @@ import { computed, reactive, ref, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { allowedFeatures } from '#ui/data/tools/toolsets.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 
@@ -14,7 +14,6 @@ const parametersOf = ({ args, env, customArgs }: ToolParameters): ToolParameters
 /** A toolset while it is written. */
 export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTools, folderId: string }) {
   const store = useToolsStore()
-  const toast = useAppToast()
   const links = toolset?.toolsToToolsets ?? []
   const state = reactive({
     name: toolset?.name ?? '',
@@ -74,11 +73,11 @@ export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTo
         : await store.saveToolsetWithShebang({ ...values.value, toolset: { ...values.value.toolset, folderId } })
       if (saved.isErr) {
         logError('Failed to save a toolset', saved.error)
-        toast.add({ severity: 'error', summary: t('error'), detail: t('toolbox.toolsets.notSaved', { error: saved.error.message }), life: 8000 })
+        tellError(t('toolbox.toolsets.notSaved', { error: saved.error.message }), 8000)
         return undefined
       }
       kept.value = written
-      toast.add({ severity: 'success', summary: t('success'), detail: t(toolset ? 'toolbox.toolsets.updated' : 'toolbox.toolsets.saved'), life: 3000 })
+      tellDone(t(toolset ? 'toolbox.toolsets.updated' : 'toolbox.toolsets.saved'))
       return saved.value
     }
     finally {

@@ -79,7 +79,7 @@ export async function finishExport({ item, fileName, build }: ExportRequest, tar
   }
   catch (error) {
     logError('Failed to export', error)
-    toast.add({ severity: 'error', summary: t('error'), detail: t('toolbox.export.error'), life: 5000 })
+    tellError(t('toolbox.export.error'))
     return false
   }
   toast.add({ severity: 'info', summary: t(target === 'file' ? 'toolbox.export.downloaded' : 'toolbox.export.copied'), life: 1500 })

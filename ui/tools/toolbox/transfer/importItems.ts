@@ -3,6 +3,7 @@ import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.t
 import type { LiveContextPayload, ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 import type { ToolImportEntry } from './importShapes.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { admitItems, withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
@@ -11,7 +12,7 @@ import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.ts'
 import { describeUseByLiveContext, describeUseByTool, describeUseByToolset } from './describeVariableUse.ts'
-import { extractAllTools, isRecord, readIcon } from './importShapes.ts'
+import { extractAllTools, readIcon } from './importShapes.ts'
 import { entryOf, scrub, SCRUBBED } from './scrubbing.ts'
 
 export interface ImportOutcome {

@@ -1,5 +1,6 @@
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { ColorIcon } from '#ui/data/schema/selections.ts'
+import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 
 /** A tool as JSON of this or another program describes it. */
@@ -14,7 +15,6 @@ export interface ToolImportEntry {
 }
 
 type Json = Record<string, unknown>
-export const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 const textOf = (value: unknown): string | undefined => typeof value === 'string' && value ? value : undefined
 export const readIcon = (value: unknown): ColorIcon | undefined => isRecord(value) && textOf(value.name) ? value as ColorIcon : undefined
 

@@ -40,7 +40,7 @@ export function useToolboxImport() {
     const done = imported > 0 ? [t(toolsets > 0 ? 'toolbox.import.doneWithToolsets' : 'toolbox.import.done', item(imported))] : []
     toast.add({
       severity: problems.length ? 'warn' : 'success',
-      summary: t(problems.length ? 'warning' : 'success'),
+      summary: t(problems.length ? 'warning' : 'done'),
       detail: [...done, ...problems].join(' '),
       life: problems.length ? 6000 : 3000,
     })
