@@ -8,7 +8,7 @@ import { findNode } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextById, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -96,9 +96,9 @@ export function useBookmarkActions() {
       const kind = row.entity as BookmarkKind
       await unmark[kind](row.entityId, placeOf(row))
       const removed = await store.deleteBookmarkedEntityByEntityIds(kind, [row.entityId])
-      toast.add(removed.isOk
-        ? { severity: 'success', summary: t('done'), detail: t('removeBookmarkedItem.successMessage.detail', { item: nameOf(kind) }), life: 3000 }
-        : { severity: 'error', summary: t('error'), detail: t('removeBookmarkedItem.errorMessage.detail', { item: nameOf(kind) }), life: 5000 })
+      removed.isOk
+        ? tellDone(t('removeBookmarkedItem.successMessage.detail', { item: nameOf(kind) }))
+        : tellError(t('removeBookmarkedItem.errorMessage.detail', { item: nameOf(kind) }))
       return removed.isOk
     },
   }

@@ -1,13 +1,14 @@
 import type { Result as Outcome } from '#ui/core/result.ts'
 import { computed, ref } from 'vue'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { dueRestart } from '#ui/core/dueRestart.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { clearAllData, exportAllData, openBackup } from '#ui/data/workspaces/archives/allData.ts'
 import { findUnavailableWorkspaces, findWorkspacesElsewhere } from '#ui/data/workspaces/workspaceFolders.ts'
@@ -19,7 +20,6 @@ const running = ref<'export' | 'restore' | 'clear'>()
 /** What is done with all data at once. */
 export function useDataOperations() {
   const settings = useSettingsStore()
-  const toast = useAppToast()
   const notifications = useNotificationLogger()
   const { refresh } = useAppRefresh()
   const { confirmAction, confirmTyped } = useConfirmDialogs()
@@ -29,14 +29,12 @@ export function useDataOperations() {
     return runJob({ name }, ({ signal }) => work(signal)).finally(() => running.value = undefined)
   }
 
-  const succeed = (detail: string, life: number) => toast.add({ severity: 'success', summary: t('success'), detail, life })
-
   function fail(message: string, error: Error, metadata: Record<string, unknown> = {}): void {
     // The person has stopped it.
     if (error.name === 'AbortError')
       return
     void notifications.exposeError({ message, metadata: { ...metadata, reason: error.message } })
-    toast.add({ severity: 'error', summary: t('error'), detail: error.message ? t('labelled', { label: message, value: translateDesktopError(error.message) }) : message, life: 15_000 })
+    tellError(error.message ? t('labelled', { label: message, value: translateDesktopError(error.message) }) : message, 15_000)
   }
 
   const listFolders = (workspaces: { folder: string }[]) => ({ folders: formatList(workspaces.map(({ folder }) => folder)) })
@@ -79,20 +77,23 @@ export function useDataOperations() {
     }
     const details = settings.dataBackupDetails
     await settings.saveDataBackupDetails({ ...details, backupInterval: details?.backupInterval ?? 0, hasBeenBackedUpOnce: true, lastActionTimeStamp: Date.now() })
-    succeed(t('manageData.exportSuccessMessage.detail'), 2000)
+    tellDone(t('manageData.exportSuccessMessage.detail'), 2000)
     return true
   }
 
   /** All that the page holds is of the old data. */
-  const askForRestart = (message: string) => confirmAction({
-    header: t('manageData.restart.header'),
-    message,
-    acceptLabel: t('manageData.restart.accept'),
-    acceptSeverity: 'primary',
-    rejectLabel: t('close'),
-    isAlwaysAsked: true,
-    onConfirm: () => isRunningAsApp ? requireDesktopApi().get('restartApp') : refresh('/'),
-  })
+  async function askForRestart(message: string): Promise<void> {
+    const restart = () => isRunningAsApp ? requireDesktopApi().get('restartApp') : refresh('/')
+    await confirmAction({
+      header: t('manageData.restart.header'),
+      message,
+      acceptLabel: t('manageData.restart.accept'),
+      acceptSeverity: 'primary',
+      rejectLabel: t('close'),
+      isAlwaysAsked: true,
+      onConfirm: restart,
+    }).finally(() => dueRestart.value = restart)
+  }
 
   /** The question names what would be lost, so the backup is read first. */
   async function askToRestore(file: File, keepsLocations: boolean): Promise<void> {
@@ -120,7 +121,7 @@ export function useDataOperations() {
       return failToRestore(restored.error)
     if (!restored)
       return
-    succeed(t('manageData.importDataSuccessMessage.detail'), 2000)
+    tellDone(t('manageData.importDataSuccessMessage.detail'), 2000)
     await askForRestart(t('manageData.restart.afterRestore'))
   }
 
@@ -130,7 +131,7 @@ export function useDataOperations() {
     const cleared = await run('clear', t('manageData.clearData'), clearAllData)
     if (cleared.isErr)
       return fail(t('manageData.clearErrorMessage.detail'), cleared.error)
-    succeed(t('manageData.clearSuccessMessage.detail'), 3000)
+    tellDone(t('manageData.clearSuccessMessage.detail'), 3000)
     await askForRestart(t('manageData.restart.afterClear'))
   }
 

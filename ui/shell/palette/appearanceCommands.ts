@@ -70,7 +70,25 @@ export function appearanceCommands(): CommandPaletteCommand[] {
       preview: splitWidth => ({ splitWidth }),
       choose: width => settings.setSetting(SETTINGS_KEYS.SPLIT_WIDTH_TYPE, width),
     }),
-    choiceCommand({ name: 'setAccentColor', icon: 'tabler:palette', keywords: ['accent', 'color'], options: ACCENT_IDS, labelOf: id => t(COLOR_NAMES[id]), colorOf: id => accentScale(id)[500]!, preview: accent => ({ accent }), choose: setVisibleAccent }),
-    choiceCommand({ name: 'setBaseColor', icon: 'tabler:color-swatch', keywords: ['base', 'color', 'surface'], options: BASE_IDS, labelOf: id => t(`settings.interfaceMoodNames.${id}`), colorOf: id => baseScale(id)[500]!, preview: base => ({ base }), choose: setVisibleBase }),
+    choiceCommand({
+      name: 'setAccentColor',
+      icon: 'tabler:palette',
+      keywords: ['accent', 'color'],
+      options: ACCENT_IDS,
+      labelOf: id => t(COLOR_NAMES[id]),
+      colorOf: id => accentScale(id)[500]!,
+      preview: accent => ({ accent }),
+      choose: setVisibleAccent,
+    }),
+    choiceCommand({
+      name: 'setBaseColor',
+      icon: 'tabler:color-swatch',
+      keywords: ['base', 'color', 'surface'],
+      options: BASE_IDS,
+      labelOf: id => t(`settings.interfaceMoodNames.${id}`),
+      colorOf: id => baseScale(id)[500]!,
+      preview: base => ({ base }),
+      choose: setVisibleBase,
+    }),
   ]
 }

@@ -2,6 +2,7 @@ import type { CommandContext } from '#ui/core/commands.ts'
 import { computed } from 'vue'
 import { useRoute } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 
 /** For what would open below a dialog. */
@@ -10,6 +11,7 @@ export const isPageFree = ({ hasBlockingOverlay }: CommandContext): boolean => !
 /** What the commands look at, as it is now. */
 export function useCommandContext() {
   const route = useRoute()
+  const appearance = useAppearanceStore()
   const session = useActiveTextConversationSession()
   const flags = useUiFlags()
 
@@ -17,6 +19,7 @@ export function useCommandContext() {
     const { id, isTransient, isVapor } = session.activeConversation
     return {
       isConversationRoute: route.path.startsWith('/c/t'),
+      hasSidebar: !appearance.isZenMode && ['shell', 'panel'].includes(route.meta.layout ?? ''),
       hasBlockingOverlay: flags.isPageCovered.value,
       isVaporMode: isVapor,
       mayAddSplit: session.mayAddSplit,

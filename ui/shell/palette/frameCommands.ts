@@ -1,8 +1,9 @@
 import type { CommandContext, RoomCommand } from '#ui/core/commands.ts'
+import { nextTick } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useVaporModeStore } from '#ui/chat/session/vaporModeStore.ts'
+import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
-import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
 import { checkForUpdates, offersUpdates } from '../appUpdate/appUpdater.ts'
 import { useProjectExpansion } from '../sidebar/useProjectExpansion.ts'
 import { isPageFree } from './commandContext.ts'
@@ -16,6 +17,13 @@ function onPage(act: () => unknown): () => unknown {
   }
 }
 
+/** Each frame has a sidebar of its own, and hears the shortcut. */
+async function toggleSidebar(): Promise<void> {
+  // The palette still keeps all shortcuts silent.
+  await nextTick()
+  useKeyboardShortcutsStore().triggerShortcut('general.toggle-sidebar')
+}
+
 /** What the palette does to the open conversation, the sidebar and the frame's own pages. */
 export const frameCommands: RoomCommand[] = [
   {
@@ -27,8 +35,22 @@ export const frameCommands: RoomCommand[] = [
     isVisible: context => inConversation(context) && context.mayAddSplit,
     execute: onPage(() => useActiveTextConversationSession().addNewSplit()),
   },
-  { name: 'enterVaporMode', section: 'create', icon: 'tabler:droplet', keywords: ['vapor', 'quick', 'ephemeral', 'temporary'], isVisible: context => !context.isVaporMode && isPageFree(context), execute: onPage(() => useVaporModeStore().enterVaporMode()) },
-  { name: 'exitVaporMode', section: 'create', icon: 'tabler:droplet-minus', keywords: ['vapor', 'exit', 'leave', 'ephemeral'], isVisible: context => context.isVaporMode && isPageFree(context), execute: onPage(() => useVaporModeStore().exitVaporMode()) },
+  {
+    name: 'enterVaporMode',
+    section: 'create',
+    icon: 'tabler:droplet',
+    keywords: ['vapor', 'quick', 'ephemeral', 'temporary'],
+    isVisible: context => !context.isVaporMode && isPageFree(context),
+    execute: onPage(() => useVaporModeStore().enterVaporMode()),
+  },
+  {
+    name: 'exitVaporMode',
+    section: 'create',
+    icon: 'tabler:droplet-minus',
+    keywords: ['vapor', 'exit', 'leave', 'ephemeral'],
+    isVisible: context => context.isVaporMode && isPageFree(context),
+    execute: onPage(() => useVaporModeStore().exitVaporMode()),
+  },
   { name: 'createWorkspace', section: 'create', icon: 'tabler:home-2', keywords: ['workspace', 'create', 'new'], isVisible: isPageFree, execute: () => useUiFlags().showWorkspaceFormDialog() },
   { name: 'createRootProject', section: 'create', icon: 'tabler:folder-plus', keywords: ['project', 'folder', 'create', 'new'], isVisible: isPageFree, execute: onPage(() => void (useUiFlags().isCreateRootProjectVisible.value = true)) },
   { name: 'expandAllProjects', icon: 'tabler:arrows-maximize', keywords: ['expand', 'projects', 'unfold', 'open all'], isVisible: inConversation, execute: () => useProjectExpansion().setAllFoldersExpanded(true) },
@@ -40,7 +62,7 @@ export const frameCommands: RoomCommand[] = [
     isVisible: context => inConversation(context) && !context.isTransientConversation && context.activeConversationId !== undefined,
     execute: onPage(() => void useUiFlags().requestEditConversationTitleTick.value++),
   },
-  { name: 'toggleSidebar', icon: 'tabler:layout-sidebar', keywords: ['sidebar', 'panel'], shortcutId: 'general.toggle-sidebar', isVisible: ({ isConversationRoute }) => isConversationRoute, execute: () => useShellSidebar().toggleSidebar() },
+  { name: 'toggleSidebar', icon: 'tabler:layout-sidebar', keywords: ['sidebar', 'panel'], shortcutId: 'general.toggle-sidebar', isVisible: context => context.hasSidebar && isPageFree(context), execute: toggleSidebar },
   { name: 'quickSelectEnvironment', icon: 'tabler:trees', keywords: ['environment', 'variables'], shortcutId: 'general.quick-select-environment', execute: () => void (useUiFlags().isEnvironmentVariableQuickSelectorVisible.value = true) },
   { name: 'openNotifications', icon: 'tabler:bell', keywords: ['notifications', 'messages', 'history'], isDesktopOnly: true, execute: () => void (useUiFlags().isNotificationsVisible.value = true) },
   { name: 'openLogViewer', icon: 'tabler:file-text', keywords: ['log', 'debug', 'output'], isDesktopOnly: true, execute: () => void (useUiFlags().isLogViewerVisible.value = true) },

@@ -6,7 +6,7 @@ function command(id: string, fields: Partial<CommandPaletteCommand> = {}): Comma
   return { id, label: id, description: '', icon: '', section: 'navigation', keywords: [], ...fields }
 }
 
-const context: CommandContext = { isConversationRoute: true, hasBlockingOverlay: false, isVaporMode: false, mayAddSplit: false, isTransientConversation: false }
+const context: CommandContext = { isConversationRoute: true, hasSidebar: true, hasBlockingOverlay: false, isVaporMode: false, mayAddSplit: false, isTransientConversation: false }
 const commands = [
   command('New Conversation', { section: 'create', keywords: ['chat', 'start'], shortcutId: 'new' }),
   command('Café list', { description: 'Where one sits' }),

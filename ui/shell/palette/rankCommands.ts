@@ -68,6 +68,9 @@ export function rankCommands({ commands, context, query, recentIds = [], shortcu
     return score ? [{ command, score, rank: score + bonus, shortcutLabel }] : []
   })
   return results
-    .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section) || Number(a.command.isLast ?? false) - Number(b.command.isLast ?? false) || b.rank - a.rank || compareTexts(a.command.label, b.command.label))
+    .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section)
+      || Number(a.command.isLast ?? false) - Number(b.command.isLast ?? false)
+      || b.rank - a.rank
+      || compareTexts(a.command.label, b.command.label))
     .map(({ rank, ...result }) => result)
 }

@@ -66,7 +66,8 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     return different.unwrap(found => found.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }) => ({
       id: `command-palette.message.${messageId}`,
       label: conversationTitle,
-      description: `${t(role === USER_ROLE ? 'you' : 'message.assistant')} · ${excerptOfMarkdown(snippet)}`,
+      speaker: t(role === USER_ROLE ? 'you' : 'message.assistant'),
+      description: excerptOfMarkdown(snippet),
       icon: conversationArchivedAt ? 'tabler:archive' : 'tabler:message',
       section: 'messages',
       keywords: [t(conversationArchivedAt ? 'commandPalette.hits.archivedMessage' : 'commandPalette.hits.message')],

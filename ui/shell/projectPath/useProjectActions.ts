@@ -7,7 +7,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
@@ -24,7 +24,7 @@ export function useProjectActions() {
 
   function fail(error: Error, detail: string): void {
     logError(detail, error)
-    toast.add({ severity: 'error', summary: t('error'), detail, life: 4000 })
+    tellError(detail, 4000)
   }
 
   const archiveConversations = ({ id, name: projectName }: ProjectNode['data']) => confirmAction({
@@ -71,7 +71,7 @@ export function useProjectActions() {
     const moved = await projects.promoteProjectToRoot(id)
     if (moved.isErr)
       return fail(moved.error, moved.error.message || text('promoteToRoot.errorMessage.detail'))
-    toast.add({ severity: 'success', summary: t('success'), detail: text('promoteToRoot.successMessage.detail'), life: 3000 })
+    tellDone(text('promoteToRoot.successMessage.detail'))
   }
 
   return ({ data: project, children }: ProjectNode): MenuItem[] => {

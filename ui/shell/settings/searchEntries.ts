@@ -29,7 +29,12 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
   general('message-timestamps', 'messageTimestamps'),
   { id: 'mini-map', title: 'miniMap.title', description: 'miniMap.description' },
   { id: 'auto-archive', title: 'settings.conversation.autoArchive.title', description: 'settings.conversation.autoArchive.description' },
-  { id: 'rendering-modules', title: 'studio3.settings.search.entries.renderingModules.title', description: 'studio3.settings.search.entries.renderingModules.description', words: choices(DEFAULT_RENDERING_MODULES, 'studio3.settings.renderingModules') },
+  {
+    id: 'rendering-modules',
+    title: 'studio3.settings.search.entries.renderingModules.title',
+    description: 'studio3.settings.search.entries.renderingModules.description',
+    words: choices(DEFAULT_RENDERING_MODULES, 'studio3.settings.renderingModules'),
+  },
   general('shown-add-ons', 'shownAddOns', { words: () => [t('studio3.settings.general.addOnsTitle')] }),
   'workspaceLock',
   ...offersUpdates ? [general('update-channel', 'updateChannel'), general('automatic-updates', 'automaticUpdates')] : [],

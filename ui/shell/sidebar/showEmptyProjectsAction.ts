@@ -2,7 +2,7 @@ import type { ToastMessage } from '#ui/core/toast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone } from '#ui/core/toast.ts'
 
 /** For a message about a project that the sidebar does not show yet. */
 export function showEmptyProjectsAction(): ToastMessage['action'] {
@@ -11,7 +11,7 @@ export function showEmptyProjectsAction(): ToastMessage['action'] {
     async run() {
       const saved = await useSettingsStore().setSetting(SETTINGS_KEYS.CONVERSATION.TREE.SHOW_EMPTY_FOLDERS, '1')
       if (saved.isOk)
-        useAppToast().add({ severity: 'success', summary: t('success'), detail: t('project.emptyProjectVisibilityToast.enabled'), life: 2000 })
+        tellDone(t('project.emptyProjectVisibilityToast.enabled'), 2000)
     },
   }
 }

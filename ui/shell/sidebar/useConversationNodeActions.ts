@@ -15,7 +15,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -99,7 +99,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     const converted = await projects.convertConversationText(id, type)
     const said = (outcome: 'errorMessage' | 'successMessage') => t(`conversation.${type ? 'convertToForgeCanvas' : 'convertToChat'}.${outcome}.detail`)
     if (converted.isErr)
-      return useAppToast().add({ severity: 'error', summary: t('error'), detail: said('errorMessage'), life: 5000 })
+      return tellError(said('errorMessage'))
     const done: ToastMessage = { severity: 'success', summary: t('done'), detail: said('successMessage'), life: 3000 }
     if (!isOpen(id))
       return useAppToast().add(done)

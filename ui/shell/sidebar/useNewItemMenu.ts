@@ -38,7 +38,8 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
 
   async function startConversation(id: string, projectId = options().projectId): Promise<void> {
     lastType.value = id
-    const activeProjectId = openConversationId.value ? session.activeConversation.projectId : undefined
+    // Also of one that is not saved yet. On other pages there may be none.
+    const activeProjectId = router.currentRoute.value.path.startsWith('/c/t/') ? session.activeConversation.projectId : undefined
     const mnemonic = kinds.find(kind => kind.id === id)?.mnemonic
     await router.push(conversationRoute({
       projectId: projectId ?? await projects.resolveProjectIdForNewConversation({ activeProjectId }),

@@ -10,10 +10,13 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
+import { Result } from '#ui/core/result.ts'
+import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
+import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { collectTreeLineage, findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { tellFailure, withTitle } from './treeFeedback.ts'
@@ -48,10 +51,28 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
       tellFailure('projectMoveFailed', moved.error)
   }
 
+  async function unarchive(ids: string[]): Promise<void> {
+    const restored: Result<unknown>[] = []
+    // Also when one of them was deleted meanwhile.
+    for (const id of ids)
+      restored.push(await restoreConversation(id))
+    const all = Result.all(restored)
+    if (all.isErr)
+      return tellFailure('unarchiveFailed', all.error)
+    tellDone(t('conversation.archive.unarchivedToast', {}, ids.length))
+  }
+
   async function archiveConversations(id: string): Promise<void> {
     const archived = await projects.archiveAllConversationsUnderProject(id)
     if (archived.isErr)
       return tellFailure('archiveFailed', archived.error)
+    useAppToast().add({
+      severity: 'success',
+      summary: t('done'),
+      detail: t('project.archiveAllConversations.successMessage.detail', {}, archived.value.length),
+      life: 8000,
+      action: archived.value.length > 0 ? { label: action('unarchive'), run: () => void unarchive(archived.value) } : undefined,
+    })
     if (openConversationId.value && archived.value.includes(openConversationId.value))
       await router.push(conversationRoute({}))
   }

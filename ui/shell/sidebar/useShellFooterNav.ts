@@ -1,5 +1,6 @@
 import type { FooterEntry } from '#ui/core/room.ts'
 import { computed, ref } from 'vue'
+import { createOrder } from '#shared/createOrder.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -29,18 +30,17 @@ export function useShellFooterNav(entries: FooterEntry[] = sidebarEntries()) {
   const wells = ref<Record<Well, string[]>>({ visible: [], hidden: [] })
   const isHiddenExpanded = ref(false)
   const isReady = ref(false)
-  let lastSave: Promise<unknown> = Promise.resolve()
+  const inOrder = createOrder()
 
   const saveFlag = () => settings.setSetting(KEYS.isHiddenExpanded, isHiddenExpanded.value ? '1' : '0', false)
 
   /** One save after another, so that the last drag is what stays. */
   function saveWells(): Promise<unknown> {
     const { visible, hidden } = wells.value
-    lastSave = lastSave.catch(() => {}).then(async () => {
+    return inOrder(async () => {
       await settings.setSetting(KEYS.visible, JSON.stringify(visible), false)
       await settings.setSetting(KEYS.hidden, JSON.stringify(hidden), false)
     })
-    return lastSave
   }
 
   async function load(): Promise<void> {

@@ -2,7 +2,7 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { HalyxRevokeError } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -26,7 +26,7 @@ export function useWorkspaceDeletion() {
     if (deleted?.isErr && deleted.error instanceof HalyxRevokeError)
       return confirmLocalRemoval(workspace)
     if (!deleted?.isOk)
-      return toast.add({ severity: 'error', summary: t('error'), detail: deleted?.isErr && deleted.error.message ? t('labelled', { label: text('errorMessage.detail'), value: deleted.error.message }) : text('errorMessage.detail'), life: 8000 })
+      return tellError(deleted?.isErr && deleted.error.message ? t('labelled', { label: text('errorMessage.detail'), value: deleted.error.message }) : text('errorMessage.detail'), 8000)
 
     const tell = wasActive ? deferToast : toast.add
     if (localOnly)

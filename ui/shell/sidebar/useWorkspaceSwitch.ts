@@ -11,7 +11,7 @@ const isSwitching = ref(false)
 
 /** Says after the reload which workspace is open now. */
 export function announceActiveWorkspace({ name }: WorkspaceRow): void {
-  deferToast({ severity: 'success', summary: t('success'), detail: t('workspaces.switchAction.successMessage.detail', { workspaceName: name }), life: 3000 })
+  deferToast({ severity: 'success', summary: t('done'), detail: t('workspaces.switchAction.successMessage.detail', { workspaceName: name }), life: 3000 })
 }
 
 /** Opens another workspace and starts all screens anew on it. Answers whether it did, and tells the user when it cannot be opened. */

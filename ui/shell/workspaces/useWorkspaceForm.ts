@@ -105,7 +105,7 @@ export function useWorkspaceForm(hide: () => void) {
   }
 
   const look = () => ({ name: name.value.trim(), colorIcon: { color: iconColor.value?.color, name: icon.value?.icon ?? '' } })
-  const success = (detail: string) => ({ severity: 'success' as const, summary: t('success'), detail: text(`${detail}.detail`), life: 3000 })
+  const success = (detail: string) => ({ severity: 'success' as const, summary: t('done'), detail: text(`${detail}.detail`), life: 3000 })
 
   function fail(detail: string, error: Error): void {
     logError(text(`${detail}.detail`), error)

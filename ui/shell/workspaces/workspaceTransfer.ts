@@ -4,7 +4,7 @@ import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { exportWorkspace } from '#ui/data/workspaces/archives/workspaceArchives.ts'
 
 /** The dialog stands beside the page; any menu opens it. */
@@ -15,7 +15,7 @@ export async function downloadWorkspace(workspace: WorkspaceRow): Promise<void> 
   const workspaceName = workspace.name
   const exported = await runJob({ name: t('workspaces.exportWorkspace.title') }, ({ signal }) => exportWorkspace(workspace, signal))
   if (exported.isOk)
-    return toast.add({ severity: 'success', summary: t('success'), detail: t('workspaces.exportWorkspace.successMessage.detail', { workspaceName, fileName: exported.value }), life: 3000 })
+    return tellDone(t('workspaces.exportWorkspace.successMessage.detail', { workspaceName, fileName: exported.value }))
   if (exported.error.name === 'AbortError')
     return
   logError('Failed to export a workspace', exported.error)

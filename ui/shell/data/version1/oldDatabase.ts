@@ -1,3 +1,4 @@
+import { createOrder } from '#shared/createOrder.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
@@ -94,7 +95,7 @@ export async function readOldDatabase(client: Pick<WorkspaceDatabaseClient, 'exe
 
 /** What the end of the program leaves there goes at the next start. */
 const COPY_PATH = 'archives/version-1.db'
-let lastUse: Promise<unknown> = Promise.resolve()
+const inOrder = createOrder()
 
 async function writeCopy(client: WorkspaceDatabaseClient, file: File): Promise<void> {
   // One may be left from a run that a reload of the page has cut.
@@ -121,8 +122,4 @@ async function openCopy<T>(file: File, work: (database: OldDatabase) => Promise<
 }
 
 /** Works on a copy that is gone afterwards. There is one at a time. */
-export function withOldDatabase<T>(file: File, work: (database: OldDatabase) => Promise<T>): Promise<T> {
-  const use = lastUse.then(() => openCopy(file, work))
-  lastUse = use.catch(() => {})
-  return use
-}
+export const withOldDatabase = <T>(file: File, work: (database: OldDatabase) => Promise<T>): Promise<T> => inOrder(() => openCopy(file, work))

@@ -1,3 +1,4 @@
+import { isRecord } from '#shared/isRecord.ts'
 import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonColumn.ts'
 
 /** Values of version 1, of which nobody knows what wrote them. */
@@ -6,8 +7,6 @@ export const textOf = (value: unknown): string => typeof value === 'string' ? va
 export const numberOf = (value: unknown): number => Number.isFinite(Number(value)) ? Number(value) : 0
 
 type OldRecord = Record<string, unknown>
-
-const isRecord = (value: unknown): value is OldRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Both also read what is stored as JSON text. */
 export function recordOf(value: unknown): OldRecord {

@@ -11,7 +11,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { emptyTemplate, filledTexts } from './localeTemplate.ts'
 
 interface ImportedLocale { label: string, messages: MessageTree }
@@ -79,7 +79,7 @@ export function useLanguages() {
     }
     catch (error) {
       logError('Failed to download locale', code, error)
-      toast.add({ severity: 'error', summary: t('error'), detail: t('settings.language.templateDownloadError'), life: 4000 })
+      tellError(t('settings.language.templateDownloadError'), 4000)
     }
   }
 
@@ -94,7 +94,7 @@ export function useLanguages() {
     }
     catch (error) {
       logError('Failed to import locale file', error)
-      toast.add({ severity: 'error', summary: t('error'), detail: t('settings.language.importError'), life: 4000 })
+      tellError(t('settings.language.importError'), 4000)
     }
   }
 
@@ -104,7 +104,7 @@ export function useLanguages() {
     isClearing.value = true
     const cleared = await Result.from(clearLocaleCache).finally(() => isClearing.value = false)
     if (cleared.isErr)
-      return toast.add({ severity: 'error', summary: t('error'), detail: cleared.error.message, life: 4000 })
+      return tellError(cleared.error.message, 4000)
     await loadDownloaded()
     toast.add(cleared.value > 0
       ? { severity: 'success', summary: t('settings.language.cacheClearedSummary'), detail: t('settings.language.cacheClearedDetail', {}, cleared.value), life: 3000 }

@@ -8,7 +8,7 @@ const QUIET_MS = 200
  * Rows that follow the question they answer. While there is nothing to ask, the last ones stay;
  * an answer that a newer question has overtaken is dropped.
  */
-export function useUsageRows<Q extends object, T>(question: () => Q | undefined, fetchRows: (question: Q) => Promise<T[]>) {
+export function useAnswerRows<Q extends object, T>(question: () => Q | undefined, fetchRows: (question: Q) => Promise<T[]>) {
   const rows = shallowRef<T[]>([])
   const isFetching = ref(false)
   const hasAnswer = ref(false)
