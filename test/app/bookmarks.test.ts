@@ -1,26 +1,20 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('leads back to a bookmarked message, and lets it go', async () => {
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
+  const { page, open } = await openWorkspace(({ addProvider, addConversation }) => {
     addProvider('http://127.0.0.1:9/v1', ['m-ok'])
     addConversation({ id: 'animals', title: 'Animals', model: 'm-ok', chats: { a: [{ id: 'question', text: 'Where do quokkas live?' }] } })
     addConversation({ id: 'weather', title: 'Weather', model: 'm-ok', chats: { b: [] } })
     addConversation({ id: 'pair', title: 'Pair', model: 'm-ok', chats: { left: [{ id: 'moles', text: 'Moles dig.' }], right: [{ id: 'wombats', text: 'Wombats dig.' }] } })
-  })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/animals`)
+  }, { path: '/c/t/animals' })
   const message = page.getByText('Where do quokkas live?')
   await message.hover()
   const mark = page.getByRole('button', { name: 'Bookmark', exact: true })
   await mark.first().click()
   await page.getByText('Message Bookmarked').first().waitFor()
 
-  await page.goto(`${new URL(page.url()).origin}/c/t/weather`)
+  await open('/c/t/weather')
   await page.getByRole('button', { name: 'Bookmarks', exact: true }).click()
   await page.getByRole('tab', { name: 'Messages' }).click()
   await page.getByRole('button', { name: 'Animals', exact: true }).click()
@@ -38,7 +32,7 @@ it('leads back to a bookmarked message, and lets it go', async () => {
   await mark.first().waitFor()
 
   // A bookmarked chat is found where it has moved to.
-  await page.goto(`${new URL(page.url()).origin}/c/t/pair`)
+  await open('/c/t/pair')
   const choose = async (name: string) => {
     await page.locator('#split-right').getByRole('button', { name: 'Split Options' }).click()
     await page.getByRole('menuitem', { name }).click()
@@ -48,7 +42,7 @@ it('leads back to a bookmarked message, and lets it go', async () => {
   await choose('Move Split to New Conversation')
   await page.waitForURL(url => !url.pathname.endsWith('/pair'))
   const { pathname } = new URL(page.url())
-  await page.goto(`${new URL(page.url()).origin}/c/t/weather`)
+  await open('/c/t/weather')
   await page.getByRole('button', { name: 'Bookmarks', exact: true }).click()
   await page.getByRole('button', { name: 'Split #2 Pair' }).click()
   await page.getByText('Wombats dig.').waitFor()

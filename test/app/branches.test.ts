@@ -1,24 +1,15 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('compares the branches of a reply, also one that still grows, and switches to one of them', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-slow'])
+  const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-slow'])
     addConversation({ id: 'talk', title: 'Talk', model: 'm-slow', chats: { a: [
       { id: 'question', text: 'How many?' },
       { id: 'first', parent: 'question', text: 'A bucket of **300** tokens' },
       { id: 'second', parent: 'question', text: 'A bucket of **400** tokens' },
     ] } })
-  })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  }, { path: '/c/t/talk' })
 
   const explorer = page.getByRole('dialog', { name: 'Branch Explorer' })
   async function openExplorer(place: string): Promise<void> {

@@ -1,19 +1,13 @@
 import type { Page } from 'playwright-core'
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 const code = `\`\`\`js\n${'run()\n'.repeat(80)}\`\`\``
 const long = 'Many words. '.repeat(120)
 
 async function openProgram(): Promise<{ page: Page, open: (conversationId: string) => Promise<unknown> }> {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok'])
+  const { page, open } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'old', title: 'Old talk', model: 'm-ok', archivedAt: '2026-01-01 10:00:00', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
     addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { s: [{ id: 's1', text: 'Hi' }, { id: 's2', parent: 's1', text: 'Hello' }] } })
     addConversation({ id: 'forked', title: 'Forked talk', model: 'm-ok', chats: { b: [
@@ -26,10 +20,7 @@ async function openProgram(): Promise<{ page: Page, open: (conversationId: strin
       { id: 'b4b', parent: 'b3b', text: `${long}\n\n${long}` },
     ] } })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  const { origin } = new URL(page.url())
-  return { page, open: id => page.goto(`${origin}/c/t/${id}`) }
+  return { page, open: id => open(`/c/t/${id}`) }
 }
 
 it('takes a conversation out of the archive when one goes on with it, and leaves the reader where he is', async () => {
@@ -70,6 +61,21 @@ it('stays with what one has opened where all messages fit into the window', asyn
     await page.waitForTimeout(300)
   }
   expect((await reply.boundingBox())!.y).toBeGreaterThan(0)
+})
+
+it('leads into the open new conversation, with all that stands there, when another one is wanted', async () => {
+  const { page, open } = await openProgram()
+  await open('new')
+  const fields = page.getByPlaceholder('Write a message')
+  await page.getByRole('button', { name: 'New Split Chat' }).click()
+  await fields.nth(1).fill('Half a thought')
+  // The first time its address names the project, too.
+  for (const time of ['once', 'again']) {
+    await page.getByRole('treeitem').first().focus()
+    await page.keyboard.press('Control+Shift+O')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.matches('[data-composer]')), { message: time }).toBe(true)
+    expect(await fields.nth(1).inputValue()).toBe('Half a thought')
+  }
 })
 
 it('begins a new conversation where the address names one that is not in this workspace', async () => {
@@ -139,7 +145,7 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   const file = page.getByRole('list', { name: 'Attachments' }).first().getByRole('button', { name: 'parrots.txt', exact: true })
   await file.filter({ hasNotText: /Reading|Converting/ }).waitFor()
   await page.reload()
-  await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought')
+  await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought\n\nAnother half')
   await page.getByText('Be brief.').first().waitFor()
   await file.waitFor()
 
@@ -147,7 +153,7 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   await page.locator('#message-s2').waitFor()
   await expect.poll(() => file.count()).toBe(0)
   await page.getByRole('button', { name: 'New Conversation' }).first().click()
-  await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought')
+  await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought\n\nAnother half')
   await file.waitFor()
 })
 

@@ -1,22 +1,17 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 const DAY = 86_400_000
 const daysAgo = (days: number) => new Date(Date.now() - days * DAY).toISOString().slice(0, 19).replace('T', ' ')
 
 it('counts what the models took, for the chosen days, providers and models', async () => {
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addUsage }) => {
+  const { page } = await openWorkspace(({ addProvider, addUsage }) => {
     addProvider('http://127.0.0.1:9/v1', ['quick', 'slow'])
     const call = { promptTokens: 1000, completionTokens: 200, cost: 0.25 }
     addUsage({ ...call, model: 'quick', createdAt: daysAgo(0), seconds: 2 })
     addUsage({ ...call, model: 'slow', createdAt: daysAgo(2), seconds: 20 })
     addUsage({ ...call, model: 'quick', createdAt: daysAgo(700), seconds: 4 })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
   const figure = (name: string) => page.locator('dl > div').filter({ hasText: name }).first().locator('dd')
   const chart = (name: string | RegExp) => page.getByRole('img', { name })
   const chooseDays = async (preset: string) => {

@@ -1,16 +1,10 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('leads through a long chat, its branches, and what is chosen in it', async () => {
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
   const long = 'A sentence that takes its room on the page. '.repeat(40)
   const messages = Array.from({ length: 12 }, (_, index) => ({ id: `m${index}`, parent: index ? `m${index - 1}` : undefined, text: `Message ${index}. ${index % 2 ? long : ''}` }))
-  await fillWorkspace(home, ({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [...messages, { id: 'other', parent: 'm10', text: 'Another answer' }] } }))
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  const { page, open } = await openWorkspace(({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [...messages, { id: 'other', parent: 'm10', text: 'Another answer' }] } }), { path: '/c/t/talk' })
   const map = page.getByRole('region', { name: 'Mini Map' })
 
   await page.getByRole('button', { name: 'Open mini map' }).click()
@@ -30,10 +24,9 @@ it('leads through a long chat, its branches, and what is chosen in it', async ()
   await map.getByText('11 entries').waitFor()
 
   // Without the map the button at the end of the list leads to its beginning.
-  const { origin } = new URL(page.url())
-  await page.goto(`${origin}/settings`)
+  await open('/settings')
   await page.getByRole('switch', { name: 'Mini Map' }).click()
-  await page.goto(`${origin}/c/t/talk`)
+  await open('/c/t/talk')
   await page.getByRole('button', { name: 'Jump to top' }).click()
   await expect.poll(() => page.locator('#message-m0').evaluate(element => element.getBoundingClientRect().top)).toBeGreaterThan(0)
 })

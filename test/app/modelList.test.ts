@@ -1,13 +1,8 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('a model is pinned and renamed by keyboard alone', async () => {
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider }) => addProvider('http://127.0.0.1:9/v1', ['first', 'second', 'third']))
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
+  const { page } = await openWorkspace(({ addProvider }) => addProvider('http://127.0.0.1:9/v1', ['first', 'second', 'third']))
   const press = async (...keys: string[]) => {
     for (const key of keys)
       await page.keyboard.press(key)

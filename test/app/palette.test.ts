@@ -1,22 +1,13 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('leads by keys alone to commands, settings and messages, and shows a choice before it is made', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(provider.stop)
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok'])
+  const { page, pageErrors } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'animals', title: 'Animals', model: 'm-ok', chats: { a: [{ id: 'question', text: 'Where do quokkas live?' }, { id: 'answer', parent: 'question', text: 'On Rottnest.' }] } })
     addConversation({ id: 'diggers', title: 'Diggers', model: 'm-ok', chats: { c: [{ id: 'moles', text: 'Moles dig.' }], d: [{ id: 'wombats', text: 'Wombats dig.' }] } })
     addConversation({ id: 'weather', title: 'Weather', model: 'm-ok', chats: { b: [] } })
-  })
-  const { page, pageErrors, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/weather`)
+  }, { path: '/c/t/weather' })
 
   const palette = page.getByRole('dialog', { name: 'Command Palette' })
   const box = page.getByRole('combobox', { name: 'Command Palette' })
@@ -31,7 +22,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await open('quokk')
   await palette.getByRole('option', { name: 'Animals' }).waitFor()
   await page.keyboard.press('Enter')
-  await page.getByText('Where do quokkas live?').waitFor()
+  await page.locator('#message-question').waitFor()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
   await palette.waitFor({ state: 'detached' })
 
@@ -90,6 +81,13 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await open('font size')
   await palette.getByRole('option', { name: 'Font Size' }).first().click()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/settings/appearance')
+  // Each page has a sidebar of its own.
+  await page.getByRole('heading', { name: 'Interface Mood' }).waitFor()
+  await palette.waitFor({ state: 'detached' })
+  await open('toggle sidebar')
+  await page.keyboard.press('Enter')
+  await page.locator('aside').waitFor({ state: 'detached' })
+  await palette.waitFor({ state: 'detached' })
 
   // Where one chat shows at a time, it is that of the message.
   await page.setViewportSize({ width: 700, height: 900 })

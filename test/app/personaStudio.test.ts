@@ -1,25 +1,16 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('writes a persona with its model, tools and versions, keeps what was not saved while one is elsewhere, and puts it into a crew', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addToolset }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok'])
+  const { page, pageErrors, open } = await openWorkspace(({ addProvider, addToolset }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
     addToolset('Desk', {})
   })
-  const { page, quit, pageErrors } = await startProgram({ home })
-  onTestFinished(quit)
-  const { origin } = new URL(page.url())
   const tree = page.getByRole('tree', { name: 'Assistant personas' })
   const prompt = page.getByRole('textbox', { name: 'System Prompt' })
   const save = page.getByRole('button', { name: 'Save', exact: true })
 
-  await page.goto(`${origin}/persona-studio/new`)
+  await open('/persona-studio/new')
   await page.getByRole('textbox', { name: 'Name' }).fill('Careful editor')
   await prompt.fill('Cut what repeats.')
   await page.getByRole('button', { name: 'Add Example' }).click()
@@ -79,18 +70,11 @@ it('writes a persona with its model, tools and versions, keeps what was not save
 })
 
 it('writes a persona with a model, tries it beside its first version, and keeps what was tuned as a new one', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addPersona }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok', 'm-error'])
+  const { page, pageErrors, provider } = await openWorkspace(({ addProvider, addPersona }, endpoint) => {
+    addProvider(endpoint, ['m-ok', 'm-error'])
     for (const name of ['Ada', 'Bea', 'Ben'])
       addPersona({ name, text: 'Cut what repeats.' })
-  })
-  const { page, quit, pageErrors } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/persona-studio/Ada`)
+  }, { path: '/persona-studio/Ada' })
   const press = (name: string, exact = true) => page.getByRole('button', { name, exact }).click()
   const prompt = page.getByRole('textbox', { name: 'System Prompt' })
 

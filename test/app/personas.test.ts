@@ -1,22 +1,14 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('lets a crew answer in turn, those who are named with "@", and a persona in every split that follows', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addPersona, addCrew }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow', 'm-error'])
+  const { page, provider } = await openWorkspace(({ addProvider, addPersona, addCrew }, endpoint) => {
+    addProvider(endpoint, ['m-ok', 'm-slow', 'm-error'])
     addPersona({ name: 'Ada', text: 'You are slow.', model: 'm-slow' })
     addPersona({ name: 'Bob', text: 'You fail.', model: 'm-error' })
     addPersona({ name: 'Eve', text: 'You are quick.', model: 'm-ok' })
     addCrew({ name: 'Trio', members: ['Ada', 'Bob', 'Eve'] })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
   const box = page.getByPlaceholder('Write a message')
   const authors = async () => (await page.locator('article h2').allTextContents()).map(text => text.trim())
   const untilIdle = () => page.getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })

@@ -1,29 +1,20 @@
 import { readFile } from 'node:fs/promises'
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('archives the conversations of a project, and takes an exported one into it', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok'])
+  const { page, open } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'talk', title: 'Old talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hello there' }] } })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  const { origin } = new URL(page.url())
-  await page.goto(`${origin}/c/t/talk`)
+  await open('/c/t/talk')
   await page.getByRole('button', { name: 'Conversation actions' }).click()
   await page.getByRole('menuitem', { name: 'Export Conversation' }).press('ArrowRight')
   const exported = page.waitForEvent('download')
   await page.getByRole('menuitem', { name: 'As ZIP' }).click()
   const archive = await readFile(await (await exported).path())
 
-  await page.goto(`${origin}/c/t/new?project=talks`)
+  await open('/c/t/new?project=talks')
   const choose = async (name: string) => {
     await page.getByRole('navigation', { name: 'Project' }).getByRole('button', { name: 'Talks' }).click()
     await page.getByRole('menuitem', { name }).click()

@@ -1,21 +1,13 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('writes a prompt, tries it on several models at once and keeps the blind verdict', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider }) => addProvider(`${provider.address}/v1`, ['m-ok', 'm-reason', 'm-error']))
-  const { page, quit, pageErrors } = await startProgram({ home })
-  onTestFinished(quit)
+  const { page, pageErrors, open } = await openWorkspace(({ addProvider }, endpoint) => addProvider(endpoint, ['m-ok', 'm-reason', 'm-error']))
   const { origin } = new URL(page.url())
   const text = page.getByRole('textbox', { name: 'Prompt', exact: true })
   const tree = page.getByRole('tree', { name: 'Prompts' })
 
-  await page.goto(`${origin}/prompt-studio/compose`)
+  await open('/prompt-studio/compose')
   await page.waitForURL(`${origin}/prompt-studio/new`)
   await page.getByRole('textbox', { name: 'Name' }).fill('Greeting')
   await text.fill('Hi {{name!}}')

@@ -1,29 +1,21 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('reads replies aloud and never loses the keyboard, whatever is edited, deleted or opened', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok'])
+  const { page, open } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'talk', title: 'Long talk', model: 'm-ok', chats: { a: Array.from({ length: 60 }, (_, index) => ({
       id: `a${index}`,
       parent: index > 0 ? `a${index - 1}` : undefined,
       text: `Number ${index}. ${'Many words. '.repeat(60)}`,
     })) } })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
   const { keyboard } = page
   const focused = () => page.evaluate(() => {
     const { tagName, id, ariaLabel } = document.activeElement as HTMLElement
     return `${document.activeElement!.closest('[id^=message-]')?.id ?? ''} ${tagName === 'TEXTAREA' ? 'field' : tagName === 'BODY' ? 'nothing' : ariaLabel || id || tagName}`.trim()
   })
-  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  await open('/c/t/talk')
   await page.locator('#message-a59 .prose').waitFor()
 
   // Also what lies far above is a message with its words.

@@ -1,29 +1,21 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('watches a conversation and numbers what it notices', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(provider.stop)
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow', 'm-error'])
+  const { page, provider, open } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok', 'm-slow', 'm-error'])
     for (const model of ['m-ok', 'm-slow', 'm-error'])
       addConversation({ id: model, title: model, model, chats: { [`${model}-a`]: [{ id: `${model}-1`, text: 'Which harbour?' }, { id: `${model}-2`, parent: `${model}-1`, text: 'The northern one.' }] } })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  const open = async (id: string) => {
-    await page.goto(`${new URL(page.url()).origin}/c/t/${id}`)
+  const openTalk = async (id: string) => {
+    await open(`/c/t/${id}`)
     await page.getByText('The northern one.').waitFor()
   }
   const runs = () => provider.requests.map(({ body }) => body?.messages?.at(-1)?.content as string).filter(content => content?.includes('<ConversationContext>'))
   const panel = page.getByLabel('Shadow Persona', { exact: true }).and(page.locator('aside'))
   const processNow = panel.getByRole('button', { name: 'Process Now' })
 
-  await open('m-ok')
+  await openTalk('m-ok')
   await page.getByRole('button', { name: 'Shadow Persona', exact: true }).click()
   await panel.getByRole('button', { name: 'Create' }).click()
   await page.getByRole('button', { name: 'Select Persona' }).click()
@@ -71,13 +63,13 @@ it('watches a conversation and numbers what it notices', async () => {
     await page.getByRole('option', { name: 'Log' }).click()
     await processNow.click()
   }
-  await open('m-error')
+  await openTalk('m-error')
   await attach()
   await panel.getByRole('alert').getByText('out of memory').waitFor()
   await panel.getByText('No Output Yet').waitFor()
 
   // A run that the page's end cuts off begins anew.
-  await open('m-slow')
+  await openTalk('m-slow')
   await attach()
   await panel.getByText('One word').waitFor()
   await page.reload()

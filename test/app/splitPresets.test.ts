@@ -1,20 +1,11 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('keeps the splits of a conversation under a name, and begins others with them while a reply goes on', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow'])
+  const { page, pageErrors, provider } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok', 'm-slow'])
     addConversation({ id: 'talk', title: 'Talk', model: 'm-slow', chats: { a: [], b: [] } })
-  })
-  const { page, quit, pageErrors } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  }, { path: '/c/t/talk' })
   const composers = page.getByPlaceholder('Write a message')
   const openMenu = async (name: string) => {
     await page.getByRole('button', { name: 'Conversation actions' }).click()

@@ -3,7 +3,9 @@ import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
-import { startProgram } from './startProgram.ts'
+import { onTestFinished } from 'vitest'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { makeHome, startProgram } from './startProgram.ts'
 
 export interface StoredMessage { id: string, parent?: string, text: string }
 
@@ -139,4 +141,25 @@ export async function fillWorkspace(home: string, write: (writer: WorkspaceWrite
   db.exec('COMMIT')
   db.close()
   return path
+}
+
+interface OpeningOptions {
+  /** What of the program is shown first. */
+  path?: string
+  env?: Record<string, string>
+}
+
+/** The program with a workspace that holds what the test needs, and a stand-in for a provider. All of it ends with the test. */
+export async function openWorkspace(write: (writer: WorkspaceWriter, endpoint: string) => void, { path, env }: OpeningOptions = {}) {
+  const provider = await startOpenAICompatible()
+  onTestFinished(() => provider.stop())
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  await fillWorkspace(home, writer => write(writer, `${provider.address}/v1`))
+  const program = await startProgram({ home, env })
+  onTestFinished(program.quit)
+  const open = (path: string) => program.page.goto(new URL(path, program.page.url()).href)
+  if (path)
+    await open(path)
+  return { ...program, home, provider, open }
 }

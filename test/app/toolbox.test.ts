@@ -1,26 +1,17 @@
 import { createRequire } from 'node:module'
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 const everything = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
 
 it('takes pasted servers, tries them by keyboard alone, and lends them to every chat', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-call'])
+  const { page, provider, open } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-call'])
     addConversation({ id: 'talk', title: 'Tools talk', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }, { id: 'a2', parent: 'a1', text: 'Hello' }] } })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  const { origin } = new URL(page.url())
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
 
-  await page.goto(`${origin}/toolbox`)
+  await open('/toolbox')
   await page.getByText('No Tools found').waitFor()
   const servers = { mcpServers: { samples: { command: process.execPath, args: [everything, 'stdio'], env: { REGION: 'eu' } }, broken: { command: 'no-such-program', args: [] } } }
   await page.evaluate(text => navigator.clipboard.writeText(text), JSON.stringify(servers))
@@ -75,7 +66,7 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
   await page.getByRole('textbox', { name: 'Custom Arguments' }).waitFor()
 
-  await page.goto(`${origin}/c/t/talk`)
+  await open('/c/t/talk')
   await page.getByRole('button', { name: 'Toolsets and live contexts' }).click()
   await page.getByRole('option', { name: 'samples' }).click()
   await page.keyboard.press('Escape')

@@ -1,25 +1,17 @@
 import { createServer } from 'node:http'
 import { createRequire } from 'node:module'
 import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { openWorkspace } from './storedWorkspace.ts'
 
 const everything = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
 
 it('lets a model use tools beside one that does not start, stops in the middle of a call, and goes on', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addToolset, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-call'])
+  const { page, provider } = await openWorkspace(({ addProvider, addToolset, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-call'])
     addToolset('Samples', { everything: { command: process.execPath, args: [everything, 'stdio'] }, broken: { command: '/bin/false', args: [] } })
     addConversation({ id: 'talk', title: 'Tools talk', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }, { id: 'a2', parent: 'a1', text: 'Hello' }] } })
-  })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  }, { path: '/c/t/talk' })
   const send = async (text: string) => {
     // The reply before it may still be coming to its end.
     await expect.poll(() => page.getByRole('button', { name: 'Stop', exact: true }).count()).toBe(0)

@@ -1,18 +1,10 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('keeps turnstiles in folders, shares them and runs them in a chat', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider }) => addProvider(`${provider.address}/v1`, ['m-ok']))
-  const { page, quit, pageErrors } = await startProgram({ home })
-  onTestFinished(quit)
+  const { page, pageErrors, home, open } = await openWorkspace(({ addProvider }, endpoint) => addProvider(endpoint, ['m-ok']))
   const { origin } = new URL(page.url())
   const item = (name: string) => page.getByRole('treeitem', { name })
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -22,7 +14,7 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   }
 
   // What does not exist gives way to a new one.
-  await page.goto(`${origin}/turnstiles/gone`)
+  await open('/turnstiles/gone')
   await page.waitForURL(`${origin}/turnstiles/new`)
   const name = page.getByRole('textbox', { name: 'Name', exact: true })
   await name.fill('Review')

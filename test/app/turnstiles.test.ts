@@ -1,20 +1,11 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('does what is queued one after another, and asks in between', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok'])
+  const { page, provider } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [] } })
-  })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  }, { path: '/c/t/talk' })
   /** What the model was asked, without what it was told before. */
   const asked = () => provider.requests.flatMap(({ body }) => {
     const { messages } = body as { messages?: { role: string, content: unknown }[] }

@@ -1,26 +1,17 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('lets the user be somebody in a chat, whose memories models can read and messages can add to', async () => {
-  const provider = await startOpenAICompatible()
-  onTestFinished(() => provider.stop())
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-call', 'm-ok'])
+  const { page, provider, open } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-call', 'm-ok'])
     addConversation({ id: 'calls', title: 'Calls', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
     // The stand-in repeats what it is asked, so the message itself is the draft.
     addConversation({ id: 'echo', title: 'Echo', model: 'm-ok', chats: { b: [{ id: 'b1', text: '{"type":"note","title":"Tea","summary":"Green, without milk"}' }] } })
   })
-  const { page, quit } = await startProgram({ home })
-  onTestFinished(quit)
-  const { origin } = new URL(page.url())
   const sent = () => provider.requests.map(({ body }) => JSON.stringify(body)).join('\n')
   const name = page.getByPlaceholder('What should personas call you?')
 
-  await page.goto(`${origin}/c/t/calls`)
+  await open('/c/t/calls')
   await page.getByRole('button', { name: 'No User Persona' }).press('Enter')
   await page.getByRole('button', { name: 'New User Persona' }).press('Enter')
   await name.fill('Mara')
@@ -46,7 +37,7 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   await page.getByRole('article').getByText('The tool has answered.').waitFor()
   expect(sent()).toContain('Tuesdays')
 
-  await page.goto(`${origin}/c/t/echo`)
+  await open('/c/t/echo')
   await page.getByRole('button', { name: 'No User Persona' }).click()
   await page.getByRole('option', { name: 'Mara' }).click()
   const dialog = page.getByRole('dialog')

@@ -1,21 +1,14 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startResultPages } from '#test/world/resultPages.ts'
-import { makeHome, startProgram } from './startProgram.ts'
-import { fillWorkspace } from './storedWorkspace.ts'
+import { openWorkspace } from './storedWorkspace.ts'
 
 it('answers from result pages, and leaves out what the user has left out', async () => {
-  const [provider, google] = await Promise.all([startOpenAICompatible(), startResultPages('google')])
-  onTestFinished(async () => void await Promise.all([provider.stop(), google.stop()]))
-  const { home, remove } = await makeHome()
-  onTestFinished(remove)
-  await fillWorkspace(home, ({ addProvider, addConversation }) => {
-    addProvider(`${provider.address}/v1`, ['m-ok'])
+  const google = await startResultPages('google')
+  onTestFinished(() => google.stop())
+  const { page, provider } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [], b: [] } })
-  })
-  const { page, quit } = await startProgram({ home, env: { ZIDEZAREZI_ADDRESS_GOOGLE_SEARCH: google.address } })
-  onTestFinished(quit)
-  await page.goto(`${new URL(page.url()).origin}/c/t/talk`)
+  }, { path: '/c/t/talk', env: { ZIDEZAREZI_ADDRESS_GOOGLE_SEARCH: google.address } })
   for (const index of [0, 1])
     await page.getByRole('button', { name: 'Sync with other splits' }).nth(index).click()
 

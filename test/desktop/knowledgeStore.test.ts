@@ -48,6 +48,8 @@ describe('search', () => {
     ['an operator as a word', 'alpha OR beta', ['a-1']],
     ['a word in quotes', '"alpha" gamma', ['a-2']],
     ['words with a hyphen beside each other', 'alpha-gamma', ['a-2']],
+    ['the rare words of a question', 'Where is the gamma?', ['a-2']],
+    ['words beside a sign', 'beta - alpha', ['a-0', 'a-1']],
     ['nothing by signs alone', '--- *', []],
     ['nothing by blanks', '  ', []],
   ])('finds %s', async (_, query, expected) => {
@@ -61,6 +63,7 @@ describe('search', () => {
     ['フェリー', ['a-1']],
     ['ＪＲの', ['a-1']],
     ['서울', ['a-2']],
+    ['フェリーはどこですか', ['a-1']],
     ['เรือ', []],
   ])('finds "%s" inside a sentence without blanks', async (query, expected) => {
     await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['ＪＲのフェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다', [-1, 0]]])

@@ -1,5 +1,5 @@
 import type { ServedModel } from '#main/engines/llamacpp/routerPreset.ts'
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -10,6 +10,8 @@ import { archivesOfBuild, availableVariants, chooseVariant, parseLlamaCppVersion
 import { llamaCppCommand } from '#main/engines/llamacpp/llamaCppCommand.ts'
 import { createLlamaCppSettings } from '#main/engines/llamacpp/llamaCppSettings.ts'
 import { llamaServer } from '#main/engines/llamacpp/llamaServer.ts'
+import { importModelFile } from '#main/engines/llamacpp/modelsImport.ts'
+import { removeModelFiles } from '#main/engines/llamacpp/modelsRemoval.ts'
 import { presetSection, presetText } from '#main/engines/llamacpp/routerPreset.ts'
 import { createConfigStore } from '#main/shell/configStore.ts'
 import { addressOf } from '#shared/addresses.ts'
@@ -82,6 +84,21 @@ it('lists each model once, with what lies beside it', async () => {
   expect(found[2]!.chatTemplatePath).toBe(join(models, 'org/repo/file-4bit-q8_0.GGUF.jinja'))
   expect(found[3]!.size).toBe(2 * found[0]!.size)
   expect(awayIds).toEqual(['org/away.gguf'])
+})
+
+it('imports a model with the projector that fits it, and removes both', async () => {
+  const models = join(folder, 'imports')
+  write('imports/other.gguf')
+  write('own/mmproj-a.gguf', ggufFile({ 'general.architecture': 'clip', 'clip.vision.projection_dim': 4096 }))
+  const fitting = write('own/mmproj-b.gguf', ggufFile({ 'general.architecture': 'clip', 'clip.vision.projection_dim': 2560 }))
+  const model = write('own/sees.gguf', ggufFile({ 'general.architecture': 'qwen3vl', 'qwen3vl.embedding_length': 2560 }))
+  const bring = async () => (await importModelFile(model, { folder: models, log })).outcome
+  expect([await bring(), await bring()]).toEqual(['imported', 'unchanged'])
+  const projectors = (await findModelFiles(models, log)).models.map(({ id, mmprojPath }) => [id, mmprojPath && realpathSync(mmprojPath)])
+  expect(Object.fromEntries(projectors)).toEqual({ 'other.gguf': undefined, 'sees.gguf': fitting })
+  await removeModelFiles(join(models, 'sees.gguf'), { modelsFolder: models })
+  expect(readdirSync(models)).toEqual(['other.gguf'])
+  await expect(importModelFile(fitting, { folder: models, log })).rejects.toThrow('import that one')
 })
 
 it('writes down how each model is loaded', () => {

@@ -26,14 +26,15 @@ describe('the build for a machine', () => {
     ['5.15.1-microsoft-standard-WSL2', { 'nvidia-smi': 'CUDA Version: N/A' }, 'cpu'],
     ['5.15.1-microsoft-standard-WSL2', { 'nvidia-smi': 'CUDA Version: 12.4' }, 'cuda'],
     ['6.1', { 'nvidia-smi': '' }, 'cuda'],
-    ['6.1', { 'command -v lspci': '', 'lspci -d \'1002:\'': 'Advanced Micro Devices, Inc. [AMD/ATI]' }, 'rocm'],
-    ['6.1', { 'command -v lshw': '', 'lshw -c display -numeric -disable network': 'vendor: NVIDIA Corporation [10DE]' }, 'cuda'],
-    ['6.1', { 'command -v lspci': '', 'lspci -d \'10de:\'': '' }, 'cpu'],
+    ['6.1', { 'lspci -d 1002:': 'Advanced Micro Devices, Inc. [AMD/ATI]' }, 'rocm'],
+    ['6.1', { 'lshw -c display -numeric -disable network': 'vendor: NVIDIA Corporation [10DE]' }, 'cuda'],
+    ['6.1', { 'lspci -d 10de:': '' }, 'cpu'],
   ] as [string, Record<string, string>, string][])('linux %s with %j takes "%3$s"', async (release, answers, expected) => {
-    const runCommand = async (command: string) => {
-      if (answers[command] === undefined)
+    const runCommand = async (command: string, args: string[]) => {
+      const stdout = answers[[command, ...args].join(' ')]
+      if (stdout === undefined)
         throw new Error('not found')
-      return { stdout: answers[command], stderr: '' }
+      return { stdout, stderr: '' }
     }
     expect(await chooseVariant(undefined, { machine: { platform: 'linux', arch: 'x64', release }, runCommand, log })).toBe(expected)
   })

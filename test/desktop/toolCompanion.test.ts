@@ -134,6 +134,8 @@ describe('the tools area with its companion server', () => {
     store.set('localAIService.host', `0.0.0.0:${(engine.address() as AddressInfo).port}`)
     const answer = await chat()
     expect([answer.status, await answer.text(), answer.headers.get('Access-Control-Allow-Origin')]).toEqual([201, 'POST /api/chat?a=b%2Fc {"model":"m"} undefined', 'https://app.zidezarezi.example'])
+    // Whoever adds the models of this machine gives the address that was copied.
+    expect(await (await post(`${localUrl}/api/tags`, {})).text()).toBe('POST /api/tags {} undefined')
     engine.close()
     engine.closeAllConnections()
     expect((await chat()).status).toBe(502)

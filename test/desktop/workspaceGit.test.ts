@@ -394,7 +394,7 @@ it('runs nothing that a repository\'s author wants run, and does not work for ev
 })
 
 it('lists the files that the ignore rules leave over', async () => {
-  const folder = createTestRepository({ '.gitignore': 'build/\n', '.vornignore': '*.log', 'build/out.js': '', 'src/a.log': '', 'src/deep/b.ts': '' })
+  const folder = createTestRepository({ '.gitignore': 'build/\n', '.vornignore': '*.log', 'build/out.js': '', '.vorn/worktrees/calm-fox/b.ts': '', 'src/a.log': '', 'src/deep/b.ts': '' })
   symlinkSync('/etc', join(folder.path, 'link'))
   const list = async (maxFiles?: number) => (await ask('workspaceFiles:listFiles', { workspacePath: folder.path, maxFiles }))
   expect((await list()).map(({ relativePath, isDirectory }) => relativePath + (isDirectory ? '/' : '')).sort()).toEqual(['.gitignore', '.vornignore', 'src/', 'src/deep/', 'src/deep/b.ts'])
