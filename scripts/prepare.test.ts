@@ -52,6 +52,12 @@ it('brings the packages back after an installation that was cut short', async ()
   await put('tools/npm', '#!/bin/sh\nexit 1\n')
   await install()
   expect(await read('node_modules/.bin/vite')).toBe('old')
+
+  // Whoever presses Ctrl+C ends npm, too, which would go on for a while.
+  await put('tools/npm', '#!/bin/sh\ntrap "" INT\nmkdir node_modules\nkill -INT $PPID\nsleep 2\ntouch late\n')
+  expect((await install()).code).toBe(1)
+  expect(await read('node_modules/.bin/vite')).toBe('old')
+  expect(await readdir(root)).not.toContain('late')
 })
 
 it('takes the running program out of a folder that Windows could not move with it', async () => {

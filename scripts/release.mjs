@@ -28,7 +28,7 @@ rmSync(folder, { recursive: true, force: true })
 for (const part of PARTS)
   cpSync(join(root, part), join(folder, part), { recursive: true, filter: path => !path.endsWith('.test.ts') })
 console.log('Installing the packages that it takes along …')
-if (installInto(folder, '--omit=dev') !== 0)
+if (await installInto(folder, '--omit=dev') !== 0)
   process.exit(1)
 // By this a release is known: it installs nothing.
 rmSync(join(folder, 'package-lock.json'))
