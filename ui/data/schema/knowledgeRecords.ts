@@ -26,6 +26,8 @@ export interface KnowledgeStackItem {
   ignored?: boolean
   /** As the last compose found them; those of a folder's files together. */
   gaps?: TextGaps
+  /** The last compose found no text: an empty folder, a project without conversations. */
+  isEmpty?: boolean
 }
 
 export interface KnowledgeStackFile extends KnowledgeStackItem {

@@ -1,3 +1,4 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -14,6 +15,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { cloneStack } from '../archives/cloneStack.ts'
 import { UnusableModel } from '../embedding/unusableModel.ts'
 import { composeStateOf } from '../page/composeState.ts'
+import { shownStatus } from '../page/itemStatus.ts'
 import { getKnowledgeStackIndexState, reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { deleteKnowledgeStacksWithData } from '../records/stackFolders.ts'
@@ -410,6 +412,17 @@ it('takes in the conversations of a project and of those below it, but not of ot
   await getWorkspaceDb().insert(schemaConversationTexts).values(projects.map(({ id }) => ({ id: `talk-${id}`, title: id, projectId: id })))
   const members = await listProjectMembers({ ...pending, id: 'p', projectId: 'mine', name: 'Notes' })
   expect(members?.map(({ name }) => name).toSorted()).toEqual(['below', 'mine'])
+})
+
+it('calls no source composed in which there was nothing, and takes in what a folder gets later', async () => {
+  await getWorkspaceDb().insert(schemaConversationTextProjects).values({ id: 'talks', name: 'Talks' })
+  await getWorkspaceDb().insert(schemaConversationTexts).values({ id: 'old', title: 'Old', projectId: 'talks', archivedAt: '2026-01-01T00:00:00.000Z' })
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }], conversationProjects: [{ ...pending, id: 'p', projectId: 'talks', name: 'Talks' }] })
+  const shown = ({ folders, conversationProjects }: KnowledgeStackRow) => [...folders!, ...conversationProjects!].map(item => shownStatus(item))
+  const empty = await stack.compose()
+  expect([composeStateOf(empty).phase, ...shown(empty)]).toEqual(['nothingFound', 'empty', 'empty'])
+  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine.')
+  expect(shown((await stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })).unwrap())).toEqual(['completed', 'empty'])
 })
 
 it('leaves archived stacks when their folder is deleted, which does not show them', async () => {

@@ -7,9 +7,10 @@ import { Result } from '#ui/core/result.ts'
 import { endMigration } from '../classic/endMigration.ts'
 import { isLocked, itemsOf } from '../records/indexState.ts'
 import { applyComposeProgressRows, changeKnowledgeStack, deleteComposeProgress, fetchComposeProgress, fetchKnowledgeStackById, ITEM_LISTS, withStatus } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteItemChunks } from './composeItem.ts'
-import { collectGaps, findDocumentsOfItems, storeIgnored } from './itemDocument.ts'
+import { collectGaps, collectTexts, findDocumentsOfItems, storeIgnored } from './itemDocument.ts'
 import { isQueued, settled } from './queuedItems.ts'
 
 export type InterruptStatus = 'paused' | 'aborted'
@@ -35,7 +36,7 @@ export const countStored = async (knowledgeStackId: string) => countDocuments(aw
 
 async function readTotals(knowledgeStackId: string) {
   const [documents, analytics] = await Promise.all([askStore('getKnowledgeStackDocuments', { knowledgeStackId }), askStore('getKnowledgeStackAnalytics', { knowledgeStackId })])
-  return { counts: countDocuments(documents), findGaps: collectGaps(documents), analytics }
+  return { counts: countDocuments(documents), findGaps: collectGaps(documents), hasText: collectTexts(documents), analytics }
 }
 
 /** Writes into the stack what its run has done; nothing when it is gone. What the user changed in the lists during the run stays as it is. */
@@ -59,6 +60,15 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
     return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...settled(item), ...run.readSources.get(item.id) }
   }
 
+  /** The store is made with the first text. One of the older kind does not know the files of a folder by its id. */
+  function isEmpty(stored: KnowledgeStackRow, item: QueuedItem): boolean | undefined {
+    if (hasClassicStore(stored) || isLocked(item) || isQueued(item))
+      return undefined
+    if (!stored.vectorInfo)
+      return true
+    return totals ? !totals.hasText(item) || undefined : item.isEmpty
+  }
+
   function describeLastFailure() {
     const last = failures.getLast()
     if (!last)
@@ -72,7 +82,7 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
     const merged = applyComposeProgressRows(stored, await fetchComposeProgress(knowledgeStackId))
     const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stored.extras ?? {}
     return {
-      ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map(item => ({ ...settle(item), gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps }))])),
+      ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map(item => ({ ...settle(item), gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps, isEmpty: isEmpty(stored, item) }))])),
       status: interrupt ?? (failures.ofItems.size ? 'completedWithErrors' : 'completed'),
       vectorInfo: stored.vectorInfo && { ...stored.vectorInfo, ...totals?.counts },
       composeStats: totals?.analytics

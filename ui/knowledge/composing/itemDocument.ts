@@ -48,6 +48,12 @@ export function collectGaps(documents: readonly KnowledgeStackDocumentSummary[])
   return ({ id, path }) => found.get(id) ?? (path ? found.get(path) : undefined)
 }
 
+/** Tells whether a store holds a text of an item: also of a folder's files or a project's conversations. */
+export function collectTexts(documents: readonly KnowledgeStackDocumentSummary[]): (item: KnowledgeStackItem & { path?: string }) => boolean {
+  const found = new Set(documents.filter(({ totalChunks }) => totalChunks > 0).flatMap(({ itemId, documentMetadata }): unknown[] => [itemId.split('::')[0], documentMetadata.sourceFolder]))
+  return ({ id, path }) => found.has(id) || (path !== undefined && found.has(path))
+}
+
 /** What a store keeps of these items: a folder has a document for each file, a project one for each conversation. */
 export async function listDocumentsOfItems(knowledgeStackId: string, items: readonly (KnowledgeStackItem & { path?: string })[]): Promise<KnowledgeStackDocumentSummary[]> {
   if (items.length === 0)

@@ -47,7 +47,7 @@ export const SINGLE_TYPES: Partial<Record<ItemList, ComposeItemType>> = { files:
 function beginRun(id: string) {
   return changeKnowledgeStack(id, stored => ({
     status: 'processing',
-    ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stored[list] ?? []) as QueuedItem[]).map(item => isQueued(item) ? withStatus(item, 'pending') : item)])),
+    ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stored[list] ?? []) as QueuedItem[]).map(item => isQueued(item) ? { ...withStatus(item, 'pending'), isEmpty: undefined } : item)])),
   }))
 }
 

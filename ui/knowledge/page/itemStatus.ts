@@ -1,9 +1,13 @@
 import type { KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { QueuedItem } from '../composing/queuedItems.ts'
 
+/** Also whether search finds anything of what is composed. */
+export type ShownStatus = KnowledgeStackItemStatus | 'empty'
+
 /** Their texts are `knowledgeStack.status.<status>`. */
-export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, iconClass: string }> = {
+export const STATUS_LOOKS: Record<ShownStatus, { icon: string, iconClass: string }> = {
   completed: { icon: 'tabler:check', iconClass: 'text-success' },
+  empty: { icon: 'tabler:circle-dashed', iconClass: 'text-muted' },
   processing: { icon: 'tabler:progress', iconClass: 'animate-spin text-primary' },
   paused: { icon: 'tabler:player-pause', iconClass: 'text-warning' },
   pending: { icon: 'tabler:clock-pause', iconClass: 'text-yellow-600 dark:text-yellow-400' },
@@ -18,8 +22,8 @@ export const STATUS_LOOKS: Record<KnowledgeStackItemStatus, { icon: string, icon
 const SETTLED: KnowledgeStackItemStatus[] = ['completed', 'lockedTemporary', 'lockedPermanent']
 
 /** What a running compose says comes first. A source whose changes are ignored waits for nothing but a new index. */
-export function shownStatus({ processingStatus = 'pending', watchMode, lockAfter }: QueuedItem, live?: KnowledgeStackItemStatus): KnowledgeStackItemStatus {
-  if (watchMode === 'ignore' && !lockAfter)
-    return SETTLED.includes(processingStatus) ? processingStatus : 'completed'
-  return live ?? processingStatus
+export function shownStatus({ processingStatus = 'pending', watchMode, lockAfter, isEmpty }: QueuedItem, live?: KnowledgeStackItemStatus): ShownStatus {
+  const settledStatus = SETTLED.includes(processingStatus) ? processingStatus : 'completed'
+  const status = watchMode === 'ignore' && !lockAfter ? settledStatus : live ?? processingStatus
+  return status === 'completed' && isEmpty ? 'empty' : status
 }
