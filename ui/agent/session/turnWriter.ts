@@ -37,6 +37,7 @@ interface TurnWriterOptions {
 export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
   const tree = useMessageTree(splitId)
   const collector = createTurnCollector()
+  const startedAt = Date.now()
   let arrived: ACPStreamUpdate[] = []
   let showTimer: ReturnType<typeof setTimeout> | undefined
   let writeTimer: ReturnType<typeof setTimeout> | undefined
@@ -88,7 +89,7 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
       forgetQuitting()
       const events = collector.close(status === null, errorMessage)
       show(events)
-      const extras: MessageExtras = { isStreaming: false, status, errorMessage: errorMessage ?? null, endReason: status || events.length > 0 ? null : 'empty', agentModeData: agentModeData() }
+      const extras: MessageExtras = { isStreaming: false, status, errorMessage: errorMessage ?? null, endReason: status || events.length > 0 ? null : 'empty', agentModeData: { ...agentModeData(), durationMs: Date.now() - startedAt } }
       const changes = { extras, ...attachments.length > 0 && { attachments } }
       // Looked up only now: the tree is built anew when its conversation is opened again.
       const found = findNode(node.id, toRaw(tree.messageTree.value))

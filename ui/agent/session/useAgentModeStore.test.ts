@@ -29,6 +29,7 @@ import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { useRuntimeChoices } from '../composer/useRuntimeChoices.ts'
 import { useBranchDraft } from '../git/useBranchDraft.ts'
 import { nameAgentConversation } from './nameAgentConversation.ts'
+import { dataOfReply } from './storedTurn.ts'
 import { useAgentModeStore } from './useAgentModeStore.ts'
 
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
@@ -179,6 +180,8 @@ it('works where the screen says, shows what the agent does and writes it down wh
   await untilIdle(agent)
   await vi.waitFor(() => expect(events()).toEqual(before.with(2, 'b completed')))
   await vi.waitFor(() => expect(JSON.stringify(world.titleRequests())).toContain('I look'))
+  // The text was first stored a second after it had come: that time counts, too.
+  expect(dataOfReply((await fetchChatSplitMessages(splitId)).at(-1)! as never)!.durationMs).toBeGreaterThan(900)
   // Read again, it is the same.
   await vi.waitFor(async () => {
     await agent.open(true)

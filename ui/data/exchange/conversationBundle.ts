@@ -124,6 +124,12 @@ export function withoutAgentSession({ agentModeImportedSourceSessionId, agentMod
   return { ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } }
 }
 
+/** The desktop process has made it for an agent without a folder of the user's. A chat names it when it goes on with a session from there. */
+const OWN_FOLDER = /[\\/]agents[\\/]sessions[\\/][^\\/]+[\\/](?:session-\d+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})[\\/]?$/
+
+/** Where the agent of a copied chat works: in the same folder of the user's, else in a new one of its own. */
+export const folderOfCopy = (path: string | null): string | null => path && !OWN_FOLDER.test(path) ? withoutOwnWorktree(path) : null
+
 function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
   if (!extras)
     return extras
@@ -178,7 +184,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
         ...split,
         id,
         conversationId,
-        workspacePath: split.workspacePath && withoutOwnWorktree(split.workspacePath),
+        workspacePath: folderOfCopy(split.workspacePath),
         agentSessionId: null,
         agentSessionSource: null,
         agentSessionImportedAt: null,

@@ -7,6 +7,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { insertAgentModePlans } from '#ui/data/conversations/agentModePlans.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -138,6 +139,9 @@ it('takes the chat of a coding agent along whole, but not its session', async ()
       expect(split!.extras!.agentModeBranchState).toEqual({ activeLeafMessageId: reply, draftParentIds: [second], activeChildByParentId: { [first!]: null, [second!]: reply } })
     }
   }
+  // The folder that an agent got from the program stays with the original.
+  await db.update(schemaConversationTextChatSplits).set({ workspacePath: `/home/me/data/agents/sessions/claude/${generateId()}` }).where(eq(schemaConversationTextChatSplits.id, 's'))
+  expect((await readConversationBundle(db, (await cloneConversation('c')).unwrap().id)).splits).toMatchObject([{ workspacePath: null }])
   const bundle = await readConversationBundle(db, 'c')
   expect(conversationToMarkdown(toExportedBranches(bundle.messages, bundle)[1]!.branches!, { conversationTitle: 'Plan' })).toContain('Done.')
 })

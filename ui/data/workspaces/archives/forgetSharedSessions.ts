@@ -1,9 +1,8 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import { eq, isNotNull } from 'drizzle-orm'
-import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { withoutAgentSession } from '#ui/data/exchange/conversationBundle.ts'
+import { folderOfCopy, withoutAgentSession } from '#ui/data/exchange/conversationBundle.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
 import { fetchAllWorkspaces } from '../workspaceRows.ts'
@@ -27,7 +26,7 @@ export async function forgetSharedSessions(slug: string): Promise<void> {
             agentSessionId: null,
             agentSessionSource: null,
             agentSessionImportedAt: null,
-            workspacePath: workspacePath && withoutOwnWorktree(workspacePath),
+            workspacePath: folderOfCopy(workspacePath),
             extras: extras && withoutAgentSession(extras),
           }).where(eq(splits.id, id))
         }
