@@ -26,6 +26,8 @@ function measureOf({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>)
 export function whyUnread({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): string | undefined {
   if (isPlayable({ metadata }))
     return t('attachments.modelHearsNothing')
+  if (metadata?.hasText === false && metadata.size === 0)
+    return t('attachments.emptyFile')
   if (metadata?.hasText === false)
     return t(type === 'youTubeLink' ? 'attachments.noTranscript' : 'attachments.noTextInFile')
   return metadata?.gaps && describeGaps(metadata.gaps)

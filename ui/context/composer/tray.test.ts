@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { itemsUnderWay } from '../store/itemsUnderWay.ts'
 import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
 import { trayItemsOf } from './trayItems.ts'
 
@@ -36,10 +37,12 @@ it('shows what was added in its order, whatever is ready first, and takes up aga
 
   void attachmentsStore.attachLinks([slow, flaky])
   await vi.waitFor(() => expect(shown()).toEqual([[slow, 'reading'], [flaky, 'failed']]))
+  expect([...itemsUnderWay]).toMatchObject([{ name: slow }])
   isFlakyDown = false
   trayItemsOf(attachmentsStore, places)[1]!.retry!()
   await vi.waitFor(() => expect(shown()).toEqual([[slow, 'reading'], [`Page ${flaky}`, 'ready']]))
   isSlowReady.resolve()
   await vi.waitFor(() => expect(shown()).toEqual([[`Page ${slow}`, 'ready'], [`Page ${flaky}`, 'ready']]))
+  await vi.waitFor(() => expect([...itemsUnderWay]).toEqual([]))
   closeRoom()
 })

@@ -1,3 +1,4 @@
+import type { ToastMessage } from '#ui/core/toast.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -18,7 +19,7 @@ export function describeAttachmentError(error: unknown): string {
 }
 
 /** Says of each that has failed which it was and why, and of which models do not get all although it has arrived. */
-export function reportFailedItems(failed: readonly FailedItem[], arrived: readonly AttachmentRow[] = []): void {
+export function reportFailedItems(failed: readonly FailedItem[], arrived: readonly AttachmentRow[] = [], show: (message: ToastMessage) => void = useAppToast().add): void {
   const textless = arrived.flatMap((row) => {
     const message = whyUnread(row)
     return message ? [{ name: row.name, message }] : []
@@ -28,7 +29,7 @@ export function reportFailedItems(failed: readonly FailedItem[], arrived: readon
     return
   const lines = items.slice(0, MAX_LINES).map(({ name, message }) => `${name}: ${message}`)
   const more = items.length > MAX_LINES ? [t('attachments.andMore', {}, items.length - MAX_LINES)] : []
-  useAppToast().add({
+  show({
     ...failed.length > 0 ? { severity: 'error', summary: t('attachments.notAttached', {}, failed.length) } : { severity: 'warn', summary: t('attachments.noTextFound', {}, textless.length) },
     detail: [...lines, ...more].join('\n'),
     life: TOAST_LIFE_MS,

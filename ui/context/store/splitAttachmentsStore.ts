@@ -24,6 +24,7 @@ import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 import { useArrivingItems } from './arrivingItems.ts'
 import { describeAttachmentError, reportFailedItems } from './attachmentErrors.ts'
+import { itemsUnderWay } from './itemsUnderWay.ts'
 
 interface AddingOptions {
   /** Goes along with the next prompt. */
@@ -97,6 +98,9 @@ const useOwnerStore = defineScopedStore((ownerId) => {
       let done = 0
       const arrived = await Promise.all(entries.map(async ({ load, item, entry }, index): Promise<AttachmentRow[]> => {
         const signal = AbortSignal.any([jobSignal, entry.signal])
+        itemsUnderWay.add(item)
+        // One that waits for its turn ends later.
+        signal.addEventListener('abort', () => itemsUnderWay.delete(item))
         try {
           const row = await load(signal, entry.report)
           signal.throwIfAborted()
@@ -123,6 +127,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
           return []
         }
         finally {
+          itemsUnderWay.delete(item)
           report({ progress: ++done / items.length, detail: item.name })
         }
       }))

@@ -15,6 +15,7 @@ import { checkPage, saveWebpageAttachments, saveYouTubeAttachments } from '../li
 import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
 import { isPictureType } from '../reading/fileKind.ts'
 import { describeAttachmentError, reportFailedItems } from '../store/attachmentErrors.ts'
+import { itemsUnderWay } from '../store/itemsUnderWay.ts'
 
 interface Target {
   /** Of the workspace. */
@@ -43,6 +44,7 @@ export async function addFilesToLibrary(files: readonly File[], { slug, folderId
   const qualityPercent = await qualityFor(files, ask)
   const failures: FailedItem[] = []
   const added: AttachmentRow[] = []
+  files.forEach(file => itemsUnderWay.add(file))
   await runJob({ name: t('studio3.context.messages.adding', {}, files.length) }, async ({ signal, report }) => {
     const waiting = [...files]
     let done = 0
@@ -55,12 +57,13 @@ export async function addFilesToLibrary(files: readonly File[], { slug, folderId
       if (!signal.aborted)
         failures.push(...failed.map(({ error }) => ({ name: file.name, error })))
       added.push(...saved)
+      itemsUnderWay.delete(file)
       void queueNewAttachments(saved, { tellsFailures: true })
       report({ progress: ++done / files.length, detail: file.name })
       await takeNext()
     }
     await Promise.all(Array.from({ length: FILES_AT_ONCE }, takeNext))
-  })
+  }).finally(() => files.forEach(file => itemsUnderWay.delete(file)))
   reportFailedItems(failures, added)
 }
 
