@@ -54,6 +54,16 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await search.waitFor({ state: 'detached' })
   expect(await composer.inputValue()).toBe('/한')
 
+  // Its wide sign asks for prompts, too, once it is put down.
+  await composer.fill('')
+  await compose('／')
+  await page.waitForTimeout(500)
+  expect(await search.count()).toBe(0)
+  await inputMethod.send('Input.insertText', { text: '／' })
+  await pick('Compare Sources')
+  await fillIn('Who is right?')
+  await expect.poll(() => composer.inputValue()).toMatch(/^Compare the attached sources/)
+
   // The sign can be deleted again.
   await composer.fill('')
   await keyboard.type('/')

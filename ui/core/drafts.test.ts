@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+import type { Toast } from '@nuxt/ui/composables'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { shallowRef } from 'vue'
 
 /** A page that knows only what was stored. */
 async function openPage() {
@@ -70,6 +72,23 @@ describe('drafts', () => {
     vi.useFakeTimers({ now: Date.now() + 1e11 })
     expect((await openPage()).useDraft(() => 'edit:1').value).toBe('not lost')
     vi.useRealTimers()
+  })
+
+  it('that are too long leave the others alone, and the user is told once', async () => {
+    vi.stubGlobal('localStorage', smallStorage(5_000_000))
+    const { useDraft, writeDrafts } = await openPage()
+    const toasts = shallowRef<Toast[]>([])
+    const { provideToasts } = await import('./toast.ts')
+    provideToasts({ toasts, remove: () => toasts.value = [], clear: () => {} })
+    const write = (length: number) => {
+      const before = toasts.value
+      useDraft(() => 'prompt:log').value = 'x'.repeat(length)
+      writeDrafts()
+      return toasts.value === before ? 'silent' : toasts.value.length
+    }
+    useDraft(() => 'prompt:other').value = 'short'
+    expect([2_000_000, 2_000_001, 10, 2_000_000].map(write)).toEqual([1, 'silent', 0, 1])
+    expect(Object.keys(localStorage)).toEqual(['draft:prompt:other'])
   })
 
   it('give up the oldest when the storage is full', async () => {

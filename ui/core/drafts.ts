@@ -3,8 +3,10 @@ import { useEventListener } from '@vueuse/core'
 import { computed, effectScope, shallowRef } from 'vue'
 import { z } from 'zod'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 
 const PREFIX = 'draft:'
 const WRITE_DELAY = 300
@@ -16,6 +18,10 @@ const storedDraft = z.object({ text: z.string(), changedAt: z.number() })
 
 const drafts = new Map<string, Ref<string | undefined>>()
 const unwritten = new Set<string>()
+/** The toasts about drafts that would not outlive a reload. */
+const UNKEPT = 'unkeptDraft'
+/** The user has been told of these. */
+const unkept = new Set<string>()
 let writing: ReturnType<typeof setTimeout> | undefined
 let isReady = false
 /** Nothing more is kept once the workspace is gone; the page begins anew then. */
@@ -87,26 +93,40 @@ export function writeDrafts(): void {
   writing = undefined
   for (const key of isOver ? [] : unwritten) {
     const text = drafts.get(key)?.value
-    if (text === undefined)
+    // Packing a long text takes longer than typing the next letter.
+    const isKept = text !== undefined && text.length <= MAX_LENGTH && store(ownPrefix + key, JSON.stringify({ text, changedAt: Date.now() }))
+    if (!isKept)
       localStorage.removeItem(ownPrefix + key)
-    else
-      store(ownPrefix + key, JSON.stringify({ text, changedAt: Date.now() }))
+    if (!isKept && text !== undefined)
+      tellUnkept(key)
+    else if (unkept.delete(key))
+      useAppToast().removeGroup(UNKEPT)
   }
   unwritten.clear()
 }
 
-function store(name: string, value: string): void {
-  if (value.length > MAX_LENGTH) {
-    localStorage.removeItem(name)
-    return logWarn('A draft is too long to outlive a reload')
-  }
+function tellUnkept(key: string): void {
+  if (unkept.has(key))
+    return
+  unkept.add(key)
+  logWarn('A draft is too long to outlive a reload')
+  useAppToast().add({ group: UNKEPT, severity: 'warn', summary: t('warning'), detail: t('composer.tooLongToKeep'), life: 15_000 })
+}
+
+/** Answers whether there was room. */
+function store(name: string, value: string): boolean {
+  if (value.length > MAX_LENGTH)
+    return false
   for (let kept = MAX_DRAFTS; ; kept = Math.floor(kept / 2)) {
     try {
-      return localStorage.setItem(name, value)
+      localStorage.setItem(name, value)
+      return true
     }
     catch (error) {
-      if (kept === 0)
-        return logWarn('A draft could not be kept', error)
+      if (kept === 0) {
+        logWarn('A draft could not be kept', error)
+        return false
+      }
       forgetOldDrafts(Math.floor(kept / 2))
     }
   }

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
+import { formsOf } from './useTypedSign.ts'
 
 /** What a text field needs of a prompt from the library. */
 export interface InsertablePrompt { text: string }
@@ -19,7 +20,7 @@ function findField(fieldId: string): TextField | undefined {
 /** Puts a prompt where the caret was, in place of the "/" that asked for it. */
 export function insertPromptText({ currentText, promptText, insertIndex, removeShortcut }: { currentText: string, promptText: string, insertIndex?: number | null, removeShortcut?: boolean }) {
   const start = Math.min(Math.max(insertIndex ?? currentText.length, 0), currentText.length)
-  const end = removeShortcut && currentText[start] === PROMPT_SHORTCUT ? start + 1 : start
+  const end = removeShortcut && formsOf(PROMPT_SHORTCUT).includes(currentText[start]!) ? start + 1 : start
   return { text: currentText.slice(0, start) + promptText + currentText.slice(end), caretPosition: start + promptText.length }
 }
 
@@ -33,9 +34,9 @@ export function useActivePrompt(fieldId: string) {
     setActivePrompt(prompt: InsertablePrompt): void {
       activePrompt.value = prompt
     },
-    /** At the caret, before the picker takes the focus, or in place of the "/" that has been or is just being typed. */
-    capturePromptInsertion({ shortcutAt }: { shortcutAt?: number | 'caret' } = {}): void {
-      const index = typeof shortcutAt === 'number' ? shortcutAt : findField(fieldId)?.selectionStart ?? null
+    /** At the caret, before the picker takes the focus, or in place of the "/" that has been typed. */
+    capturePromptInsertion({ shortcutAt }: { shortcutAt?: number } = {}): void {
+      const index = shortcutAt ?? findField(fieldId)?.selectionStart ?? null
       insertion.value = { index, triggeredByShortcut: shortcutAt !== undefined }
     },
     /** The field's new text. The caret then stands behind what was inserted. */

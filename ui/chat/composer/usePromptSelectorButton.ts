@@ -1,10 +1,7 @@
 import type { InsertablePrompt } from './promptInsertion.ts'
-import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, ref } from 'vue'
 import { PROMPT_SHORTCUT, useActivePrompt } from './promptInsertion.ts'
-
-/** Editors hold their text as a part of the page. */
-const textOf = (field: Element) => field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : field.textContent
+import { useTypedSign } from './useTypedSign.ts'
 
 /** Opens a prompt picker for the text field with this element id: above its button, or beside the field when "/" is typed into it while it is empty. */
 export function usePromptSelectorButton(parentRefId: string) {
@@ -14,13 +11,11 @@ export function usePromptSelectorButton(parentRefId: string) {
   /** The id that the button has to carry. */
   const anchor = `promptSelectorBtn-${parentRefId}`
 
-  useEventListener(window, 'keydown', ({ key }) => {
-    const field = document.activeElement
-    if (key !== PROMPT_SHORTCUT || field?.id !== parentRefId || textOf(field).trim())
+  useTypedSign(parentRefId, PROMPT_SHORTCUT, (field, index) => {
+    if (field.value.trim().length > 1)
       return
-    capturePromptInsertion({ shortcutAt: 'caret' })
-    // The sign is typed first, or it would end up in the picker's search field. The prompt replaces it.
-    setTimeout(() => isBesideField.value = popoverVisible.value = true)
+    capturePromptInsertion({ shortcutAt: index })
+    isBesideField.value = popoverVisible.value = true
   })
 
   return {

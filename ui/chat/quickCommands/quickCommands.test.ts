@@ -41,8 +41,8 @@ it('lists what acts on the reply, on the prompt and on the chat one after the ot
   i18n.global.setLocaleMessage('de-DE', german as never)
   i18n.global.locale.value = 'de-DE' as never
   onTestFinished(() => void (i18n.global.locale.value = 'en-US'))
-  for (const name of ['erneut', 'resend', 'rs']) {
-    await type(`\\${name}`)
+  for (const typed of ['\\erneut', '\\resend', '\\rs', '＼rs']) {
+    await type(typed)
     expect(commands.value[selectedIndex.value]).toMatchObject({ id: 'resend', label: 'Erneut senden' })
   }
 })

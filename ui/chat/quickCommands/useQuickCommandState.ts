@@ -1,6 +1,7 @@
 import type { QuickCommand, QuickCommandContext } from './quickCommand.ts'
 import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
+import { formsOf } from '#ui/chat/composer/useTypedSign.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -21,7 +22,10 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
   const selectedIndex = ref(0)
   const isDismissed = ref(false)
 
-  const query = computed(() => prompt.value.startsWith(quickCommandTriggerSymbol.value) ? prompt.value.slice(quickCommandTriggerSymbol.value.length) : undefined)
+  const query = computed(() => {
+    const trigger = formsOf(quickCommandTriggerSymbol.value).find(form => prompt.value.startsWith(form))
+    return trigger === undefined ? undefined : prompt.value.slice(trigger.length)
+  })
   /** What fits the latest message, or the prompt that it answers. */
   const contextOf = (command: QuickCommand) => {
     const current = context()

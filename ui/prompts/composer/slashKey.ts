@@ -13,7 +13,7 @@ export default defineComponent({
 
     useTypedSign(splitId, PROMPT_SHORTCUT, (field, index) => {
       // Who has chosen this sign for the quick commands gets those.
-      if (field.value.trim() !== PROMPT_SHORTCUT || settings.quickCommandTriggerSymbol === PROMPT_SHORTCUT)
+      if (field.value.trim().length > 1 || settings.quickCommandTriggerSymbol === PROMPT_SHORTCUT)
         return
       capturePromptInsertion({ shortcutAt: index })
       openAddOn(splitId, 'prompt-library', { tab: 'shortcut', anchor: field, isTyped: true })
