@@ -1,31 +1,52 @@
 import type { KeptQueue, TurnstileQueue } from './turnstileQueue.ts'
-import { effectScope, watch } from 'vue'
+import { computed, effectScope, watch } from 'vue'
 import { z } from 'zod'
+import { draftOwner } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
+import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { useSplitTurnstileQueue } from './splitQueues.ts'
 
 const storedQueue = z.looseObject({ steps: z.looseObject({ id: z.string(), status: z.string(), entry: z.looseObject({}) }).array() })
 
+const NEW = 'new-'
+
 const followed = new WeakSet<TurnstileQueue>()
 
-/** Steps that still wait outlive a reload of the page; the user starts them again. Nothing of a vapor conversation is kept, nor of one that has no place yet. */
+/** Whose the steps of a split are: its own, or those of the next new conversation of the same kind. What a preset brings waits for no other one. */
+function findOwner(splitId: string): string | undefined {
+  const { activeConversation, availableSplits } = useActiveTextConversationSession()
+  const owner = draftOwner(splitId)
+  if (owner !== 'new')
+    return owner
+  // With its first prompt on its way, the conversation is a new one no longer.
+  if (availableSplits.some(({ id }) => useSplitSubmittingFlag(id).value || useSplitTurnstileQueue(id).isRunning.value))
+    return splitId
+  return availableSplits.some(({ renderingProps }) => renderingProps.presetFileIds) ? undefined : `${NEW}${kindOfFlags(activeConversation)?.id}`
+}
+
+/** Steps that still wait outlive a reload of the page; the user starts them again. Nothing of a vapor conversation is kept. */
 export function keepQueue(splitId: string, queue: TurnstileQueue): void {
   if (followed.has(queue))
     return
   followed.add(queue)
   const session = useActiveTextConversationSession()
-  const draft = useSplitDraft(splitId, 'turnstile-queue')
-  const { data: kept } = storedQueue.safeParse(tryParseJson(draft.value))
-  if (kept)
-    queue.restore(kept as unknown as KeptQueue)
+  effectScope(true).run(() => {
+    /** A saved split goes on owning its steps while another conversation shows. */
+    const owner = computed<string | undefined>(before => findOwner(splitId) ?? (before === splitId ? splitId : undefined))
+    const { data: kept } = storedQueue.safeParse(owner.value && tryParseJson(useSplitDraft(owner.value, 'turnstile-queue').value))
+    if (kept && queue.allQueuedEntries.value.length === 0)
+      queue.restore(kept as unknown as KeptQueue)
 
-  const isOpen = () => session.availableSplits.some(({ id }) => id === splitId)
-  let isStored = kept !== undefined
-  effectScope(true).run(() => watch(() => {
-    const { isTransient, isVapor } = session.activeConversation
-    if (isOpen())
-      isStored = !isTransient && !isVapor
-    return [isStored, queue.changes.value]
-  }, () => draft.value = isStored ? JSON.stringify(queue.keep()) : undefined))
+    /** The next new conversation begins with one chat: it gets the first queue of those side by side. */
+    const queues = () => owner.value?.startsWith(NEW) ? session.visibleSplits.map(({ id }) => useSplitTurnstileQueue(id)) : [queue]
+    watch([owner, () => queues().map(({ changes }) => changes.value)], ([now], [before]) => {
+      if (before && now && before !== now)
+        useSplitDraft(before, 'turnstile-queue').value = undefined
+      if (now)
+        useSplitDraft(now, 'turnstile-queue').value = JSON.stringify(queues().map(({ keep }) => keep()).find(Boolean))
+    }, { immediate: true })
+  })
 }

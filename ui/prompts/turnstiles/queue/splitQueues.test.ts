@@ -49,6 +49,26 @@ it.each([
   expect(kept.steps.map(({ entry }) => entry.prompt)).toEqual(expected)
 })
 
+it('steps of a new conversation wait for the next one, but in no vapor one, and not once it is saved', async () => {
+  const { session } = await world.openNewChat()
+  const begin = (conversation: { isVapor?: boolean }) => {
+    session.startTransientConversation(conversation)
+    const { id } = session.availableSplits[0]!
+    const queue = useSplitTurnstileQueue(id)
+    keepQueue(id, queue)
+    return queue
+  }
+  begin({}).applyTurnstileSyncState({ entries: [{ prompt: 'one' }] })
+  await nextTick()
+  expect(begin({ isVapor: true }).allQueuedEntries.value).toEqual([])
+  const next = begin({})
+  expect(next.allQueuedEntries.value).toMatchObject([{ status: 'waiting', entry: { prompt: 'one' } }])
+  expect(next.isRunning.value).toBe(false)
+  await session.saveActiveConversation()
+  await nextTick()
+  expect(begin({}).allQueuedEntries.value).toEqual([])
+})
+
 it('does not let the page go between two steps without a word', async () => {
   const { queue, sent } = await startSteps()
   const answer = mayLeavePage()

@@ -94,5 +94,10 @@ export function followLoadedTurnstiles(splitId: string): () => void {
 
 /** The steps that a studio or a preset gives to a new split; the user starts them. */
 export function startTurnstile(splitId: string, { entries, fallbackModelInfo, userInputVariables }: NonNullable<FeatureChatHandoff['turnstile']>): void {
-  useSplitTurnstileQueue(splitId).applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallbackModelInfo, userInputVariables } as TurnstileSyncState)
+  const queue = useSplitTurnstileQueue(splitId)
+  // The split may have found the steps that waited for a new conversation.
+  queue.clear()
+  queue.onErrorDefault.value = 'stop'
+  queue.roundsToRun.value = 1
+  queue.applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallbackModelInfo, userInputVariables } as TurnstileSyncState)
 }
