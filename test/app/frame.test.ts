@@ -146,3 +146,17 @@ it('shows another workspace without the projects of the first one', async () => 
   expect(await sidebar().getByRole('treeitem').allInnerTexts()).toEqual(['Archive'])
   expect(program.pageErrors.filter(error => error.includes('TypeError'))).toEqual([])
 })
+
+it('takes in an exported conversation where there is no project yet', async () => {
+  const { page } = program
+  await sidebar().getByRole('button', { name: 'More ways to start' }).click()
+  await page.getByRole('menuitem', { name: 'Import Conversation' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Import Conversation' })
+  await dialog.getByText('into Misc').waitFor()
+  await dialog.locator('input[type=file]').setInputFiles({ name: 'talk.json', mimeType: '', buffer: Buffer.from('{"title":"Old talk","splits":[{"branches":[]}]}') })
+  await dialog.getByRole('button', { name: 'Start Importing' }).click()
+  await dialog.getByText('1 chat').waitFor()
+  await page.keyboard.press('Escape')
+  await sidebar().getByRole('treeitem', { name: 'Misc' }).waitFor()
+  expect(await sidebar().getByRole('treeitem').allInnerTexts()).toEqual(['Misc', 'Old talk', 'Archive'])
+})

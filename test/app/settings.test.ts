@@ -39,6 +39,14 @@ async function openNewWorkspaceForm(): Promise<string[]> {
   return entries
 }
 
+it('tells a screen reader which shortcut a button changes', async () => {
+  await open('/settings/keyboard-shortcuts')
+  const row = page.getByRole('listitem').filter({ hasText: 'New Split' })
+  await row.getByRole('button', { name: 'Edit shortcut: New Split' }).click()
+  await page.keyboard.press('Control+Alt+Shift+Y')
+  await row.getByRole('button', { name: 'Reset to default: New Split' }).click()
+})
+
 it('keeps the secrets of a protected workspace when the settings are reset', async () => {
   await open('/settings/environments')
   await page.getByRole('button', { name: 'New Environment' }).click()

@@ -2,6 +2,7 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { computed } from 'vue'
 import { useRouter } from 'vue-router'
+import { importConversationInto } from '#ui/chat/conversationActions/importConversationInto.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useVaporModeStore } from '#ui/chat/session/vaporModeStore.ts'
 import { kindOfFlags, startableKinds } from '#ui/core/conversationKinds.ts'
@@ -10,6 +11,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
+import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 
 interface NewItemMenuOptions {
   /** Where new items go; without it the project of the open conversation, or the default one. */
@@ -48,12 +50,19 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
     closeAfterNavigation()
   }
 
+  /** Into the default project or "Misc", so that it also works before there is any project. */
+  async function importConversation(): Promise<void> {
+    const id = await projects.resolveProjectIdForNewConversation()
+    importConversationInto({ id, name: findTreeNode(id, projects.treeData, 'project')?.label ?? t('project.orphanageProjectName') })
+  }
+
   const menuItems = computed<MenuItem[]>(() => {
     const { additionalMenuItems = [], onCreateProject } = options()
     return [
       { label: t('dotted', { label: t('project.createRootProject') }), icon: 'tabler:folder-plus', command: onCreateProject },
       { separator: true },
       ...kinds.map(({ id, icon, label }): MenuItem => ({ label: t(label), icon, command: () => void startConversation(id) })),
+      { label: t('studio3.conversation.actions.importConversation'), icon: 'tabler:file-import', command: () => void importConversation() },
       ...(additionalMenuItems.length ? [{ separator: true }, ...additionalMenuItems] : []),
       { separator: true },
       isVaporMode.value
