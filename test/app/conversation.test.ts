@@ -48,6 +48,14 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   const place = (await arrow('b2', 'Next branch').boundingBox())!.y
   await arrow('b2', 'Next branch').click()
   await expect.poll(async () => Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(2)
+
+  // Also after a look at another conversation.
+  for (const title of ['Short talk', 'Forked talk']) {
+    await page.getByRole('treeitem', { name: title }).first().click()
+    await page.locator(title === 'Short talk' ? '#message-s2 .prose' : '#message-b2b .prose').waitFor()
+  }
+  await page.waitForTimeout(1500)
+  expect(Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(4)
 })
 
 it('stays with what one has opened where all messages fit into the window', async () => {
@@ -194,4 +202,19 @@ it('keeps a system prompt that is being written, also when the page is loaded an
   await (await write()).fill('Be br')
   await page.reload()
   await expect.poll(async () => (await write()).inputValue()).toBe('Be br')
+})
+
+it('shows what the search has found, also at the end of a long message far away', async () => {
+  const texts = Array.from({ length: 30 }, (_, index) => `${`${long}\n\n`.repeat(index === 5 ? 12 : 1)}${index === 5 ? 'Seven wizards' : ''}`)
+  const { page } = await openWorkspace(({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: texts.map((text, index) => ({ id: `a${index}`, parent: index ? `a${index - 1}` : undefined, text })) } }), { path: '/c/t/talk' })
+  await page.locator('#message-a29 .prose').waitFor()
+  await page.getByRole('button', { name: 'Split Options' }).click()
+  await page.getByRole('menuitem', { name: 'Search' }).click()
+  await page.keyboard.type('seven wizards')
+  const match = page.locator('mark[data-chat-search]').first()
+  await match.waitFor()
+  // The messages around it take their real heights.
+  await page.waitForTimeout(1500)
+  const { y } = (await match.boundingBox())!
+  expect([y > 0, y < page.viewportSize()!.height]).toEqual([true, true])
 })

@@ -24,10 +24,11 @@ export function keepReadingPlace(splitId: string, list: HTMLElement | null, isAt
 /** Goes back there. Answers whether there is such a place. */
 export function returnToReadingPlace(splitId: string, list: HTMLElement): boolean {
   const place = places.get(splitId)
-  places.delete(splitId)
   const message = place && document.getElementById(place.messageId)
+  // The messages may still come.
   if (!message)
     return false
+  places.delete(splitId)
   const settled = new AbortController()
   const go = () => settled.signal.aborted || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
   for (const press of ['wheel', 'pointerdown', 'keydown'])

@@ -103,6 +103,16 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     navigationTimer = setTimeout(() => isNavigating.value = false, NAVIGATION_MS)
   }
 
+  /** At a message that was asked for, where one has left off, or at the end. */
+  function beginReading(): void {
+    if (pendingChatNavigation(splitId))
+      beginNavigation()
+    else if (scrollContainer.value && returnToPlace(scrollContainer.value))
+      stopFollowingBottom()
+    else
+      stickToBottomFor()
+  }
+
   watch(scrollContainer, (list, _, onCleanup) => {
     if (!list)
       return
@@ -127,12 +137,7 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
       leaving.abort()
       growth.disconnect()
     })
-    if (pendingChatNavigation(splitId))
-      beginNavigation()
-    else if (returnToPlace(list))
-      stopFollowingBottom()
-    else
-      stickToBottomFor()
+    beginReading()
   }, { flush: 'post', immediate: true })
 
   onScopeDispose(() => {
@@ -140,5 +145,5 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     clearTimeout(navigationTimer)
   })
 
-  return { isAtTop, isAtBottom, hasScrollbar, forceScrollToBottom, stickToBottomFor, beginNavigation }
+  return { isAtTop, isAtBottom, hasScrollbar, forceScrollToBottom, stickToBottomFor, beginNavigation, beginReading }
 }

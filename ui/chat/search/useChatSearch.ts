@@ -1,7 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
-import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
+import { approachMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
@@ -79,7 +79,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     if (attempt === 0 && target.messageId !== highlightedId) {
       clearHighlight()
       if (!elementOf(target.messageId)?.querySelector('.prose'))
-        void scrollToMessage(target.messageId, { skipFlash: true })
+        approachMessage(target.messageId)
     }
     pending = setTimeout(() => {
       const message = elementOf(target.messageId)

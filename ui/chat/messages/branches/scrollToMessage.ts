@@ -22,30 +22,44 @@ export function focusMessage(messageId: string): boolean {
   return Boolean(article)
 }
 
-/** Whoever has pressed something by then is busy with that, and keeps the focus. */
+/** Whoever has written, pressed a button or gone on by keyboard meanwhile is busy with that, and keeps the focus. A key that only scrolls is no such thing. */
 function noteInput(): () => boolean {
-  const listening = new AbortController()
-  for (const type of ['pointerdown', 'keydown'])
-    window.addEventListener(type, () => listening.abort(), { capture: true, signal: listening.signal })
+  const busy = new AbortController()
+  const options = { capture: true, signal: busy.signal }
+  for (const type of ['pointerdown', 'click', 'input'])
+    window.addEventListener(type, () => busy.abort(), options)
+  window.addEventListener('keydown', () => {
+    const before = document.activeElement
+    setTimeout(() => document.activeElement === before || busy.abort())
+  }, options)
   return () => {
-    const hasPressed = listening.signal.aborted
-    listening.abort()
-    return hasPressed
+    const isBusy = busy.signal.aborted
+    busy.abort()
+    return isBusy
   }
 }
 
-/** Scrolls a split's list to one of its messages, marks it for a moment and gives it the focus. Answers whether the message is there. */
-export async function scrollToMessage(messageId: string | null, { skipFlash = false } = {}): Promise<boolean> {
-  const element = messageId && document.getElementById(`message-${messageId}`)
+/** Begins the way to a message, which is drawn once it is near. */
+export function approachMessage(messageId: string | null): { element: HTMLElement, list: Element } | undefined {
+  const element = messageId ? document.getElementById(`message-${messageId}`) : null
   if (!element)
-    return false
-  const hasPressedMeanwhile = noteInput()
+    return undefined
   const list = element.closest('.overflow-y-thin') ?? document.documentElement
   const distance = distanceTo(element, list)
   // A long way would bring every message on it into being.
   list.scrollBy({ top: distance, behavior: Math.abs(distance) > 3 * list.clientHeight ? 'instant' : 'smooth' })
+  return { element, list }
+}
+
+/** Scrolls a split's list to one of its messages, marks it for a moment and gives it the focus. Answers whether the message is there. */
+export async function scrollToMessage(messageId: string | null, { skipFlash = false } = {}): Promise<boolean> {
+  const way = approachMessage(messageId)
+  if (!way)
+    return false
+  const { element, list } = way
+  const hasGoneOn = noteInput()
   await wait(SCROLL_TIME)
-  // Who marks something in the message scrolls on by itself.
+  // An editor is there at once.
   for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && list.querySelector('.prose:empty'); turns++)
     await wait(SETTLING_TIME)
   // The messages around it take their real heights only now.
@@ -53,12 +67,12 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
     list.scrollBy({ top: distanceTo(element, list), behavior: 'instant' })
     await wait(SETTLING_TIME)
   }
-  const isBusy = hasPressedMeanwhile()
+  const isBusy = hasGoneOn()
   if (!skipFlash) {
     element.classList.add(FLASH_CLASS)
     setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
     if (!isBusy)
-      focusMessage(messageId)
+      focusMessage(messageId!)
   }
   return true
 }
