@@ -13,8 +13,15 @@ export function useTypedSign(fieldId: string, sign: string, onTyped: (field: HTM
   const forms = formsOf(sign)
   useEventListener(window, ['input', 'compositionend'], (event) => {
     const { target: field, type, inputType, data, isComposing } = event as InputEvent
-    const isTyped = type === 'compositionend' || (inputType === 'insertText' && !isComposing)
-    if (isTyped && data && forms.includes(data.at(-1)!) && field instanceof HTMLTextAreaElement && field.id === fieldId)
-      onTyped(field, field.selectionStart - 1)
+    const isComposed = type === 'compositionend'
+    const isTyped = isComposed || (inputType === 'insertText' && !isComposing)
+    if (!isTyped || !data || !forms.includes(data.at(-1)!) || !(field instanceof HTMLTextAreaElement) || field.id !== fieldId)
+      return
+    const index = field.selectionStart - 1
+    // A press elsewhere ends it, too: who has left the field writes there.
+    if (isComposed)
+      setTimeout(() => document.activeElement === field && onTyped(field, index))
+    else
+      onTyped(field, index)
   })
 }
