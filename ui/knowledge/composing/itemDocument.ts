@@ -50,8 +50,11 @@ export function collectGaps(documents: readonly KnowledgeStackDocumentSummary[])
 
 /** Tells whether a store holds a text of an item: also of a folder's files or a project's conversations. */
 export function collectTexts(documents: readonly KnowledgeStackDocumentSummary[]): (item: KnowledgeStackItem & { path?: string }) => boolean {
-  const found = new Set(documents.filter(({ totalChunks }) => totalChunks > 0).flatMap(({ itemId, documentMetadata }): unknown[] => [itemId.split('::')[0], documentMetadata.sourceFolder]))
-  return ({ id, path }) => found.has(id) || (path !== undefined && found.has(path))
+  const withText = documents.filter(({ totalChunks }) => totalChunks > 0)
+  const found = new Set(withText.flatMap(({ itemId, documentMetadata }): unknown[] => [itemId.split('::')[0], documentMetadata.sourceFolder]))
+  // Stores from elsewhere may not name the folder.
+  const loosePaths = withText.flatMap(({ documentMetadata: { sourceFolder, filePath } }) => !sourceFolder && typeof filePath === 'string' ? [filePath] : [])
+  return ({ id, path }) => found.has(id) || (path !== undefined && (found.has(path) || loosePaths.some(file => file.startsWith(path))))
 }
 
 /** What a store keeps of these items: a folder has a document for each file, a project one for each conversation. */

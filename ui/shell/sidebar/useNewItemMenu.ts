@@ -38,21 +38,25 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
     return kinds.find(({ id }) => id === open?.id) ?? kinds.find(({ id }) => id === lastType.value) ?? kinds[0]!
   })
 
-  async function startConversation(id: string, projectId = options().projectId): Promise<void> {
-    lastType.value = id
+  async function findProject(projectId = options().projectId): Promise<string> {
     // Also of one that is not saved yet. On other pages there may be none.
     const activeProjectId = router.currentRoute.value.path.startsWith('/c/t/') ? session.activeConversation.projectId : undefined
+    return projectId ?? projects.resolveProjectIdForNewConversation({ activeProjectId })
+  }
+
+  async function startConversation(id: string, projectId?: string): Promise<void> {
+    lastType.value = id
     const mnemonic = kinds.find(kind => kind.id === id)?.mnemonic
     await router.push(conversationRoute({
-      projectId: projectId ?? await projects.resolveProjectIdForNewConversation({ activeProjectId }),
+      projectId: await findProject(projectId),
       query: mnemonic ? { t: mnemonic } : undefined,
     }))
     closeAfterNavigation()
   }
 
-  /** Into the default project or "Misc", so that it also works before there is any project. */
+  /** Where new ones go, so that it also works before there is any project. */
   async function importConversation(): Promise<void> {
-    const id = await projects.resolveProjectIdForNewConversation()
+    const id = await findProject()
     importConversationInto({ id, name: findTreeNode(id, projects.treeData, 'project')?.label ?? t('project.orphanageProjectName') })
   }
 
