@@ -76,11 +76,11 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     clearTimeout(pending)
     if (!target || !pattern.value || attempt >= ATTEMPTS)
       return
-    if (attempt === 0 && target.messageId !== highlightedId) {
+    if (attempt === 0 && target.messageId !== highlightedId)
       clearHighlight()
-      if (!elementOf(target.messageId)?.querySelector('.prose'))
-        approachMessage(target.messageId)
-    }
+    // Once more at each attempt: what is drawn on the way moves it.
+    if (!elementOf(target.messageId)?.querySelector('.prose'))
+      approachMessage(target.messageId)
     pending = setTimeout(() => {
       const message = elementOf(target.messageId)
       const marked = message && mark(message, target.occurrence)

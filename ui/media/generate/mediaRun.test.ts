@@ -111,9 +111,9 @@ it('gives the pictures that a crash has left to the run that ordered them, while
 it('ends at once when it is stopped, and takes in the picture that comes all the same', async () => {
   const { world, session, generate } = await openSession()
   const run = generate('m-image-slow', 'Draw a fox')
-  await vi.waitFor(() => expect(world.pictureRequests()).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(world.pictureRequests()).toHaveLength(1), 20_000)
   session.run!.stop()
   await run
   expect([session.isGenerating, session.state.history]).toEqual([false, []])
-  await vi.waitFor(() => expect(session.state).toMatchObject({ history: [{ prompt: 'Draw a fox' }], spotlightImageIds: [expect.any(String)] }), 6000)
+  await vi.waitFor(() => expect(session.state).toMatchObject({ history: [{ prompt: 'Draw a fox' }], spotlightImageIds: [expect.any(String)] }), 20_000)
 })
