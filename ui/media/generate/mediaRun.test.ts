@@ -29,9 +29,9 @@ beforeEach(() => {
 async function openSession() {
   const world = await startChatWorld()
   onTestFinished(() => world.stop())
-  const { split, splitId } = await world.openNewChat()
-  await split.submitAndSync({ prompt: 'Hi' })
-  await world.untilIdle(split)
+  const { session: chat, splitId } = await world.openNewChat()
+  // Without a prompt: the title that follows one would still be written during the next test.
+  await chat.saveActiveConversation()
   const session = getImageStudioSplitUiState(splitId)
   await hydrateMediaStudioState(session)
   const findModel = (modelId: string) => useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders.flatMap(({ models }) => models).find(({ id }) => id === modelId)!
