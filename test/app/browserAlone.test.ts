@@ -28,11 +28,14 @@ it('without a desktop process the program is used in one tab at a time', async (
   await first.reload()
   await first.getByText('Welcome to').waitFor()
 
-  // It may not read the settings yet, but remembers the language.
-  await first.evaluate(() => localStorage.setItem('language.lastShown', 'de-DE'))
   await second.goto('/')
-  await second.getByRole('button', { name: 'Hier verwenden' }).click()
+  await second.getByRole('button', { name: 'Use It Here' }).click()
   await second.getByText('Welcome to').waitFor()
   await first.getByRole('button', { name: 'Use It Here' }).waitFor()
   expect(await first.getByText('Welcome to').count()).toBe(0)
+
+  // It may not read the settings, but remembers the language. Nothing else writes it now: the second page has begun.
+  await first.evaluate(() => localStorage.setItem('language.lastShown', 'de-DE'))
+  await first.reload()
+  await first.getByRole('button', { name: 'Hier verwenden' }).waitFor()
 }, 120_000)
