@@ -77,6 +77,6 @@ export const prompts: Room = {
   answers: {
     fetchTags: fetchAllTags,
     fetchTagsOfPrompts: fetchPromptTagsMap,
-    startTurnstile: (...args) => import('./turnstiles/queue/splitQueues.ts').then(m => m.startTurnstile(...args)),
+    startTurnstile: (...args) => import('./turnstiles/queue/keptQueue.ts').then(m => m.startTurnstile(...args)),
   },
 }

@@ -1,4 +1,5 @@
-import type { KeptQueue, TurnstileQueue } from './turnstileQueue.ts'
+import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { KeptQueue, TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { computed, effectScope, watch } from 'vue'
 import { z } from 'zod'
 import { draftOwner } from '#ui/chat/composer/useStoredPrompt.ts'
@@ -7,6 +8,7 @@ import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { nameQuestions } from './questions.ts'
 import { useSplitTurnstileQueue } from './splitQueues.ts'
 
 const storedQueue = z.looseObject({ steps: z.looseObject({ id: z.string(), status: z.string(), entry: z.looseObject({}) }).array() })
@@ -27,6 +29,19 @@ function findOwner(splitId: string): string | undefined {
   return availableSplits.some(({ renderingProps }) => renderingProps.presetFileIds) ? undefined : `${NEW}${kindOfFlags(activeConversation)?.id}`
 }
 
+/** The next new conversation begins with one chat: it gets the steps of all those side by side. What chats in sync have loaded together comes once. */
+function joinQueues(before: KeptQueue, queue: KeptQueue): KeptQueue {
+  const steps = queue.steps.filter(({ id }) => !before.steps.some(step => step.id === id))
+  const entries = nameQuestions(steps.map(({ entry }) => entry), before.steps)
+  return {
+    ...before,
+    steps: [...before.steps, ...steps.map((step, index) => ({ ...step, entry: entries[index]! }))],
+    variables: { ...queue.variables, ...before.variables },
+    userInputVariables: { ...queue.userInputVariables, ...before.userInputVariables },
+    fallbackModelInfoDefault: before.fallbackModelInfoDefault ?? queue.fallbackModelInfoDefault,
+  }
+}
+
 /** Steps that still wait outlive a reload of the page; the user starts them again. Nothing of a vapor conversation is kept. */
 export function keepQueue(splitId: string, queue: TurnstileQueue): void {
   if (followed.has(queue))
@@ -40,13 +55,29 @@ export function keepQueue(splitId: string, queue: TurnstileQueue): void {
     if (kept && queue.allQueuedEntries.value.length === 0)
       queue.restore(kept as unknown as KeptQueue)
 
-    /** The next new conversation begins with one chat: it gets the first queue of those side by side. */
     const queues = () => owner.value?.startsWith(NEW) ? session.visibleSplits.map(({ id }) => useSplitTurnstileQueue(id)) : [queue]
     watch([owner, () => queues().map(({ changes }) => changes.value)], ([now], [before]) => {
       if (before && now && before !== now)
         useSplitDraft(before, 'turnstile-queue').value = undefined
+      const [first, ...beside] = queues().flatMap(({ keep }) => keep() ?? [])
       if (now)
-        useSplitDraft(now, 'turnstile-queue').value = JSON.stringify(queues().map(({ keep }) => keep()).find(Boolean))
+        useSplitDraft(now, 'turnstile-queue').value = first && JSON.stringify(beside.reduce(joinQueues, first))
     }, { immediate: true })
   })
+}
+
+/** The steps that a studio or a preset gives to a new split; the user starts them. They come behind those that waited for it, and take the place of what a studio gave before. */
+export function startTurnstile(splitId: string, { entries, fallbackModelInfo, userInputVariables }: NonNullable<FeatureChatHandoff['turnstile']>): void {
+  const queue = useSplitTurnstileQueue(splitId)
+  const steps = queue.allQueuedEntries
+  keepQueue(splitId, queue)
+  steps.value.filter(({ isGiven }) => isGiven).forEach(queue.removeEntry)
+  const { length } = steps.value
+  if (length === 0) {
+    queue.clear()
+    queue.onErrorDefault.value = 'stop'
+    queue.roundsToRun.value = 1
+  }
+  queue.applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallbackModelInfo, userInputVariables } as TurnstileSyncState)
+  steps.value.slice(length).forEach(step => (step.isGiven = true))
 }

@@ -1,12 +1,13 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { leaveRequest, mayLeavePage } from '#ui/core/jobs.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { deleteProjectSubtree } from '#ui/data/projects/projectRows.ts'
-import { keepQueue } from './keptQueue.ts'
-import { useSplitTurnstileQueue } from './splitQueues.ts'
+import { keepQueue, startTurnstile } from './keptQueue.ts'
+import { followLoadedTurnstiles, loadIntoQueue, useSplitTurnstileQueue } from './splitQueues.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -67,6 +68,24 @@ it('steps of a new conversation wait for the next one, but in no vapor one, and 
   await session.saveActiveConversation()
   await nextTick()
   expect(begin({}).allQueuedEntries.value).toEqual([])
+})
+
+it('a studio puts its steps behind those that wait from all chats side by side, and in the place of those it gave before', async () => {
+  onTestFinished(openRoomForTest({ answers: { startTurnstile } }))
+  const { session, splitId } = await world.openNewChat()
+  const { id: besideId } = await session.addNewSplit()
+  const queues = [splitId, besideId].map(useSplitTurnstileQueue)
+  keepQueue(splitId, queues[0]!)
+  onTestFinished(followLoadedTurnstiles(besideId))
+  loadIntoQueue(splitId, { entries: [{ prompt: 'both' }] })
+  queues.forEach((queue, index) => queue.applyTurnstileSyncState({ entries: [{ prompt: ['{{select:tea|milk}}', '{{select:red|blue}}'][index]! }] }))
+  for (const prompt of ['one', 'two']) {
+    await nextTick()
+    session.startTransientConversation({ featureChatHandoff: { turnstile: { entries: [{ prompt }] } } })
+    const { allQueuedEntries } = useSplitTurnstileQueue(session.availableSplits[0]!.id)
+    // Each choice has its own answer.
+    expect(allQueuedEntries.value.map(({ entry }) => entry)).toEqual(['both', '{{select:tea|milk}}', '{{red_blue:select:red|blue}}', prompt].map(prompt => ({ prompt })))
+  }
 })
 
 it('does not let the page go between two steps without a word', async () => {

@@ -1,5 +1,4 @@
 import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
-import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { until, useEventBus } from '@vueuse/core'
@@ -79,7 +78,8 @@ export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
 }
 
 /** Puts a turnstile into the queue, also into those of the splits in sync. Each is started by hand. */
-export function loadIntoQueue(splitId: string, loaded: TurnstileSyncState): void {
+export function loadIntoQueue(splitId: string, turnstile: TurnstileSyncState): void {
+  const loaded = { ...turnstile, loadId: crypto.randomUUID() }
   useSplitTurnstileQueue(splitId).applyTurnstileSyncState(loaded)
   useEventBus(BUS_MESSAGES.SYNC_TURNSTILE).emit({ ...loaded, originId: splitId })
 }
@@ -90,14 +90,4 @@ export function followLoadedTurnstiles(splitId: string): () => void {
     if (takesOverFrom(splitId, originId))
       useSplitTurnstileQueue(splitId).applyTurnstileSyncState(loaded as TurnstileSyncState)
   })
-}
-
-/** The steps that a studio or a preset gives to a new split; the user starts them. */
-export function startTurnstile(splitId: string, { entries, fallbackModelInfo, userInputVariables }: NonNullable<FeatureChatHandoff['turnstile']>): void {
-  const queue = useSplitTurnstileQueue(splitId)
-  // The split may have found the steps that waited for a new conversation.
-  queue.clear()
-  queue.onErrorDefault.value = 'stop'
-  queue.roundsToRun.value = 1
-  queue.applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallbackModelInfo, userInputVariables } as TurnstileSyncState)
 }

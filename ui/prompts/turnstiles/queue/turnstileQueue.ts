@@ -16,6 +16,8 @@ export interface TurnstileSyncState {
   entries: TurnstileEntry[]
   fallbackModelInfoDefault?: ModelInfo | null
   userInputVariables?: Record<string, string>
+  /** The splits in sync know by it that their steps are the same. */
+  loadId?: string
 }
 
 /** A queue with what its run has left so far. */
@@ -42,9 +44,9 @@ export function createTurnstileQueue(surroundings: Surroundings) {
   const canRerun = computed(() => isResting.value && steps.value.length > 0 && !canRun.value)
   const canContinue = computed(() => state.value === 'paused' && waitingEntries.value.length > 0)
 
-  function enqueue(entry: TurnstileEntry | Exclude<StepSegment, { type: 'm' }>, isLoaded: boolean): void {
+  function enqueue(entry: TurnstileEntry | Exclude<StepSegment, { type: 'm' }>, isLoaded: boolean, id: string = crypto.randomUUID()): void {
     const isMarker = 'repeat' in entry && !('isMeta' in entry)
-    steps.value.push({ id: crypto.randomUUID(), status: 'waiting', entry: copyRecord((isMarker ? { isMeta: true, ...entry } : entry) as TurnstileEntry), runs: 0, attempts: 0, manuallySkipped: false, isLoaded })
+    steps.value.push({ id, status: 'waiting', entry: copyRecord((isMarker ? { isMeta: true, ...entry } : entry) as TurnstileEntry), runs: 0, attempts: 0, manuallySkipped: false, isLoaded })
   }
 
   return {
@@ -70,8 +72,8 @@ export function createTurnstileQueue(surroundings: Surroundings) {
     variables,
     enqueueEntry: (entry: Parameters<typeof enqueue>[0]): void => enqueue(entry, false),
     /** Adds to what is queued; what the user has typed stays. */
-    applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallback, userInputVariables = {} }: TurnstileSyncState): void {
-      nameQuestions(entries, steps.value).forEach(entry => enqueue(entry, true))
+    applyTurnstileSyncState({ entries, fallbackModelInfoDefault: fallback, userInputVariables = {}, loadId = crypto.randomUUID() }: TurnstileSyncState): void {
+      nameQuestions(entries, steps.value).forEach((entry, index) => enqueue(entry, true, `${loadId}-${index}`))
       fallbackModelInfoDefault.value ??= fallback
       const before = variables.userInputVariables.value
       const [given, typed] = [userInputVariables, before].map(values => Object.fromEntries(Object.entries(values).filter(([, value]) => value.trim())))
