@@ -32,7 +32,8 @@ async function run(...args: string[]) {
   const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'exit')])
   return { output, code }
 }
-const install = () => run('--input-type=module', '-e', 'import { installPackages } from "./scripts/prepare.mjs"; installPackages()')
+const call = (name: string) => run('--input-type=module', '-e', `import { ${name} } from "./scripts/prepare.mjs"; console.log(await ${name}())`)
+const install = () => call('installPackages')
 
 it('keeps the packages until the new ones are there', async () => {
   await put('tools/npm', '#!/bin/sh\nmkdir node_modules\nexit 7\n')
@@ -58,6 +59,23 @@ it('brings the packages back after an installation that was cut short', async ()
   expect((await install()).code).toBe(1)
   expect(await read('node_modules/.bin/vite')).toBe('old')
   expect(await readdir(root)).not.toContain('late')
+})
+
+it('installs for one of two starts', async () => {
+  await put('tools/npm', '#!/bin/sh\nmkdir -p node_modules/.bin\nsleep 2\necho new | tee node_modules/.bin/node > node_modules/.bin/vite\n')
+  const [first, second] = (await Promise.all([install(), install()])).toSorted((a, b) => a.code - b.code)
+  expect([first!.code, second]).toEqual([0, { output: 'Another start is installing the packages. Try again when it is done.\n', code: 1 }])
+  expect(await read('node_modules/.bin/vite')).toBe('new\n')
+})
+
+it('builds the pages anew after a build that was cut short', async () => {
+  const build = '#!/bin/sh\nmkdir -p dist/ui\ntouch dist/ui/index.html\n'
+  await put('node_modules/.bin/vite', `${build}kill -9 $PPID\n`)
+  await call('buildPages')
+  expect((await call('hasPages')).output).toBe('false\n')
+  await put('node_modules/.bin/vite', build)
+  await call('buildPages')
+  expect((await call('hasPages')).output).toBe('true\n')
 })
 
 it('takes the running program out of a folder that Windows could not move with it', async () => {

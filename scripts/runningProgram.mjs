@@ -37,7 +37,8 @@ function removeNote(note) {
   }
 }
 
-function greet(address) {
+/** What answers there; nothing when nobody does. */
+export function greet(address) {
   return new Promise((resolve) => {
     let answer = ''
     const socket = createConnection(address)
