@@ -127,7 +127,12 @@ export function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
 /** The best hits first. */
 export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const limit = Math.min(matchCount, MAX_HITS)
-  const byWords = (text: string, count: number, joint?: Joint) => readHits(db, findByWords(db, knowledgeStackId, text, count, joint), searchType)
+  /** Hardly a text holds all words of a question. The rare ones then count most. */
+  const byWords = (text: string, count: number) => {
+    const find = (joint?: Joint) => readHits(db, findByWords(db, knowledgeStackId, text, count, joint), searchType)
+    const hits = find()
+    return hits.length > 0 ? hits : find(' OR ')
+  }
   /** Documents that are left out take places among the nearest: then more are asked for. */
   const byMeaning = (embedding: Float32Array, count: number) => {
     for (let asked = count; ; asked = Math.min(8 * asked, MOST_NEIGHBOURS)) {
@@ -141,9 +146,7 @@ export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, qu
   if (searchType === 'keyword') {
     if (!queryText)
       throw new Error('queryText is required for keyword search')
-    const hits = byWords(queryText, limit)
-    // Hardly a text holds all words of a question. The rare ones then count most.
-    return withSimilarity(hits.length > 0 ? hits : byWords(queryText, limit, ' OR '))
+    return withSimilarity(byWords(queryText, limit))
   }
   if (searchType === 'semantic') {
     if (!queryEmbedding)

@@ -77,6 +77,7 @@ describe('search', () => {
     const both = await store('search', { searchType: 'hybrid', queryText: 'lighthouse', queryEmbedding: Float32Array.from([1, 0]), matchCount: 2 })
     // The keeper is first by words and fourth by meaning, which beats the first by meaning alone.
     expect(both.map(({ chunkId, score }) => [chunkId, score])).toEqual([['a-1', 1 / 61 + 1 / 64], ['a-2', 1 / 61]])
+    expect((await find('hybrid', 'Where is the lighthouse?'))[0]).toBe('a-1')
   })
 
   it('finds what is farther away than all that is left out, which stays so when it is composed anew', async () => {
