@@ -23,6 +23,7 @@ import { setStackMark } from '../records/stackMarks.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored, setItemLock, setItemWatchMode } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { collectTexts } from './itemDocument.ts'
 import { listProjectMembers } from './projectMembers.ts'
 
 const embed = vi.hoisted(() => vi.fn())
@@ -423,6 +424,11 @@ it('calls no source composed in which there was nothing, and takes in what a fol
   expect([composeStateOf(empty).phase, ...shown(empty)]).toEqual(['nothingFound', 'empty', 'empty'])
   await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine.')
   expect(shown((await stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })).unwrap())).toEqual(['completed', 'empty'])
+})
+
+it('finds the texts of a folder by their place in a store that does not name it, but none of one that is called alike', () => {
+  const hasText = collectTexts([{ itemId: 'a', totalChunks: 1, documentMetadata: { filePath: 'C:\\notes\\a.txt' } }] as never)
+  expect(['C:\\', 'C:\\notes', 'C:\\note'].map(path => hasText({ ...pending, id: 'f', path }))).toEqual([true, true, false])
 })
 
 it('leaves archived stacks when their folder is deleted, which does not show them', async () => {
