@@ -204,6 +204,19 @@ it('keeps a system prompt that is being written, also when the page is loaded an
   await expect.poll(async () => (await write()).inputValue()).toBe('Be br')
 })
 
+it('shows an edit that was left open, and no empty room below it', async () => {
+  const { page } = await openWorkspace(({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: `${long}\n\n`.repeat(12) }] } }), { path: '/c/t/talk' })
+  const message = page.locator('#message-a1')
+  await message.hover()
+  await message.getByRole('button', { name: 'Edit Raw Markdown' }).click()
+  await message.getByRole('textbox').fill('Ho')
+  await page.waitForTimeout(1000)
+  await page.reload()
+  await expect.poll(() => message.getByRole('textbox').inputValue()).toBe('Ho')
+  const [around, editor] = [await message.boundingBox(), await message.getByRole('textbox').boundingBox()]
+  expect(around!.height - editor!.height).toBeLessThan(200)
+})
+
 it('shows what the search has found, also at the end of a long message far away', async () => {
   const texts = Array.from({ length: 30 }, (_, index) => `${`${long}\n\n`.repeat(index === 5 ? 12 : 1)}${index === 5 ? 'Seven wizards' : ''}`)
   const { page } = await openWorkspace(({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: texts.map((text, index) => ({ id: `a${index}`, parent: index ? `a${index - 1}` : undefined, text })) } }), { path: '/c/t/talk' })

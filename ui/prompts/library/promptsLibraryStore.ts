@@ -110,14 +110,15 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     return result
   }
 
-  /** Makes "Misc" and the folder of the default prompts when a prompt is to go there. */
+  /** Makes "Misc" and the folder of the default prompts when a prompt is to go there. What was begun in a folder that is gone comes into "Misc". */
   async function readyFolder(folderId: string | null | undefined): Promise<string> {
     const id = folderId || defaultFolderId.value || DEFAULT_ORPHANAGE_FOLDER_ID
-    if (!folders.value.some(folder => folder.id === id)) {
+    const isThere = () => folders.value.some(folder => folder.id === id)
+    if (!isThere()) {
       await ensureBuiltInPromptFolder(id)
       folders.value = await fetchPromptFolderRows()
     }
-    return id
+    return isThere() || id === DEFAULT_ORPHANAGE_FOLDER_ID ? id : readyFolder(DEFAULT_ORPHANAGE_FOLDER_ID)
   }
 
   /** Without a folder they go to the default one. */

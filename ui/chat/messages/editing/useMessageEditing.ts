@@ -2,12 +2,13 @@ import type { Component } from 'vue'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Lazy } from '#ui/core/room.ts'
 import type { MessageEditMode } from './useMessageContentEdit.ts'
-import { computed, watch } from 'vue'
+import { computed, inject, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { lateComponent } from '#ui/core/lateComponent.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { messageIsRendered } from '../renderedMessage.ts'
 import { requestedMessageEdit } from './editRequests.ts'
 import MessageEditor from './MessageEditor.vue'
 import { EDIT_MODES, editDraftKey, useMessageContentEdit } from './useMessageContentEdit.ts'
@@ -42,6 +43,10 @@ export function useMessageEditing(node: () => MessageNode) {
     requestedMessageEdit.value = undefined
     enterEditMode(session.isCrewSession ? 'markdown' : 'branch-markdown')
   }, { immediate: true })
+
+  // The editor stands at once, and is not as high as the text it replaces.
+  const reportRendered = inject(messageIsRendered, () => {})
+  watch(edit.isEditingContent, isEditing => isEditing && reportRendered(), { immediate: true })
 
   // A reply that goes on takes the correction along.
   watch(() => node().extras?.isStreaming, isStreaming => isStreaming && edit.contentEditMode.value && !edit.isEditingAsBranch.value && edit.handleExitContentEditMode())
