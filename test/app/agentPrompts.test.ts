@@ -19,6 +19,13 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   const composer = page.getByRole('textbox', { name: 'Message' })
   const write = (text: string) => composer.pressSequentially(text)
   const option = (name: string) => page.getByRole('option', { name })
+  const input = await page.context().newCDPSession(page)
+  /** As an input method does it for Japanese and Chinese. */
+  async function compose(text: string): Promise<void> {
+    for (let end = 1; end <= text.length; end++)
+      await input.send('Input.imeSetComposition', { text: text.slice(0, end), selectionStart: end, selectionEnd: end })
+    await input.send('Input.insertText', { text })
+  }
 
   // As the skills' page opens it.
   await page.goto(`${origin}/c/t/trial?t=cd`)
@@ -27,10 +34,11 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   await page.goto(`${origin}/c/t/new?t=cd`)
   await composer.click()
   await composer.press('ControlOrMeta+a')
-  await write('/re')
+  await write('／re')
   await option('review').waitFor()
   await composer.press('Enter')
-  await write('see @leg')
+  await write('see ')
+  await compose('＠leg')
   await option('legacy rule').waitFor()
   await composer.press('Enter')
   await write('first')

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
@@ -56,4 +56,40 @@ it('works with a coding agent: it asks, waits while one is elsewhere, goes on af
   await page.getByRole('button', { name: 'Session old' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Trust folder' }).click()
   await page.locator('section[id^="split-"]').nth(1).locator('article').getByText('no', { exact: true }).waitFor()
+})
+
+it('writes into a folder of its own in a copy of the workspace', async () => {
+  installAgent('opencode')
+  const { page, quit } = await startProgram({ home: homedir() })
+  onTestFinished(quit)
+  const composer = page.getByRole('textbox', { name: 'Message' })
+  const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  /** The agent adds two lines to its notes. */
+  async function edit(): Promise<void> {
+    await composer.fill('edit')
+    await composer.press('Enter')
+    await page.getByRole('button', { name: 'Stop' }).waitFor()
+    await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
+  }
+  const notes = () => globSync(join(homedir(), '.config/ZideZarezi/agents/sessions/opencode/*/notes.txt')).map(path => readFileSync(path, 'utf8').split('\n').length - 1)
+  await page.goto(new URL('/c/t/new?t=cd', page.url()).href)
+  await edit()
+  expect(notes()).toEqual([2])
+  const { pathname } = new URL(page.url())
+
+  await press('Home')
+  await item('Home').press('ArrowRight')
+  const [archive] = await Promise.all([page.waitForEvent('download'), item('Export Workspace').click()])
+  const path = join(homedir(), 'home.zip')
+  await archive.saveAs(path)
+  await press('Home')
+  await item('Import Workspace...').click()
+  await page.locator('input[type=file]').last().setInputFiles(path)
+  await press('Start Importing')
+  await press('Switch to Workspace')
+  await page.getByRole('button', { name: /^Home-\d+$/ }).waitFor()
+  await page.goto(new URL(pathname, page.url()).href)
+  await edit()
+  expect(notes()).toEqual([2, 2])
 })

@@ -2,9 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { eq } from 'drizzle-orm'
+import { ne } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { folderIdOf } from '#ui/agent/agents/conversationFiles.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTexts, schemaWorkspaces } from '#ui/data/schema/schema.ts'
@@ -59,18 +60,32 @@ it('makes a workspace of its own of a found database, and gives the open one an 
 it('lets no copy of a workspace share its agents with it', async () => {
   const { store, work } = await makeWorkspace('Code')
   const [conversation] = await getWorkspaceDb().select().from(schemaConversationTexts)
-  const chat = (id: string) => ({ id, conversationId: conversation!.id, agentSessionId: id, agentSessionSource: 'own', workspacePath: '/code/.vorn/worktrees/one', extras: { isHidden: true, agentModeLastReplies: {} } as never })
-  await getWorkspaceDb().insert(schemaConversationTextChatSplits).values([chat('shared'), chat('deleted')])
+  const chat = (id: string, workspacePath = '/code/.vorn/worktrees/one') => ({ id, conversationId: conversation!.id, agentSessionId: id, agentSessionSource: 'own', workspacePath, extras: { isHidden: true, agentModeLastReplies: {} } as never })
+  await getWorkspaceDb().insert(schemaConversationTextChatSplits).values([chat('shared'), chat('deleted'), chat('without folder', `/data/agents/sessions/claude/${conversation!.id}`)])
   const dbBytes = await readDatabase(work.slug)
-  await getWorkspaceDb().delete(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.id, 'deleted'))
+  await getWorkspaceDb().delete(schemaConversationTextChatSplits).where(ne(schemaConversationTextChatSplits.id, 'shared'))
+  const importAgain = async () => store.switchWorkspace((await store.importWorkspaceFromRecoveredDb({ workspace: work, dbBytes })).unwrap().id)
+  const chats = () => getWorkspaceDb().select().from(schemaConversationTextChatSplits).orderBy(schemaConversationTextChatSplits.id)
 
-  await store.switchWorkspace((await store.importWorkspaceFromRecoveredDb({ workspace: work, dbBytes })).unwrap().id)
-  expect(await getWorkspaceDb().select().from(schemaConversationTextChatSplits).orderBy(schemaConversationTextChatSplits.id)).toMatchObject([
+  const copy = await importAgain()
+  expect(await chats()).toMatchObject([
     chat('deleted'),
     { id: 'shared', agentSessionId: null, agentSessionSource: null, workspacePath: '/code', extras: { isHidden: true } },
+    { id: 'without folder', agentSessionId: null, workspacePath: null },
   ])
+  // Where the program makes a folder for an agent, the copy gets another one.
+  expect(folderIdOf('c', store.activeWorkspace)).toMatch(/^c-[\da-f]{8}$/)
   await store.switchWorkspace(work.id)
-  expect(await getWorkspaceDb().select().from(schemaConversationTextChatSplits)).toMatchObject([chat('shared')])
+  expect(await chats()).toMatchObject([chat('shared')])
+  expect(folderIdOf('c', store.activeWorkspace)).toBe('c')
+
+  // Once they are gone, its agents go on as before, but for a folder of the program's that is gone, too.
+  await store.deleteWorkspace(copy!.id)
+  await store.deleteWorkspace(work.id)
+  globalThis.desktopApi!.isDirectory = async () => false
+  await importAgain()
+  expect(await chats()).toMatchObject([chat('deleted'), chat('shared'), { agentSessionId: null, workspacePath: null }])
+  expect(folderIdOf('c', store.activeWorkspace)).toBe('c')
 })
 
 it('gives Home an older state back, and keeps the list of workspaces', async () => {

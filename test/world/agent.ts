@@ -136,7 +136,8 @@ async function answer(method: string, params: any): Promise<object> {
   }
   if (method === 'session/prompt') {
     const update = (update: object) => send({ method: 'session/update', params: { sessionId: params.sessionId, update } })
-    const act = acts[params.prompt[0].text]
+    // A new session may be told first what was said before.
+    const act = acts[params.prompt[0].text.split('\n').at(-1)]
     return act ? { result: { stopReason: await act(params.sessionId, update) ?? 'end_turn' } } : { error: { code: -32603, message: 'Internal error', data: { details: 'No such act' } } }
   }
   return { error: { code: -32601, message: 'Method not found' } }

@@ -1,4 +1,3 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { eq } from 'drizzle-orm'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
@@ -9,11 +8,18 @@ import { flushAgentSessionCleanup, queueAgentSessionCleanup } from '#ui/data/con
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { requestAgents } from './requestAgents.ts'
+
+/** By this name the desktop process finds the folder that it makes for a conversation. A copy of a workspace has the same conversations, and other folders. */
+export function folderIdOf(conversationId: string, workspace?: Pick<WorkspaceRow, 'extras'>): string {
+  const copy = workspace?.extras?.agentFolders
+  return typeof copy === 'string' ? `${conversationId}-${copy}` : conversationId
+}
 
 /** What agents have written in conversations may be needed, so it stays when those are deleted. */
 export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
-  const folders = await requestAgents('agents:findFiles', { conversationIds })
+  const folders = await requestAgents('agents:findFiles', { conversationIds: conversationIds.map(id => folderIdOf(id, useWorkspacesStore().activeWorkspace)) })
   if (folders.length === 0)
     return
   useAppToast().add({
@@ -25,26 +31,27 @@ export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
   })
 }
 
-function readChats(db: WorkspaceDatabase) {
-  return db
+async function readChats(workspace: WorkspaceRow) {
+  const chats = await withWorkspaceDatabase(workspace, db => db
     .select({ conversationId: conversations.id, sessionId: splits.agentSessionId })
     .from(conversations)
     .innerJoin(splits, eq(splits.conversationId, conversations.id))
-    .where(eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE))
+    .where(eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE)))
+  return chats.map(({ conversationId, sessionId }) => ({ folderId: folderIdOf(conversationId, workspace), sessionId }))
 }
 
 /** Who deletes a workspace deletes all of it: also the files that its agents have written in folders of the program's, and the past of their sessions. */
-export async function noteAgentWork(workspace: Pick<WorkspaceRow, 'slug'>): Promise<() => Promise<void>> {
-  const chats = await withWorkspaceDatabase(workspace, readChats)
+export async function noteAgentWork(workspace: WorkspaceRow): Promise<() => Promise<void>> {
+  const chats = await readChats(workspace)
   return async () => {
     if (chats.length === 0)
       return
     // A copy of the workspace has the same conversations.
     const kept = new Set<string | null>()
     for (const other of await fetchAllWorkspaces())
-      (await withWorkspaceDatabase(other, readChats)).forEach(({ conversationId, sessionId }) => kept.add(conversationId).add(sessionId))
+      (await readChats(other)).forEach(({ folderId, sessionId }) => kept.add(folderId).add(sessionId))
     chats.filter(({ sessionId }) => !kept.has(sessionId)).forEach(({ sessionId }) => queueAgentSessionCleanup(sessionId))
     void flushAgentSessionCleanup()
-    await requestAgents('agents:deleteFiles', { conversationIds: chats.map(({ conversationId }) => conversationId).filter(id => !kept.has(id)) })
+    await requestAgents('agents:deleteFiles', { conversationIds: chats.map(({ folderId }) => folderId).filter(id => !kept.has(id)) })
   }
 }

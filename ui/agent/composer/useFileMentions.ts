@@ -3,6 +3,7 @@ import type { WorkspaceFileEntry } from '#shared/channels/workspaceFiles.ts'
 import type { PromptPill } from './promptDocument.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
+import { formsOf } from '#ui/chat/composer/useTypedSign.ts'
 import { findFiles } from './findFiles.ts'
 import { filePill } from './promptDocument.ts'
 import { useSuggestionKeys } from './useSuggestionKeys.ts'
@@ -15,10 +16,13 @@ interface FileMentionsOptions {
   insertPill: (pill: PromptPill, replaced: number) => void
 }
 
+const SIGNS = formsOf('@').join('')
+const MENTION = new RegExp(`(?:^|\\s)[${SIGNS}]([^\\s${SIGNS}]*)$`)
+
 /** The files of the agent's folder, after an "@". */
 export function useFileMentions({ folder, textBeforeCaret, insertPill }: FileMentionsOptions) {
   const isFuzzy = useLocalStorage('agentMode.fuzzyFileSearch', true)
-  const query = computed(() => /(?:^|\s)@([^\s@]*)$/.exec(textBeforeCaret.value)?.[1])
+  const query = computed(() => MENTION.exec(textBeforeCaret.value)?.[1])
   const isDismissed = ref(false)
   const isOpen = computed(() => query.value !== undefined && !isDismissed.value)
   watch(() => query.value === undefined, (isOver) => {

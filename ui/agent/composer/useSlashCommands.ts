@@ -2,6 +2,7 @@ import type { Ref } from 'vue'
 import type { ACPAvailableCommand } from '#shared/agents/sessionEvents.ts'
 import type { PromptPill } from './promptDocument.ts'
 import { computed, ref, watch } from 'vue'
+import { formsOf } from '#ui/chat/composer/useTypedSign.ts'
 import { commandPill } from './promptDocument.ts'
 import { useSuggestionKeys } from './useSuggestionKeys.ts'
 
@@ -38,9 +39,11 @@ export function findCommands(commands: readonly AgentModeSlashCommand[], query: 
   return [0, 1, 2, 3].flatMap(rank => commands.filter(command => rankOf(command) === rank))
 }
 
+const COMMAND = new RegExp(`^[${formsOf('/').join('')}](\\S*)$`)
+
 /** What the agent understands after a "/" at the start of the prompt. */
 export function useSlashCommands({ commands, textBeforeCaret, isInFirstLine, insertPill }: SlashCommandsOptions) {
-  const query = computed(() => isInFirstLine.value ? /^\/(\S*)$/.exec(textBeforeCaret.value)?.[1] : undefined)
+  const query = computed(() => isInFirstLine.value ? COMMAND.exec(textBeforeCaret.value)?.[1] : undefined)
   const isDismissed = ref(false)
   watch(() => query.value === undefined, () => isDismissed.value = false)
 

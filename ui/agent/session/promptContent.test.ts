@@ -6,6 +6,7 @@ import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
+import { readWorkspaceFiles } from '../composer/workspaceFiles.ts'
 import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promptContent.ts'
 
 beforeEach(async () => {
@@ -48,6 +49,13 @@ it('tells the agent who asks and what it can do, but lets a command stand first'
   expect(later).not.toHaveProperty('userPersonaMemory')
   expect((await build(' /compact now')).prompt).toBe('/compact now')
   expect((await build('/etc/hosts is odd')).prompt).toContain('Mara')
+})
+
+it('gives commands and files the narrow sign that agents know', async () => {
+  vi.stubGlobal('desktopApi', { sendAndReceive: async () => [{ fileName: '資料.md', relativePath: 'docs/資料.md' }] })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await readWorkspaceFiles('/work')
+  expect((await build('／compact ＠docs/資料.md ＠渋谷', { workspacePath: '/work' })).prompt).toBe('/compact @docs/資料.md ＠渋谷')
 })
 
 it.each([

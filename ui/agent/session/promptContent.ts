@@ -2,12 +2,14 @@ import type { ACPSessionInfo, SendPromptRequest, UserPersonaMemoryPayload } from
 import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import { formsOf } from '#ui/chat/composer/useTypedSign.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
+import { listingOf } from '../composer/workspaceFiles.ts'
 import { personaLines } from './personaLines.ts'
 import { dataOfReply } from './storedTurn.ts'
 
@@ -52,7 +54,18 @@ async function findSkills(agentId: string): Promise<string | undefined> {
 }
 
 /** An agent knows its commands only at the very beginning of a prompt. */
-const isCommand = (prompt: string, { availableCommands }: ACPSessionInfo): boolean => availableCommands.some(({ name }) => prompt.trimStart().split(/\s/, 1)[0] === `/${name}`)
+function isCommand(prompt: string, { availableCommands }: ACPSessionInfo): boolean {
+  const [word] = prompt.trimStart().split(/\s/, 1)
+  return availableCommands.some(({ name }) => formsOf('/').some(sign => word === sign + name))
+}
+
+const WIDE_MENTION = new RegExp(`(?<=^|\\s)${formsOf('@')[1]}(\\S+)`, 'g')
+
+/** Agents also read a file that was named by hand, but know the narrow sign alone. Whatever names no file stays as it is. */
+function withNarrowMentions(prompt: string, { workspacePath }: ACPSessionInfo): string {
+  const files = listingOf(workspacePath)?.files ?? []
+  return prompt.replace(WIDE_MENTION, (text, path) => files.some(({ relativePath }) => relativePath === path) ? `@${path}` : text)
+}
 
 /** Whether one of the prompts so far has brought the user's skills along. Commands go without them, what failed may never have come, and what was said outside the program has no folder. */
 export function hasHeardOfSkills(lineage: readonly MessageNode[], session: ACPSessionInfo): boolean {
@@ -74,6 +87,7 @@ interface PromptParts {
 /** All that the agent gets with what the user has written. */
 export async function buildPromptRequest({ prompt, earlier, attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
   const standsAlone = isCommand(prompt, session)
+  const text = withNarrowMentions(prompt, session)
   const [blocks, skills] = await Promise.all([
     buildBlocks(attachments, session.promptCapabilities ?? {}, signal),
     isFirst && !standsAlone ? findSkills(session.agentId) : undefined,
@@ -81,7 +95,7 @@ export async function buildPromptRequest({ prompt, earlier, attachments, session
   const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined
   return {
     sessionId: session.id,
-    prompt: [standsAlone ? undefined : earlier, skills, who, standsAlone ? prompt.trimStart() : prompt].filter(Boolean).join('\n\n'),
+    prompt: [standsAlone ? undefined : earlier, skills, who, standsAlone ? `/${text.trimStart().slice(1)}` : text].filter(Boolean).join('\n\n'),
     ...blocks.length > 0 && { attachments: blocks },
     ...session.hasMemoryTool && persona?.memory && { userPersonaMemory: persona.memory },
   }

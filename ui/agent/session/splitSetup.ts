@@ -13,7 +13,9 @@ import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { offeredMode, prefetchOffer } from '../agents/agentOffers.ts'
+import { folderIdOf } from '../agents/conversationFiles.ts'
 import { isFolderMissing } from '../agents/isFolderMissing.ts'
 import { chooseAgent, lastChoicesFor, lastFolder, rememberChoices, rememberFolder } from '../agents/lastChoices.ts'
 import { findLocalProvider } from '../agents/localAgentProviders.ts'
@@ -83,7 +85,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     const modeId = startMode(start)
     return {
       agentId: agentId as ACPAgentId,
-      conversationId: split?.conversationId ?? conversation.activeConversation.id,
+      conversationId: folderIdOf(split?.conversationId ?? conversation.activeConversation.id, useWorkspacesStore().activeWorkspace),
       ...workspacePath && { workspacePath },
       ...modelId && { model: modelId },
       ...reasoning !== null && { reasoning: String(reasoning) },

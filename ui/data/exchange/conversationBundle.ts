@@ -125,7 +125,7 @@ export function withoutAgentSession({ agentModeImportedSourceSessionId, agentMod
 }
 
 /** The desktop process has made it for an agent without a folder of the user's. A chat names it when it goes on with a session from there. */
-const OWN_FOLDER = /[\\/]agents[\\/]sessions[\\/][^\\/]+[\\/](?:session-\d+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})[\\/]?$/
+const OWN_FOLDER = /[\\/]agents[\\/]sessions[\\/][^\\/]+[\\/](?:session-\d+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})(?:-[\da-f]{8})?[\\/]?$/
 
 /** Where the agent of a copied chat works: in the same folder of the user's, else in a new one of its own. */
 export const folderOfCopy = (path: string | null): string | null => path && !OWN_FOLDER.test(path) ? withoutOwnWorktree(path) : null

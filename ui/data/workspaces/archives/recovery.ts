@@ -12,7 +12,7 @@ import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { addWorkspace } from '../workspaceOperations.ts'
 import { fetchAllWorkspaces, fetchWorkspaceById } from '../workspaceRows.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
-import { forgetSharedSessions } from './forgetSharedSessions.ts'
+import { separateAgents } from './separateAgents.ts'
 import { deriveIdentity } from './workspaceArchives.ts'
 
 export interface RecoveredWorkspace {
@@ -61,9 +61,7 @@ export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes, path }: 
       await client.overwriteDatabaseFile(dbBytes).finally(() => client.dispose().catch(error => logWarn('Failed to dispose recovered workspace db client', error)))
       await copySurroundings(path, identity.slug)
     })
-    const row = added.unwrap()
-    await forgetSharedSessions(identity.slug)
-    return Result.ok(row)
+    return Result.ok(await separateAgents(added.unwrap()))
   }
   catch (error) {
     logError('Failed to recover workspace from database bytes', { ...details, error })

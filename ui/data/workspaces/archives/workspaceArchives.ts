@@ -11,7 +11,7 @@ import { fetchWorkspaceBySlug } from '../workspaceRows.ts'
 import { deriveWorkspaceSlug } from '../workspaceSlug.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
 import { archiveStorage } from './archiveStorage.ts'
-import { forgetSharedSessions } from './forgetSharedSessions.ts'
+import { separateAgents } from './separateAgents.ts'
 
 /** One workspace as an archive, offered as a download. Its marker tells the import whose it is. */
 export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): Promise<Result<string>> {
@@ -45,9 +45,7 @@ export async function importWorkspaceZip(file: Blob, signal?: AbortSignal): Prom
       signal?.throwIfAborted()
       logInfo('Inserting workspace...')
       const added = await addWorkspace({ ...marker, ...identity, id: generateId() }, () => archive.place(folder.name, identity.slug))
-      if (added.isOk)
-        await forgetSharedSessions(identity.slug)
-      return added
+      return added.isOk ? Result.ok(await separateAgents(added.value)) : added
     }
     finally {
       await archive.close()
