@@ -231,3 +231,75 @@ it('shows what the search has found, also at the end of a long message far away'
   const { y } = (await match.boundingBox())!
   expect([y > 0, y < page.viewportSize()!.height]).toEqual([true, true])
 })
+
+it('lets one scroll on from a message that one has jumped to, and shows what one sends then', async () => {
+  const texts = Array.from({ length: 30 }, (_, index) => index === 10 ? 'Quokkas' : long)
+  const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
+    addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: texts.map((text, index) => ({ id: `a${index}`, parent: index ? `a${index - 1}` : undefined, text })) } })
+  }, { path: '/c/t/talk' })
+  await page.locator('#message-a29 .prose').waitFor()
+  const box = page.getByPlaceholder('Write a message')
+  await box.fill('Hello')
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Command Palette' }).fill('quokkas')
+  await page.getByRole('option', { name: 'Talk' }).first().click()
+  const found = page.locator('#message-a10')
+  await expect.poll(async () => (await found.boundingBox())!.y).toBeGreaterThan(0)
+  await page.mouse.move(800, 400)
+  await page.mouse.wheel(0, 1500)
+  await page.waitForTimeout(1000)
+  expect((await found.boundingBox())!.y).toBeLessThan(-500)
+
+  await box.press('Enter')
+  const reply = page.getByRole('article').getByText('You said: Hello')
+  await reply.waitFor()
+  await expect.poll(async () => (await reply.boundingBox())!.y).toBeLessThan(page.viewportSize()!.height)
+})
+
+it('keeps the place in a chat that shows only once one turns to it', async () => {
+  const messages = (chat: string) => Array.from({ length: 12 }, (_, index) => ({ id: `${chat}${index}`, parent: index ? `${chat}${index - 1}` : undefined, text: long }))
+  const { page } = await openWorkspace(({ addConversation }) => {
+    addConversation({ id: 'pair', title: 'Pair', model: 'm-ok', chats: { x: messages('x'), y: messages('y') } })
+    addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { s: [{ id: 's1', text: 'Hi' }] } })
+  }, { path: '/c/t/pair' })
+  await page.setViewportSize({ width: 700, height: 900 })
+  const second = page.getByRole('tab', { name: '2' })
+  const message = page.locator('#message-y6')
+  await second.click()
+  await page.locator('#message-y11 .prose').waitFor()
+  await page.mouse.move(350, 400)
+  await page.mouse.wheel(0, -2000)
+  await page.waitForTimeout(1000)
+  const place = (await message.boundingBox())!.y
+  for (const title of ['Short talk', 'Pair']) {
+    await page.keyboard.press('Control+b')
+    await page.getByRole('treeitem', { name: title }).first().click()
+    await page.locator(title === 'Pair' ? '#message-x11 .prose' : '#message-s1 .prose').waitFor()
+  }
+  // One reads the first for a while.
+  await page.waitForTimeout(1000)
+  await second.click()
+  await expect.poll(async () => Math.abs((await message.boundingBox())!.y - place)).toBeLessThan(4)
+})
+
+it('leaves who reads one answer of a crew there when the next one begins', async () => {
+  const { page } = await openWorkspace(({ addProvider, addPersona, addCrew }, endpoint) => {
+    addProvider(endpoint, ['m-ok', 'm-markdown'])
+    addPersona({ name: 'Ada', text: 'You talk.', model: 'm-markdown' })
+    addPersona({ name: 'Bob', text: 'You are quick.', model: 'm-ok' })
+    addCrew({ name: 'Pair', members: ['Ada', 'Bob'] })
+  })
+  await page.getByRole('button', { name: 'More ways to start' }).click()
+  await page.getByRole('menuitem', { name: 'New Crew Conversation' }).click()
+  await page.getByText('Select a crew', { exact: true }).click()
+  await page.getByRole('option', { name: 'Pair' }).click()
+  await page.getByPlaceholder('Write a message').fill('Who are you?')
+  await page.keyboard.press('Enter')
+  const prompt = page.locator('article').getByText('Who are you?')
+  await expect.poll(async () => (await prompt.boundingBox())!.y).toBeLessThan(-200)
+  await page.mouse.move(800, 400)
+  await page.mouse.wheel(0, -9000)
+  await page.getByRole('article').getByText('You said:').waitFor()
+  expect((await prompt.boundingBox())!.y).toBeGreaterThan(0)
+})

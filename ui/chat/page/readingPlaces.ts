@@ -1,3 +1,5 @@
+import { untilTouched } from '#ui/chat/messages/branches/scrollToMessage.ts'
+
 interface Place {
   /** Element id of the first message that can be seen. */
   messageId: string
@@ -29,13 +31,16 @@ export function returnToReadingPlace(splitId: string, list: HTMLElement): boolea
   if (!message)
     return false
   places.delete(splitId)
-  const settled = new AbortController()
-  const go = () => settled.signal.aborted || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
-  for (const press of ['wheel', 'pointerdown', 'keydown'])
-    list.addEventListener(press, () => settled.abort(), { signal: settled.signal, passive: true })
-  // The messages above take their real heights only now.
-  SETTLING_TIMES_MS.forEach(time => setTimeout(go, time))
-  setTimeout(() => settled.abort(), SETTLING_TIMES_MS.at(-1)! + 1)
+  const touched = untilTouched(list)
+  const go = () => touched.aborted || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
+  // The messages above take their real heights only once the list shows. Where there is room for one split, that may be later.
+  const shown = new ResizeObserver(() => {
+    if (!list.clientHeight)
+      return
+    shown.disconnect()
+    SETTLING_TIMES_MS.forEach(time => setTimeout(go, time))
+  })
+  shown.observe(list)
   go()
   return true
 }

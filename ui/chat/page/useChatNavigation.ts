@@ -72,6 +72,7 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     if (!content)
       return
     shouldScrollToBottomOnStream.value = true
+    isNavigating.value = false
     const follow = () => scrollNow()
     const observer = new ResizeObserver(follow)
     observer.observe(content)

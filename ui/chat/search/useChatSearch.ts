@@ -1,7 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
-import { approachMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
+import { approachMessage, findDrawnMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
@@ -78,8 +78,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       return
     if (attempt === 0 && target.messageId !== highlightedId)
       clearHighlight()
-    // Once more at each attempt: what is drawn on the way moves it.
-    if (!elementOf(target.messageId)?.querySelector('.prose'))
+    // Once more at each attempt: what is drawn on the way moves it. One that is being edited has no text.
+    if (attempt === 0 ? !elementOf(target.messageId)?.querySelector('.prose') : !findDrawnMessage(target.messageId))
       approachMessage(target.messageId)
     pending = setTimeout(() => {
       const message = elementOf(target.messageId)

@@ -14,9 +14,12 @@ function distanceTo(element: HTMLElement, list: Element): number {
   return Math.min(Math.max(top, -list.scrollTop), list.scrollHeight - list.clientHeight - list.scrollTop)
 }
 
+/** Far from the visible part a message is only spoken. */
+export const findDrawnMessage = (messageId: string): HTMLElement | null | undefined => document.getElementById(`message-${messageId}`)?.querySelector<HTMLElement>('article:not(.sr-only)')
+
 /** A screen reader goes on from there. Answers whether the message is drawn. */
 export function focusMessage(messageId: string): boolean {
-  const article = document.getElementById(`message-${messageId}`)?.querySelector<HTMLElement>('article:not(.sr-only)')
+  const article = findDrawnMessage(messageId)
   article?.setAttribute('tabindex', '-1')
   article?.focus({ preventScroll: true })
   return Boolean(article)
@@ -39,6 +42,14 @@ function noteInput(): () => boolean {
   }
 }
 
+/** Aborted once somebody scrolls a list by hand or does something in it: nobody is called back from there. */
+export function untilTouched(list: Element): AbortSignal {
+  const touched = new AbortController()
+  for (const type of ['wheel', 'pointerdown', 'keydown'])
+    list.addEventListener(type, () => touched.abort(), { signal: touched.signal, passive: true })
+  return touched.signal
+}
+
 /** Begins the way to a message, which is drawn once it is near. */
 export function approachMessage(messageId: string | null): { element: HTMLElement, list: Element } | undefined {
   const element = messageId ? document.getElementById(`message-${messageId}`) : null
@@ -58,12 +69,13 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
     return false
   const { element, list } = way
   const hasGoneOn = noteInput()
+  const touched = untilTouched(list)
   await wait(SCROLL_TIME)
   // An editor is there at once.
   for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && list.querySelector('.prose:empty'); turns++)
     await wait(SETTLING_TIME)
   // The messages around it take their real heights only now.
-  for (let turns = 0; turns < 10 && Math.abs(distanceTo(element, list)) > 1; turns++) {
+  for (let turns = 0; turns < 10 && !touched.aborted && Math.abs(distanceTo(element, list)) > 1; turns++) {
     list.scrollBy({ top: distanceTo(element, list), behavior: 'instant' })
     await wait(SETTLING_TIME)
   }
