@@ -91,6 +91,23 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   expect(pageErrors).toEqual([])
 })
 
+it('keeps the document of a canvas when the next reply breaks off, which can go on', async () => {
+  const { page } = await openForge('m-slow')
+  await page.getByRole('article').filter({ hasText: 'Write a guide' }).waitFor()
+  await page.getByRole('treeitem', { name: 'Guide' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Convert to Forge Canvas' }).click()
+  const document = documentOf(page)
+  await document.getByText('Badge').waitFor()
+  await page.getByRole('textbox', { name: 'Message' }).fill('Shorter, please')
+  await page.keyboard.press('Enter')
+  await page.getByText('One word').waitFor()
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await document.getByText('Badge').waitFor()
+  await page.getByText('Shorter, please').waitFor()
+  await page.getByRole('button', { name: 'Continue', exact: true }).click()
+  await document.getByText('there is time to stop.').waitFor()
+})
+
 it('leaves the text to whoever writes while a model rewrites it, and as it was when that is stopped', async () => {
   const { page, provider, stored } = await openForge('m-slow')
   await openReplyInForge(page)
