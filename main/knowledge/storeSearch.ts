@@ -7,6 +7,10 @@ const MAX_HITS = 30
 const MOST_NEIGHBOURS = 4096
 /** Softens how much the first ranks of a list weigh against the later ones. */
 const RANK_OFFSET = 60
+/** Any of them in all texts: a thousand take seconds, a long text minutes. */
+const MOST_WORDS = 50
+/** Beside what fits by its meaning. More of them would only share common words with the question, and take its places. */
+const MOST_PARTIAL_HITS = 3
 
 type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
 interface Candidate { row: number, score: number }
@@ -14,9 +18,13 @@ interface Candidate { row: number, score: number }
 /** Between words: all of them must occur, or any. */
 type Joint = ' ' | ' OR '
 
+/** Of a long text the words that tell most: short ones are common. */
+const longest = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
+
 /** Each word as a text of its own, so that nothing a user types is an operator. */
 function toTextQuery(text: string, joint: Joint = ' '): string {
-  return text.trim().split(/\s+/).filter(Boolean).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
+  const terms = text.trim().split(/\s+/).filter(Boolean)
+  return (joint === ' ' ? terms : longest(terms)).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
 }
 
 /** For the index a sentence of these scripts is one word, or a word with its endings another one. */
@@ -61,7 +69,7 @@ function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limi
       WHERE knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
     ), weights AS (SELECT word, 1.0 / count(*) AS weight FROM found GROUP BY word)
     SELECT row, sum(weight) AS score FROM found JOIN weights USING (word) GROUP BY row ORDER BY score DESC LIMIT :limit`)
-  return found.all({ words: JSON.stringify([...new Set(words)]), stackId, limit }) as unknown as Candidate[]
+  return found.all({ words: JSON.stringify(longest(words)), stackId, limit }) as unknown as Candidate[]
 }
 
 function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number, joint?: Joint): Candidate[] {
@@ -128,10 +136,10 @@ export function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
 export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const limit = Math.min(matchCount, MAX_HITS)
   /** Hardly a text holds all words of a question. The rare ones then count most. */
-  const byWords = (text: string, count: number) => {
+  const byWords = (text: string, count: number, partialCount = count) => {
     const find = (joint?: Joint) => readHits(db, findByWords(db, knowledgeStackId, text, count, joint), searchType)
     const hits = find()
-    return hits.length > 0 ? hits : find(' OR ')
+    return hits.length > 0 ? hits : find(' OR ').slice(0, partialCount)
   }
   /** Documents that are left out take places among the nearest: then more are asked for. */
   const byMeaning = (embedding: Float32Array, count: number) => {
@@ -158,7 +166,7 @@ export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, qu
       throw new Error('queryText and queryEmbedding are required for hybrid search')
     if (!toTextQuery(queryText))
       return []
-    return withSimilarity(fuse([byWords(queryText, 2 * limit), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit))
+    return withSimilarity(fuse([byWords(queryText, 2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit))
   }
   throw new Error(`Invalid search type: ${searchType}`)
 }

@@ -80,6 +80,11 @@ describe('search', () => {
     expect((await find('hybrid', 'Where is the lighthouse?'))[0]).toBe('a-1')
   })
 
+  it('does not bury what fits by its meaning under common words', async () => {
+    await compose(knowledge, 'a', [['ferry', [1, 0]], ...Array.from({ length: 8 }, (_, index): [string, [number, number]] => [`does the sand ${index}`, [0.9 - index / 10, 0]])])
+    expect(await find('hybrid', 'When does the boat leave?', { matchCount: 5 })).toContain('a-0')
+  })
+
   it('finds what is farther away than all that is left out, which stays so when it is composed anew', async () => {
     await compose(knowledge, 'old', Array.from({ length: 100 }, (_, page) => [`old page ${page}`, [1, 0]]))
     await compose(knowledge, 'new', [['new page', [0.5, 0.5]]])

@@ -13,7 +13,7 @@ import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFold
 import { isFileStitchable } from '../sources/stackFiles.ts'
 import { composeFresh } from './composeFresh.ts'
 import { deleteItemChunks } from './composeItem.ts'
-import { findDocumentsOfItems, listDocumentsOfItems } from './itemDocument.ts'
+import { findDocumentsOfItems, isBelow, listDocumentsOfItems } from './itemDocument.ts'
 import { listProjectMembers } from './projectMembers.ts'
 import { FILES_AT_ONCE, workThrough } from './stackRun.ts'
 
@@ -25,8 +25,6 @@ const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[tsp]|rtf|pages|numbers
 function isWithoutText({ name }: KnowledgeStackFile, error: unknown): boolean {
   return error instanceof UnreadableFile && ['unknownFormat', 'noText'].includes(error.reason) && !DOCUMENT.test(name) && !isFileStitchable(name)
 }
-
-const isBelow = (path: unknown, folder: string) => typeof path === 'string' && path.startsWith(folder) && (/[\\/]$/.test(folder) || /^[\\/]/.test(path.slice(folder.length)))
 
 /** An older store gave the files of a folder ids of chance, and knows them by their places alone. */
 async function listDocumentsOfOwner({ knowledgeStackId, stack }: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string): Promise<KnowledgeStackDocumentSummary[]> {

@@ -49,14 +49,14 @@ export function collectGaps(documents: readonly KnowledgeStackDocumentSummary[])
 }
 
 /** With the separators of any system; the folder may be a whole disk, whose path ends with one. */
-const isBelow = (file: string, folder: string) => file.startsWith(folder) && /[\\/]/.test(folder.slice(-1) + file.charAt(folder.length))
+export const isBelow = (file: unknown, folder: string): boolean => typeof file === 'string' && file.startsWith(folder) && /[\\/]/.test(folder.slice(-1) + file.charAt(folder.length))
 
 /** Tells whether a store holds a text of an item: also of a folder's files or a project's conversations. */
 export function collectTexts(documents: readonly KnowledgeStackDocumentSummary[]): (item: KnowledgeStackItem & { path?: string }) => boolean {
   const withText = documents.filter(({ totalChunks }) => totalChunks > 0)
   const found = new Set(withText.flatMap(({ itemId, documentMetadata }): unknown[] => [itemId.split('::')[0], documentMetadata.sourceFolder]))
   // Stores from elsewhere may not name the folder.
-  const loosePaths = withText.flatMap(({ documentMetadata: { sourceFolder, filePath } }) => !sourceFolder && typeof filePath === 'string' ? [filePath] : [])
+  const loosePaths = withText.flatMap(({ documentMetadata: { sourceFolder, filePath } }) => sourceFolder ? [] : [filePath])
   return ({ id, path }) => found.has(id) || (path !== undefined && (found.has(path) || loosePaths.some(file => file === path || isBelow(file, path))))
 }
 
