@@ -11,11 +11,15 @@ import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { requestAgents } from './requestAgents.ts'
 
-/** By this name the desktop process finds the folder that it makes for a conversation. A copy of a workspace has the same conversations, and other folders. */
-export function folderIdOf(conversationId: string, workspace?: Pick<WorkspaceRow, 'extras'>): string {
-  const copy = workspace?.extras?.agentFolders
-  return typeof copy === 'string' ? `${conversationId}-${copy}` : conversationId
+/**
+ * By these names the desktop process finds the folders that it has made for a conversation. A copy of a workspace has the same
+ * conversations: its agents work in the last folder, and what its chats tell of may lie in the others.
+ */
+function folderIdsOf(conversationId: string, workspace?: Pick<WorkspaceRow, 'extras'>): string[] {
+  return [conversationId, ...[workspace?.extras?.agentFolders ?? []].flat().map(copy => `${conversationId}-${copy}`)]
 }
+
+export const folderIdOf = (...place: Parameters<typeof folderIdsOf>): string => folderIdsOf(...place).at(-1)!
 
 /** What agents have written in conversations may be needed, so it stays when those are deleted. */
 export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
@@ -37,7 +41,7 @@ async function readChats(workspace: WorkspaceRow) {
     .from(conversations)
     .innerJoin(splits, eq(splits.conversationId, conversations.id))
     .where(eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE)))
-  return chats.map(({ conversationId, sessionId }) => ({ folderId: folderIdOf(conversationId, workspace), sessionId }))
+  return chats.map(({ conversationId, sessionId }) => ({ folderIds: folderIdsOf(conversationId, workspace), sessionId }))
 }
 
 /** Who deletes a workspace deletes all of it: also the files that its agents have written in folders of the program's, and the past of their sessions. */
@@ -46,12 +50,12 @@ export async function noteAgentWork(workspace: WorkspaceRow): Promise<() => Prom
   return async () => {
     if (chats.length === 0)
       return
-    // A copy of the workspace has the same conversations.
+    // A copy of the workspace has the same conversations, and tells of what was written before.
     const kept = new Set<string | null>()
     for (const other of await fetchAllWorkspaces())
-      (await readChats(other)).forEach(({ folderId, sessionId }) => kept.add(folderId).add(sessionId))
+      (await readChats(other)).forEach(({ folderIds, sessionId }) => [...folderIds, sessionId].forEach(id => kept.add(id)))
     chats.filter(({ sessionId }) => !kept.has(sessionId)).forEach(({ sessionId }) => queueAgentSessionCleanup(sessionId))
     void flushAgentSessionCleanup()
-    await requestAgents('agents:deleteFiles', { conversationIds: chats.map(({ folderId }) => folderId).filter(id => !kept.has(id)) })
+    await requestAgents('agents:deleteFiles', { conversationIds: chats.map(({ folderIds }) => folderIds.at(-1)!).filter(id => !kept.has(id)) })
   }
 }

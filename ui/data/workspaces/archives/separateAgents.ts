@@ -50,7 +50,7 @@ export async function separateAgents(workspace: WorkspaceRow): Promise<Workspace
         }
       }))
     }
-    return isCopy ? (await updateWorkspaceById(workspace.id, { extras: { agentFolders: generateId().slice(-8) } })).unwrap() : workspace
+    return isCopy ? (await updateWorkspaceById(workspace.id, { extras: { agentFolders: [workspace.extras?.agentFolders ?? [], generateId().slice(-8)].flat() } })).unwrap() : workspace
   })
   return separated.unwrap(row => row, (error) => {
     logWarn('A new workspace may share its agents with another one', slug, error)
