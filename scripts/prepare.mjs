@@ -46,8 +46,8 @@ const installation = join(root, 'dist', 'installation')
 /** Two at once would take each other's packages away. */
 async function claimInstallation() {
   const host = '127.0.0.1'
-  // By then another program may have the port.
-  if (existsSync(installation) && await greet({ host, port: Number(readFileSync(installation, 'utf8')) }) !== root)
+  // By then another program may have the port, and a power cut may have left a file of zeros.
+  if (existsSync(installation) && await greet({ host, port: Number(readFileSync(installation, 'utf8')) || 0 }) !== root)
     rmSync(installation, { force: true })
   const server = createServer(socket => socket.on('error', () => {}).resume().end(`\n${root}`)).unref().listen(0, host)
   await once(server, 'listening')
@@ -111,8 +111,8 @@ export async function installInto(folder, choice) {
   return status
 }
 
-/** What the packages take on the disk, with some room to spare. */
-const PACKAGES_GB = 2
+/** What the packages and npm's own copies of them take on the disk, with some room to spare. */
+const PACKAGES_GB = 3
 
 async function renewPackages(folder) {
   // An open program would lose those that it has yet to load.

@@ -36,6 +36,8 @@ const call = (name: string) => run('--input-type=module', '-e', `import { ${name
 const install = () => call('installPackages')
 
 it('keeps the packages until the new ones are there', async () => {
+  // As a power cut leaves what was just written.
+  await put('dist/installation', '\0'.repeat(5))
   await put('tools/npm', '#!/bin/sh\nmkdir node_modules\nexit 7\n')
   expect((await install()).code).toBe(7)
   expect(await read('node_modules/.bin/vite')).toBe('old')
