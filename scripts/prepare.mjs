@@ -23,6 +23,9 @@ const SYSTEM_CERTIFICATES = { NODE_USE_SYSTEM_CA: '1' }
 /** Where Linux keeps them, for versions of Node that know only files. */
 const CERTIFICATE_FILES = ['/etc/ssl/certs/ca-certificates.crt', '/etc/pki/tls/certs/ca-bundle.crt', '/etc/ssl/ca-bundle.pem']
 
+/** Part of the environment: with the mode that developers have set for their own programs ours would look for its development server. */
+export const FINISHED = { NODE_ENV: undefined }
+
 /** The environment in which our own Node and the packages' commands are found first. */
 const withOwnCommands = env => ({ ...SYSTEM_CERTIFICATES, ...env, PATH: binaries + delimiter + process.env.PATH })
 
@@ -175,7 +178,7 @@ export function buildPages() {
   console.log('Building the pages …')
   // An open window still loads parts of the pages that it began with.
   const keepsOld = readNotes(root).length > 0
-  const { status, stdout, stderr } = spawnSync('vite', ['build', '--logLevel', 'error', ...keepsOld ? ['--no-emptyOutDir'] : []], { cwd: root, env: withOwnCommands(process.env), encoding: 'utf8', shell: isWindows })
+  const { status, stdout, stderr } = spawnSync('vite', ['build', '--logLevel', 'error', ...keepsOld ? ['--no-emptyOutDir'] : []], { cwd: root, env: withOwnCommands({ ...process.env, ...FINISHED }), encoding: 'utf8', shell: isWindows })
   if (status !== 0) {
     console.log(stdout + stderr)
     process.exit(status ?? 1)

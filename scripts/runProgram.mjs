@@ -1,4 +1,4 @@
-import { buildPages, codeCache, ENDED_BY_USER, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
+import { buildPages, codeCache, ENDED_BY_USER, FINISHED, hasPackages, hasPages, installPackages, root, run } from './prepare.mjs'
 import { greetRunningProgram } from './runningProgram.mjs'
 import { ensureSystemPackages, FOR_THE_PROGRAM, FOR_THE_WINDOW } from './systemPackages.mjs'
 
@@ -27,7 +27,7 @@ async function prepare() {
  */
 export async function runProgram(restarted) {
   await prepare()
-  const env = { NODE_COMPILE_CACHE: codeCache, ...restarted && { ZIDEZAREZI_KEY: restarted.key, ZIDEZAREZI_PORT: restarted.port } }
+  const env = { ...FINISHED, NODE_COMPILE_CACHE: codeCache, ...restarted && { ZIDEZAREZI_KEY: restarted.key, ZIDEZAREZI_PORT: restarted.port } }
   const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
   // A link that was opened by the first start is not opened again.
   const given = process.argv.slice(2).filter(argument => !restarted || !argument.startsWith('vorn:'))

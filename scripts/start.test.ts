@@ -30,7 +30,7 @@ beforeEach(async () => {
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
   overrideAddresses({ assets: `http://127.0.0.1:${(server.address() as AddressInfo).port}` })
-  await putProgram('program', '3.0.1', 'console.log("3.0.1")')
+  await putProgram('program', '3.0.1', 'console.log("3.0.1", process.env.NODE_ENV ?? "")')
 })
 afterEach(async () => {
   overrideAddresses({})
@@ -74,7 +74,8 @@ async function update(key = publicKey) {
 async function start() {
   const program = spawn(process.execPath, ['scripts/start.mjs'], {
     cwd: inFolder('program'),
-    env: { ...process.env, HOME: folder, XDG_CONFIG_HOME: inFolder('data'), APPDATA: inFolder('data'), ZIDEZAREZI_HEADLESS: '1' },
+    // Developers set a mode for their own programs.
+    env: { ...process.env, NODE_ENV: 'development', HOME: folder, XDG_CONFIG_HOME: inFolder('data'), APPDATA: inFolder('data'), ZIDEZAREZI_HEADLESS: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   return (await text(program.stdout)).trim().split('\n').map(line => line.trim())

@@ -14,6 +14,8 @@ const vite = await createServer({
   appType: 'custom',
   logLevel: 'error',
 })
+// The server works as in development, but what is measured is what people get.
+process.env.NODE_ENV = 'production'
 
 const format = (value: number) => value >= 100 ? value.toFixed(0) : value.toPrecision(3)
 
