@@ -14,11 +14,13 @@ const places = new Map<string, Place>()
 
 const distanceOf = (message: Element, list: Element) => message.getBoundingClientRect().top - list.getBoundingClientRect().top
 
+const messagesOf = (list: HTMLElement) => [...list.querySelectorAll('[id^="message-"]')]
+
 /** Keeps where somebody reads in a split's list, until the split shows again. */
 export function keepReadingPlace(splitId: string, list: HTMLElement | null, isAtEnd: boolean): void {
   places.delete(splitId)
   const edge = list?.getBoundingClientRect().top ?? 0
-  const message = isAtEnd ? undefined : [...list?.querySelectorAll('[id^="message-"]') ?? []].find(message => message.getBoundingClientRect().bottom > edge)
+  const message = isAtEnd ? undefined : list && messagesOf(list).find(message => message.getBoundingClientRect().bottom > edge)
   if (list && message)
     places.set(splitId, { messageId: message.id, top: distanceOf(message, list) })
 }
@@ -32,7 +34,9 @@ export function returnToReadingPlace(splitId: string, list: HTMLElement): boolea
     return false
   places.delete(splitId)
   const touched = untilTouched(list)
-  const go = () => touched.aborted || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
+  const end = messagesOf(list).at(-1)
+  // Who has asked something meanwhile reads the answer.
+  const go = () => touched.aborted || messagesOf(list).at(-1) !== end || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
   // The messages above take their real heights only once the list shows. Where there is room for one split, that may be later.
   const shown = new ResizeObserver(() => {
     if (!list.clientHeight)

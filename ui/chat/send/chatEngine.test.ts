@@ -5,6 +5,7 @@ import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { z } from 'zod'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { isFragment } from '#ui/chat/messages/content/replyOutcome.ts'
 import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
 import { withSystemText, withTools } from '#ui/chat/request/requestSteps.ts'
 import { navigateToMessage } from '#ui/chat/split/chatNavigation.ts'
@@ -112,6 +113,26 @@ it('keeps what had arrived when it is stopped, and takes the next prompt', async
   split.stopStreaming()
   await world.untilIdle(split)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'aborted' }, content: [{ type: 'text' }] }))
+})
+
+it.each([
+  ['was never whole', 'm-slow', true],
+  ['was whole before', 'm-ok', false],
+] as const)('tells of a reply that is cut off when it goes on whether it %s', async (_, model, expected) => {
+  const { split } = await world.openNewChat(model)
+  const cutOff = async () => {
+    const before = textOf(split.leafNode!)
+    await vi.waitFor(() => expect(textOf(split.leafNode!).length).toBeGreaterThan(before.length), { timeout: 10_000 })
+    split.stopStreaming()
+    await split.untilFree()
+  }
+  await split.submitAndSync({ prompt: 'Count' })
+  await (model === 'm-slow' ? cutOff() : world.untilIdle(split))
+  const reply = split.leafNode!
+  await split.tree.updateMessageNode(reply.id, { modelInfo: { ...reply.modelInfo!, id: 'm-slow' } })
+  void useEditedBranches(split).continueGeneration()
+  await cutOff()
+  expect(isFragment(split.leafNode!.extras!)).toBe(expected)
 })
 
 it('stores what had arrived before another workspace opens', async () => {

@@ -74,7 +74,10 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
 
   /** Everything that a request needs. Without a text it is for a new reply to what is written already. A server may keep it waiting, but not after Stop. */
   const collect = (text?: string, extras?: ExtraContext, modelInfo?: ModelInfo | null): Promise<Result<SendRequest>> =>
-    Result.from(async () => (await untilAborted(collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo }), stopSignal())).unwrap())
+    Result.from(async () => {
+      await untilAborted(Promise.all(additions('beforeRead').map(store => store(chatSplitId))), stopSignal())
+      return (await untilAborted(collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo }), stopSignal())).unwrap()
+    })
 
   function fail(error: Error, metadata?: Record<string, unknown>, message = t('conversation.sendErrorMessage.summary')): false {
     if (isAborted(error))

@@ -7,6 +7,7 @@ import type { RegistryModel } from '#ui/models/providers/languageModelProvider.t
 import type { ReplyContext } from './replyRun.ts'
 import type { useSplitTurn } from './splitTurn.ts'
 import { nextTick } from 'vue'
+import { isFragment } from '#ui/chat/messages/content/replyOutcome.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -221,7 +222,8 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   }
 
   async function writeOn(id: string, parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext, changes: MessageChanges = {}): Promise<Result<Reply>> {
-    const marked = await tree.updateMessageNode(id, { ...changes, forgeContent: null, extras: { isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null } })
+    const wasWhole = !isFragment(tree.findNodeInTree(id)?.extras ?? {})
+    const marked = await tree.updateMessageNode(id, { ...changes, forgeContent: null, extras: { wasWhole, isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null } })
     const node = tree.findNodeInTree(id)
     if (marked?.isErr || !node)
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')

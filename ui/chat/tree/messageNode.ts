@@ -18,6 +18,8 @@ export interface MessageExtras {
   isStreaming?: boolean
   status?: string | null
   errorMessage?: string | null
+  /** Before it went on. */
+  wasWhole?: boolean
   /** Why a reply is not whole, though nothing failed: it was too long, withheld, or nothing came. */
   endReason?: 'length' | 'content-filter' | 'empty' | 'steps' | 'refused' | null
   /** The model got only a part of the conversation. */

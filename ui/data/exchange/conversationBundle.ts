@@ -18,7 +18,7 @@ import { adaptStoredMessageContent } from '../conversations/messageContent.ts'
 
 declare module '#ui/core/room.ts' {
   interface Room {
-    /** Stores what a chat shows and its rows don't have yet, before they are copied or exported. */
+    /** Stores what a chat shows and its rows don't have yet, before they are copied, exported or answered. */
     beforeRead?: ((splitId: string) => Promise<unknown>)[]
   }
 }

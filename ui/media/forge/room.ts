@@ -16,9 +16,7 @@ export const forge: Room = {
     bar: () => import('./canvas/ForgeSplitBar.vue'),
     messages: () => import('./canvas/ForgeCanvas.vue'),
   }],
-  // The next reply answers the document as it stands on the page.
-  beforeSend: [commitOpenDocuments],
-  // A copy or an export has what the page shows.
+  // A copy, an export and the next reply take the document as it stands on the page.
   beforeRead: [commitOpenDocuments],
   squadTasks: ['forgeContentGeneration'],
   answers: { forgeEditor: () => import('./editor/ForgeMessageEditor.vue') },

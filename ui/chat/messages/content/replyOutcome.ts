@@ -8,6 +8,9 @@ export function reasonOfEnd({ status, endReason }: MessageExtras = {}): string {
   return status === 'aborted' ? t('message.stopped') : endReason && endReason !== 'refused' ? t(`message.ended.${endReason}`) : ''
 }
 
+/** Whether it has never come to its end. A whole one may have been cut off when it went on. */
+export const isFragment = ({ isStreaming, status, wasWhole }: MessageExtras = {}): boolean => !isStreaming && !wasWhole && (status === 'aborted' || status === 'error')
+
 /** Says that a model has read only a part of the conversation. */
 export function textOfShortened({ promptTokens, contextSize }: ShortenedPrompt): string {
   return promptTokens && contextSize
