@@ -122,7 +122,7 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   expect(await warnings()).toEqual([expect.stringContaining('PII scrubbing model is not assigned')])
 
   await assignPiiModel()
-  const { records: [record] } = await send('Ferry: Bob cooks?')
+  const { records: [record] } = await send('Ferry: can Bo cook?')
   expect(jina.requests.map(({ body }) => body)).toMatchObject([{ top_n: 2, documents: ['You said: Ann steers the ferry.', 'You said: Bob cooks.'] }])
   expect(record!.chunks).toMatchObject([{ chunkText: 'You said: Bob cooks.', similarity: 0 }, { chunkText: 'You said: Ann steers the ferry.', similarity: 1 }])
   // Scrubbed once and for all.
