@@ -62,6 +62,7 @@ it('shows what changes in the folder while an agent works there, and touches not
   await expect.poll(() => git('diff', '--cached')).toContain('+first')
 
   // Only what was shown is committed.
+  await page.getByText('Staged', { exact: true }).waitFor()
   await page.getByText('more.txt').first().waitFor()
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
   await page.getByRole('textbox', { name: 'Commit message' }).fill('Notes of the agent')

@@ -55,7 +55,7 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await provider.getByRole('button').last().click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
-  await provider.waitFor({ state: 'detached' })
+  await page.getByText('Provider deleted', { exact: true }).waitFor()
   await open('/settings/zivu-cli-proxy')
   await rowOf('Kimi').getByText('Not authorized').waitFor()
   await rowOf('Claude Code').getByText('Authorized', { exact: true }).waitFor()

@@ -45,8 +45,10 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   // The question takes the menu's place, and gives the keyboard back to its button.
   const hasFocus = () => more.evaluate(button => button === document.activeElement)
   const openPresets = async () => {
-    for (const key of ['Enter', 'End', 'ArrowRight'])
-      await page.keyboard.press(key)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => page.evaluate(() => document.activeElement!.role)).toBe('menuitem')
+    await page.keyboard.press('End')
+    await page.keyboard.press('ArrowRight')
     await page.getByRole('menuitem', { name: 'Cheap' }).waitFor()
   }
   await more.focus()

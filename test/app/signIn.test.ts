@@ -114,6 +114,8 @@ it.runIf(process.platform === 'linux')('administrators change people and teams, 
   onTestFinished(quit)
   await signIn(page, { home, env, service, email: ADMIN })
   await page.getByRole('button', { name: /Admin/ }).click()
+  // The teams take their place above it when the service has answered.
+  await page.getByRole('menuitem', { name: 'Research' }).waitFor()
   await page.getByRole('menuitem', { name: 'People and Teams' }).click()
 
   // Out of both teams, the second before the service has answered for the first.
