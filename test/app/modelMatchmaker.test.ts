@@ -45,7 +45,9 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   // The question takes the menu's place, and gives the keyboard back to its button.
   const hasFocus = () => more.evaluate(button => button === document.activeElement)
   const openPresets = async () => {
-    await page.keyboard.press('Enter')
+    // Until then the key would only close the one before.
+    await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+    await more.press('Enter')
     await expect.poll(() => page.evaluate(() => document.activeElement!.role)).toBe('menuitem')
     await page.keyboard.press('End')
     await page.keyboard.press('ArrowRight')
