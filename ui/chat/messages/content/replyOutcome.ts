@@ -9,7 +9,7 @@ export function reasonOfEnd({ status, endReason }: MessageExtras = {}): string {
 }
 
 /** Whether it has never come to its end. A whole one may have been cut off when it went on. */
-export const isFragment = ({ isStreaming, status, wasWhole }: MessageExtras = {}): boolean => !isStreaming && !wasWhole && (status === 'aborted' || status === 'error')
+export const isFragment = ({ isStreaming, status, endReason, wasWhole }: MessageExtras = {}): boolean => !isStreaming && !wasWhole && (status === 'aborted' || status === 'error' || endReason === 'empty')
 
 /** Says that a model has read only a part of the conversation. */
 export function textOfShortened({ promptTokens, contextSize }: ShortenedPrompt): string {
