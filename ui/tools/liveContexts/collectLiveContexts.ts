@@ -1,6 +1,7 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import type { Trouble } from '../request/tellTroubles.ts'
+import { cutAnswer } from '#ui/chat/request/cutAnswers.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
@@ -9,7 +10,6 @@ import { logError, logInfo } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { findLiveContextsByIds, saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { tellTroubles } from '../request/tellTroubles.ts'
-import { cutText } from '../request/toolAnswer.ts'
 import { createLiveContextTools } from './liveContextTool.ts'
 import { needsValues } from './placeholders.ts'
 import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
@@ -51,7 +51,7 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
         setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingLiveContexts', { domain: new URL(prepared.url).hostname })
       const answer = await sendLiveContextRequest(prepared, request)
       const content = payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer) ?? ''
-      return [{ liveContextId: id, messageId: prompt.id, data: { content: cutText(content), prompt: substitute(instruction ?? '') }, isSelected: true }]
+      return [{ liveContextId: id, messageId: prompt.id, data: { content: cutAnswer(content), prompt: substitute(instruction ?? '') }, isSelected: true }]
     }
     catch (error) {
       signal.throwIfAborted()

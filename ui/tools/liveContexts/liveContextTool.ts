@@ -2,13 +2,13 @@ import type { Tool } from 'ai'
 import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
+import { cutAnswer } from '#ui/chat/request/cutAnswers.ts'
 import { LIVE_CONTEXT_TOOL_PREFIX } from '#ui/core/constants/toolNames.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
-import { cutText } from '../request/toolAnswer.ts'
 import { sanitizeToolName } from '../request/toolNames.ts'
 import { collectLiveContextPlaceholders, fillTextPlaceholders } from './placeholders.ts'
 import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
@@ -52,7 +52,7 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         // Without the query, which may hold a key.
         void useNotificationLogger().exposeInfo({ message: t('liveContexts.executing'), metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname } })
         const answer = await sendLiveContextRequest(sent, request)
-        const data = cutText(typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
+        const data = cutAnswer(typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
         const saved = await saveLiveContextResults([{ messageId, liveContextId, data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values) }, isSelected: false }])
         signal?.throwIfAborted()
         const persistedId = saved.isOk ? saved.value[0]?.id : undefined

@@ -1,5 +1,6 @@
 import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import { describe, expect, it } from 'vitest'
+import { isCutAnswer } from '#ui/chat/request/cutAnswers.ts'
 import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { linkedTools } from './linkedTools.ts'
 import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
@@ -74,6 +75,7 @@ describe('an answer', () => {
   it('of a whole disk is cut to what a model can read', () => {
     const answer = toToolAnswer({ body: [{ type: 'text', text: 'x'.repeat(5_000_000) }, { type: 'image', mimeType: 'image/png', data: 'A'.repeat(30_000_000) }] })
     expect(JSON.stringify(answer).length).toBeLessThan(500_000)
+    expect([answer, toToolAnswer({ body: [{ type: 'text', text: 'all of it' }] })].map(isCutAnswer)).toEqual([true, false])
   })
 })
 

@@ -1,15 +1,9 @@
 import type { ContentBlock } from '@modelcontextprotocol/sdk/types.js'
 import type { McpToolUseResult } from '#shared/channels/tools.ts'
 import type { ToolResultOutput } from '#ui/chat/request/assistantParts.ts'
+import { ANSWER_LIMIT, cutAnswer, FILE_NOTE } from '#ui/chat/request/cutAnswers.ts'
 
-/** More than any model reads; a server may answer with a whole disk. */
-const TEXT_LIMIT = 400_000
 const MEDIA_LIMIT = 20_000_000
-
-/** A text that models can read, which says what it lacks. */
-export function cutText(text: string, limit = TEXT_LIMIT): string {
-  return text.length > limit ? `${text.slice(0, limit)}\n[The answer is too long; ${text.length - limit} more characters were left out]` : text
-}
 
 type ContentPart = Extract<ToolResultOutput, { type: 'content' }>['value'][number]
 
@@ -39,17 +33,17 @@ function toPart(block: ContentBlock): ContentPart {
 
 /** What a server has answered, in the form in which models read it: a plain text, or texts with pictures. */
 export function toToolAnswer({ body: blocks = [], isError }: Pick<McpToolUseResult, 'body' | 'isError'>): string | ToolResultOutput {
-  let textLeft = TEXT_LIMIT
+  let textLeft = ANSWER_LIMIT
   let mediaLeft = MEDIA_LIMIT
   const parts = blocks.map(toPart).flatMap((part): ContentPart[] => {
     if (part.type === 'text') {
-      const text = cutText(part.text, textLeft)
+      const text = cutAnswer(part.text, textLeft)
       textLeft = Math.max(0, textLeft - part.text.length)
       return [toText(text)]
     }
     const size = part.type === 'file' && part.data.type === 'data' ? String(part.data.data).length : 0
     mediaLeft -= size
-    return [mediaLeft < 0 ? toText('[A file was left out: the answer is too large]') : part]
+    return [mediaLeft < 0 ? toText(FILE_NOTE) : part]
   })
   if (!parts.every(part => part.type === 'text'))
     return { type: 'content', value: parts }
