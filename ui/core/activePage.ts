@@ -1,5 +1,6 @@
 import { ACTIVE_PAGE_CHANNELS, APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
 import { enterInBrowser, giveWayInBrowser } from './browserPage.ts'
+import { useAppRefresh } from './useAppRefresh.ts'
 
 /** "elsewhere": another page is in use. "refused": the program was started anew and asks for another key. */
 type Admission = 'active' | 'elsewhere' | 'refused'
@@ -28,7 +29,10 @@ export function listenForSuccessors(): void {
   desktopApi.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, () => { hasRested = true })
   desktopApi.on(ACTIVE_PAGE_CHANNELS.LOST, () => location.reload())
   desktopApi.on('desktopConnectionChanged', async (_, { isOpen }) => {
-    if (isOpen && (await enterProgram({ takesOver: false }) !== 'active' || hasRested))
+    const isActive = isOpen && await enterProgram({ takesOver: false }) === 'active'
+    if (isOpen && hasRested)
+      useAppRefresh().refresh()
+    else if (isOpen && !isActive)
       location.reload()
   })
 }

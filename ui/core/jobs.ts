@@ -1,6 +1,7 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { generateId } from './generateId.ts'
 import { logError } from './log/log.ts'
+import { unsavedWork } from './unsavedWork.ts'
 
 export type JobState = 'running' | 'done' | 'failed' | 'cancelled'
 
@@ -119,6 +120,10 @@ export const leaveRequest = shallowRef<{ answer: (mayLeave: boolean) => void }>(
  * Nothing runs afterwards when it answers yes: all is finished, or the user has agreed to stop it.
  */
 export async function mayLeavePage(): Promise<boolean> {
+  for (const { mayLeave } of unsavedWork()) {
+    if (!await mayLeave())
+      return false
+  }
   if (jobsInTheWay.value.length > 0) {
     leaveRequest.value?.answer(false)
     const mayLeave = await new Promise<boolean>(answer => leaveRequest.value = { answer })

@@ -1,6 +1,7 @@
 import { t } from '#ui/core/i18n/i18n.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 
 /** The event also comes when a function fails that was called right behind its import. In the words of all browsers. */
 const isMissing = ({ payload }: { payload?: Error }) => /dynamically imported module|module script failed|preload CSS/i.test(payload?.message ?? '')
@@ -11,6 +12,6 @@ export function tellMissingParts(): void {
     severity: 'error',
     summary: t('connection.missingParts'),
     detail: t('connection.missingPartsDetail'),
-    action: { label: t('applicationMenu.roles.reload'), run: async () => await mayLeavePage() && location.reload() },
+    action: { label: t('applicationMenu.roles.reload'), run: async () => await mayLeavePage() && useAppRefresh().refresh() },
   }))
 }

@@ -1,5 +1,6 @@
 import type { Ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { guardUnsavedWork } from '#ui/core/unsavedWork.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
 /** Asks before something is lost that was written and not saved. */
@@ -7,13 +8,16 @@ export function useDiscardQuestion(isDirty: () => boolean) {
   const { confirmDiscard } = useConfirmDialogs()
   const ask = (onConfirm: () => void) => confirmDiscard({ header: t('toolbox.studio.discardHeader'), message: t('toolbox.studio.discardMessage'), onConfirm })
 
+  async function mayLeave(): Promise<boolean> {
+    let isAgreed = !isDirty()
+    if (!isAgreed)
+      await ask(() => void (isAgreed = true))
+    return isAgreed
+  }
+  guardUnsavedWork({ isDirty, mayLeave })
+
   return {
-    async mayLeave(): Promise<boolean> {
-      let isAgreed = !isDirty()
-      if (!isAgreed)
-        await ask(() => void (isAgreed = true))
-      return isAgreed
-    },
+    mayLeave,
     /** For `onBeforeClose` of a form: it stays open until the user has agreed. */
     mayClose: (visible: Ref<boolean>) => (): boolean => {
       if (isDirty())
