@@ -20,13 +20,28 @@ export interface ExtractionWishes { contentFormat: 'markdown' | 'html', options:
 
 export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & { description?: string, author?: string }
 
-/** More than stands beside the form of a login, or in place of what scripts make. */
+/** More than stands in the form of a login, or in place of what scripts make. */
 const MANY_LETTERS = 300
 
-/** Many pages also have such a form in their head or in a window of its own. */
-function hasLoginForm(document: Document): boolean {
-  const fields = document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')
-  return [...fields].some(field => !field.closest('[hidden], [aria-hidden="true"], dialog, header, nav, aside, footer'))
+/** Takes the login out of the page and answers whether there was one. Many pages also have one in their head or in a window of its own. */
+function takeOutLogin(document: Document): boolean {
+  const fields = [...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
+    .filter(field => !field.closest('[hidden], [aria-hidden="true"], dialog, header, nav, aside, footer'))
+  for (const field of fields) {
+    const form = field.closest('form')
+    // Some servers wrap the whole page into one form.
+    const isLogin = form && form.textContent!.trim().length < MANY_LETTERS
+    ;(isLogin ? form : field).remove()
+  }
+  return fields.length > 0
+}
+
+/** More than stands beside a login: a question in a forum with its answer has more. */
+const MANY_WORDS = 25
+
+function hasManyWords(text: string): boolean {
+  const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text.slice(0, 2000))
+  return [...words].filter(({ isWordLike }) => isWordLike).length >= MANY_WORDS
 }
 
 /** Pages made by scripts say at least that they need them, which is no text of theirs. Others keep their pictures there. */
@@ -47,13 +62,13 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
 
   const { document } = parseHTML(completeMarkup(text))
   forgetScriptNotes(document)
-  const isLogin = hasLoginForm(document)
+  const hadLogin = takeOutLogin(document)
   // Else it may ask services of others when the page itself says little.
   const found = await Defuddle(document, page.address, { ...options, markdown: false, separateMarkdown: contentFormat === 'markdown', useAsync: false })
   const html = typeof found.content === 'string' ? found.content.trim() : ''
   const main = parseHTML(`<!doctype html><html><body><main>${html}</main></body></html>`).document.querySelector('main')!
   // What was asked for stands behind it.
-  const isShut = isLogin && main.textContent!.trim().length < MANY_LETTERS
+  const isShut = hadLogin && !hasManyWords(main.textContent!)
   return {
     title: found.title || '',
     description: found.description || undefined,
