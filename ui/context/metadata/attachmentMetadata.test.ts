@@ -190,6 +190,9 @@ describe('what a model answers', () => {
 it('describes a video by its facts, and sends beginning, middle and end of a long text', () => {
   const attachment = { type: 'youTubeLink' as const, name: 'Talk', metadata: { title: 'Talk', channel: { name: 'Ann' }, durationInSeconds: 150 } }
   expect(deriveYouTubeMetadata({ attachment, rawContent: 'Title: Talk\n----------\n-' })?.longDescription).toMatch(/^This YouTube video by Ann \(3 minutes\)\./)
+  const derivedMetadata = deriveYouTubeMetadata({ attachment, rawContent: 'Title: Talk\n----------\n- The ferry to the island was late again, because of the storm in the harbour.' })!
+  const modelMetadata = { shortDescription: 'A YouTube video about an unnamed topic', longDescription: `This is a YouTube attachment named "Talk". ${'Nothing more is known about what is said in it. '.repeat(3)}`, tags: ['talks', 'speech'] }
+  expect(mergeModelAndDerivedMetadata({ attachment, modelMetadata, derivedMetadata }).longDescription).toContain('The ferry')
   expect(buildDocumentExcerpt({ rawContent: 'a'.repeat(100), maxChars: 100 })).toBe('a'.repeat(100))
   expect(buildDocumentExcerpt({ rawContent: `${'a'.repeat(60)}${'b'.repeat(61)}${'c'.repeat(60)}`, maxChars: 100 })).toBe(`[Document excerpt: beginning]\n${'a'.repeat(45)}\n\n[Document excerpt: middle]\n${'b'.repeat(20)}\n\n[Document excerpt: ending]\n${'c'.repeat(35)}`)
 })

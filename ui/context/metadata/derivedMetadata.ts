@@ -83,7 +83,7 @@ export function deriveDocumentMetadata({ attachmentName, rawContent, maxTags }: 
 
 const trimmed = (value: unknown) => typeof value === 'string' ? value.trim() : ''
 
-export function readYouTubeAttachmentFacts({ name, metadata }: Pick<AttachmentRow, 'name' | 'metadata'>) {
+export function readYouTubeAttachmentFacts({ name, metadata }: Pick<AttachmentRow, 'name'> & Partial<Pick<AttachmentRow, 'metadata'>>) {
   const { title, author, channel, durationInSeconds } = metadata ?? {}
   return {
     title: trimmed(title) || name,
@@ -118,6 +118,13 @@ export function deriveYouTubeMetadata({ attachment, rawContent, maxTags = DEFAUL
 const isSame = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
 const sentenceCount = (text: string) => text.split(SENTENCE_END).filter(Boolean).length
 
+/** Says of a video only that it is one, or what it is called. */
+function isWeakYouTubeMetadata({ attachment, shortDescription, longDescription }: AttachmentMetadataDraft & { attachment: MetadataSources['attachment'] }): boolean {
+  const long = longDescription.toLowerCase()
+  return attachment.type === 'youTubeLink'
+    && (long.includes('youtube attachment') || long.includes(`attachment ${attachment.name.toLowerCase()}`) || (sizeOf(shortDescription) < 28 && isSame(shortDescription, readYouTubeAttachmentFacts(attachment).title)))
+}
+
 /** Too thin to be of use, or only the file's name again. */
 function isWeakModelMetadata({ attachmentName, shortDescription, longDescription, tags }: AttachmentMetadataDraft & { attachmentName: string }): boolean {
   return sizeOf(shortDescription) < 26
@@ -134,7 +141,7 @@ function cut({ shortDescription, longDescription, tags }: AttachmentMetadataDraf
 }
 
 interface MetadataSources {
-  attachment: Pick<AttachmentRow, 'name'>
+  attachment: Pick<AttachmentRow, 'name'> & Partial<Pick<AttachmentRow, 'type' | 'metadata'>>
   modelMetadata: AttachmentMetadataDraft
   derivedMetadata?: AttachmentMetadataDraft
   maxTags?: number
@@ -147,7 +154,7 @@ export function mergeModelAndDerivedMetadata({ attachment, modelMetadata, derive
     return model
   const derived = cut(derivedMetadata, maxTags)
   const combined = withoutGeneric(normalizeTags([...model.tags, ...derived.tags]).slice(0, maxTags))
-  if (isWeakModelMetadata({ ...model, attachmentName: attachment.name })) {
+  if (isWeakModelMetadata({ ...model, attachmentName: attachment.name }) || isWeakYouTubeMetadata({ ...model, attachment })) {
     const shortDescription = derived.shortDescription || model.shortDescription
     return { shortDescription, longDescription: derived.longDescription || model.longDescription || shortDescription, tags: [combined, derived.tags, model.tags].find(tags => tags.length > 0) ?? [] }
   }
