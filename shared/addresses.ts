@@ -41,6 +41,8 @@ const addresses = {
   jinaReader: 'https://r.jina.ai',
   /** Sorts what was found by how well it answers. */
   jinaApi: 'https://api.jina.ai',
+  /** Its maker's site, where one gets a key. */
+  jina: 'https://jina.ai',
   /** Public models; here those that make embeddings on the device. */
   modelHub: 'https://huggingface.co',
   /** The models that Ollama offers. */

@@ -71,7 +71,7 @@ export const webdata: Room = {
       order: 10,
       kinds: ['webpage', 'youTubeLink'],
       isReady: () => isRunningAsApp || companion.isConnected,
-      readPage: (address, signal) => import('./reading/readWebpage.ts').then(m => m.readWebpage(address, signal, { takesFiles: true })),
+      readPage: (address, signal) => import('./reading/readWebpage.ts').then(m => m.readWebpage(address, signal, { isKept: true })),
       readVideo: (videoId, signal) => import('./reading/desktopReader.ts').then(m => m.readVideo(videoId, signal)),
     },
     {

@@ -23,17 +23,30 @@ const optionKeys: Record<keyof WebExtractionOptions, string> = {
 interface ReadingWishes {
   /** Only Jina heeds it, which is paid by the token. */
   tokenBudget?: number
-  /** Whether a picture or document is welcome in place of a page. */
-  takesFiles?: boolean
+  /** It goes into the library: with a picture to know it by, and a picture or document is welcome in its place. */
+  isKept?: boolean
+}
+
+const HAS_PICTURE = /!\[[^\]]*\]\(|<img\b/i
+const PICTURE_LIMIT_MS = 10_000
+
+/** Jina names no picture for a page; its site may. Without one the page is as good. */
+async function addPictureOfSite(page: WebContentResponse, signal?: AbortSignal): Promise<WebContentResponse> {
+  if (HAS_PICTURE.test(page.data.content))
+    return page
+  const limit = AbortSignal.timeout(PICTURE_LIMIT_MS)
+  const found = await fetchWebContentInfo({ url: page.data.url }, signal ? AbortSignal.any([signal, limit]) : limit)
+  const thumbnailDataUrl = found.unwrap(({ data }) => data.thumbnailDataUrl, () => undefined)
+  return { ...page, data: { ...page.data, thumbnailDataUrl } }
 }
 
 /** Reads a page as the user has set it for all pages; throws when that cannot be done. */
-export async function readWebpage(url: string, signal?: AbortSignal, { tokenBudget, takesFiles }: ReadingWishes = {}): Promise<WebContentResponse> {
+export async function readWebpage(url: string, signal?: AbortSignal, { tokenBudget, isKept }: ReadingWishes = {}): Promise<WebContentResponse> {
   // What is not set takes its default in the desktop process.
   const read = (key: string) => useSettingsStore().findSetting(key, undefined)
   if (await read(keys.WEBSITE_PROVIDER) === 'jina')
-    return readWithJina(url, signal, tokenBudget)
+    return isKept ? addPictureOfSite(await readWithJina(url, signal, tokenBudget), signal) : readWithJina(url, signal, tokenBudget)
   const options = await Promise.all(Object.entries(optionKeys).map(async ([name, key]) => [name, await read(key)]))
   const contentFormat = await read(keys.WEBSITE_CONTENT_FORMAT)
-  return (await fetchWebContentInfo({ url, contentFormat, defuddleOptions: Object.fromEntries(options), ...takesFiles && { takesFiles } }, signal)).unwrap()
+  return (await fetchWebContentInfo({ url, contentFormat, defuddleOptions: Object.fromEntries(options), ...isKept && { takesFiles: true } }, signal)).unwrap()
 }
