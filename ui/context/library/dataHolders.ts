@@ -7,7 +7,7 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import * as references from '#ui/data/conversations/attachmentReferences.ts'
-import { fetchConversationTextChatSplitById, findChatSplitsUsingAttachment } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits, findChatSplitsUsingAttachment, inSplitOrder } from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -22,10 +22,11 @@ export const dataHolders: AttachmentHolder[] = [
     label: 'attachments.holders.split',
     icon: 'tabler:columns-2',
     order: 10,
-    find: async attachmentId => (await findChatSplitsUsingAttachment(attachmentId)).map(({ id, conversationTitle, conversationId, conversationSplits }) => {
-      const number = (conversationSplits ?? []).indexOf(id) + 1
+    find: async attachmentId => Promise.all((await findChatSplitsUsingAttachment(attachmentId)).map(async ({ id, conversationTitle, conversationId, conversationSplits }) => {
+      const splits = inSplitOrder((await fetchConversationTextWithChatSplits(conversationId)).unwrap().chatSplits, conversationSplits)
+      const number = splits.findIndex(split => split.id === id) + 1
       return { id, name: t('labelled', { label: t('chatSplit.label', { number }), value: conversationTitle ?? '' }), extras: { conversationId, chatSplitId: id } }
-    }),
+    })),
     routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
     remove: ({ id }, attachmentId) => Result.from(async () => (await ofChat()).detachFromSplit(id, attachmentId)),
     removeAll: references.removeAttachmentsFromChatSplits,

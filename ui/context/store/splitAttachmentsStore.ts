@@ -134,7 +134,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
       return arrived.flat()
     })
     reportFailedItems(failed, attached)
-    void queueNewAttachments(attached.filter(({ processingStatus }) => processingStatus === 'notProcessed'))
+    void queueNewAttachments(attached.filter(({ processingStatus }) => processingStatus === 'notProcessed'), { tellsFailures: true })
     return attached.length === 0 && failed.length > 0 ? Result.err(new Error(describeAttachmentError(failed[0]!.error))) : Result.ok(attached)
   }
 
