@@ -101,6 +101,8 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
     vectorInfo: vectorInfo && { ...vectorInfo, path: isClassic ? `data.vectors/${id}` : `data.ks/dbs/${workspaceSlug}/${id}.db`, ...isRemapped && { embeddingProviderId: found.model!.providerId } },
     extras: {
       ...extras,
+      pinnedAt: undefined,
+      archivedAt: undefined,
       ...marker && { ks2: marker },
       ...Object.values(protectedLists).some(items => items.length) && { hasProtectedContent: true },
       ...found.status && { embeddingMappingStatus: found.status, embeddingMappingDetails: found.details },

@@ -13,6 +13,8 @@ import { describeStack } from '../archives/exportStacks.ts'
 import { importArchive } from '../archives/importStacks.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { isPinned, setStackMark } from '../records/stackMarks.ts'
 import { searchStack } from '../retrieval/searchKnowledgeStack.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
@@ -62,7 +64,11 @@ it('keeps the old store until every source has been composed or was removed', as
   const disk = join(desktop.userDataPath, 'disk')
   await mkdir(disk)
   const store = await makeOldStack({ files: [file({})], folders: [{ id: 'docs', name: 'docs', path: disk, processingStatus: 'completed' }], notes: [note('pier', 'The pier lies in the north.')] })
-  expect(await migrateStack('old')).toMatchObject({ status: 'needsReprocessing', vectorInfo: null })
+  const pinned = (await setStackMark('old', 'pinnedAt', true)).unwrap()
+  expect([isPinned(pinned), hasClassicStore(pinned)]).toEqual([true, true])
+  const migrated = await migrateStack('old')
+  expect(migrated).toMatchObject({ status: 'needsReprocessing', vectorInfo: null })
+  expect([isPinned(migrated), hasClassicStore(migrated)]).toEqual([true, false])
   const composed = (await store.composeKnowledgeStackV2ById('old')).unwrap()
   expect(composed).toMatchObject({ status: 'completedWithErrors', vectorInfo: { totalChunks: 1 }, extras: { classicStoreId: 'old' } })
   expect(hasOldStore()).toBe(true)

@@ -23,7 +23,7 @@ export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
     vectorInfo: null,
     extras: {
       ...current.extras,
-      ks2: { ...current.extras?.ks2 as object, version: 2, upgradedAt: now, upgradedBy: 'upgrade', vectorStore: 'sqlite-vec' },
+      ks2: { pinnedAt: current.extras?.pinnedAt, archivedAt: current.extras?.archivedAt, ...current.extras?.ks2 as object, version: 2, upgradedAt: now, upgradedBy: 'upgrade', vectorStore: 'sqlite-vec' },
       classicStoreId: id,
       composeStatsInvalid: true,
       composeStatsInvalidatedAt: now,

@@ -32,11 +32,12 @@ export function useStackActions() {
         store.applyUpdatedStack(stored, true)
     },
 
-    /** A run that failed stands in the list of jobs; one that could not begin is told here. */
-    async compose(id: string): Promise<void> {
+    /** Answers what has become of the stack. A run that failed stands in the list of jobs; one that could not begin is told here. */
+    async compose(id: string): Promise<KnowledgeStackRow | undefined> {
       const composed = await store.composeKnowledgeStackV2({ id, comparesSources: true })
       if (composed.isErr && composed.error.name !== 'AbortError' && useKnowledgeStackV2ProcessingStore().getKnowledgeStackStatus(id) !== 'error')
         tellFailure(composed.error)
+      return composed.unwrap(stack => stack, () => undefined)
     },
   }
 }

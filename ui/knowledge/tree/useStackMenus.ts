@@ -1,18 +1,20 @@
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import { toRef } from 'vue'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { buildToggleAllFoldersMenuItem, useTreeFolderExpansion } from '#ui/kit/tree/useTreeFolderExpansion.ts'
 import { describeFolder, describeStack, exportFolder, exportStack, tellLeftOut } from '../archives/exportStacks.ts'
 import { importStacks } from '../archives/importStacks.ts'
 import { useMigration } from '../classic/useMigration.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { useStackActions } from '../page/useStackActions.ts'
 import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
-import { hasClassicStore, readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { isArchived, isPinned, setStackMark } from '../records/stackMarks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
@@ -122,8 +124,6 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     const { phase } = composeStateOf(stack, status)
     const isFree = !isBusy(stack) && !isArchived(stack)
     const isCurrent = !hasClassicStore(stack)
-    // A mark would make one of an older version look like a current one.
-    const canMark = readKnowledgeStackV2Marker(stack.extras) !== null
     const targets = store.folders.filter(folder => folder.id !== folderId)
     return [
       {
@@ -160,12 +160,11 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
         command: () => void findTeamSharing()?.share({ kind: 'knowledgeStack', id, name: stack.title, describe: slug => describeStack(id, slug) }),
       },
       { label: t('knowledgeStack.move'), icon: 'tabler:folder-share', disabled: targets.length === 0, items: targets.map(folder => ({ label: folderName(folder), icon: 'tabler:folder', command: () => void moveStacks([id], folder.id) })) },
-      { label: t(isPinned(stack) ? 'knowledgeStack.unpin' : 'knowledgeStack.pin'), icon: isPinned(stack) ? 'tabler:pinned-off' : 'tabler:pin', visible: canMark, command: () => void take(setStackMark(id, 'pinnedAt', !isPinned(stack))) },
+      { label: t(isPinned(stack) ? 'knowledgeStack.unpin' : 'knowledgeStack.pin'), icon: isPinned(stack) ? 'tabler:pinned-off' : 'tabler:pin', command: () => void take(setStackMark(id, 'pinnedAt', !isPinned(stack))) },
       { label: t('knowledgeStack.clone.label'), icon: 'tabler:copy', visible: isCurrent, disabled: isBusy(stack), command: () => void clone(stack) },
       {
         label: t(isArchived(stack) ? 'knowledgeStack.archive.unarchive' : 'knowledgeStack.archive.archive'),
         icon: isArchived(stack) ? 'tabler:archive-off' : 'tabler:archive',
-        visible: canMark,
         disabled: isBusy(stack),
         command: () => void take(setStackMark(id, 'archivedAt', !isArchived(stack))),
       },
@@ -186,15 +185,16 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     const hasBusy = inside.some(isBusy)
     const isExportable = inside.some(({ vectorInfo }) => vectorInfo)
     const idle = inside.filter(stack => canCompose(stack) && !isBusy(stack))
-    function interruptFolder(interrupt: (stackId: string) => unknown): void {
+    const canAbort = (stack: KnowledgeStackRow) => isBusy(stack) || stack.status === 'paused'
+    function interruptFolder(isMeant: typeof canAbort, interrupt: (stackId: string) => unknown): void {
       endFolderCompose(id)
       // The next one may have begun while the menu was open.
-      stacksIn(id).filter(isBusy).forEach(stack => void interrupt(stack.id))
+      stacksIn(id).filter(isMeant).forEach(stack => void interrupt(stack.id))
     }
     return [
       { label: t('knowledgeStack.folder.compose'), icon: 'tabler:player-play', disabled: idle.length === 0, command: () => void composeFolder(id, idle) },
-      { label: t('knowledgeStack.folder.pause'), icon: 'tabler:player-pause', visible: hasBusy, command: () => interruptFolder(store.pauseKnowledgeStackV2Compose) },
-      { label: t('knowledgeStack.folder.abort'), icon: 'tabler:player-stop', visible: hasBusy, command: () => interruptFolder(store.abortKnowledgeStackV2Compose) },
+      { label: t('knowledgeStack.folder.pause'), icon: 'tabler:player-pause', visible: hasBusy, command: () => interruptFolder(isBusy, store.pauseKnowledgeStackV2Compose) },
+      { label: t('knowledgeStack.folder.abort'), icon: 'tabler:player-stop', visible: inside.some(canAbort), command: () => interruptFolder(canAbort, store.abortKnowledgeStackV2Compose) },
       { separator: true },
       { label: t('knowledgeStack.new'), icon: 'tabler:plus', command: () => void create(id) },
       { label: t('knowledgeStack.folder.new'), icon: 'tabler:folder-plus', command: () => void editFolder({ parentId: id }) },
@@ -212,11 +212,18 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     ]
   }
 
+  const { areAllFoldersExpanded, toggleAllFolders } = useTreeFolderExpansion({
+    expandedKeys: toRef(store, 'expandedKeys'),
+    folderIds: () => store.folders.map(({ id }) => id),
+    persistExpanded: async (id, isExpanded) => (await store.updateFolder(id, { isExpanded })).unwrap(),
+  })
   const rootMenu = (): MenuItem[] => [
     { label: t('knowledgeStack.new'), icon: 'tabler:plus', command: () => void create() },
     { label: t('knowledgeStack.folder.new'), icon: 'tabler:folder-plus', command: () => void editFolder({}) },
     { separator: true },
     { label: t('knowledgeStack.import.label'), icon: 'tabler:package-import', command: () => void importStacks() },
+    { separator: true },
+    buildToggleAllFoldersMenuItem({ areAllFoldersExpanded: areAllFoldersExpanded.value, onToggle: toggleAllFolders, t: key => t(key) }),
   ]
 
   return { stackMenu, folderMenu, rootMenu, deleteStacks, moveStacks, moveFolders }
