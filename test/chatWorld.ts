@@ -13,7 +13,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { openTestWorkspaceDb } from './testWorkspaceDb.ts'
 import { startOpenAICompatible } from './world/openaiCompatible.ts'
 
-const MODELS = { 'm-ok': {}, 'm-tool': { tools: true }, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {}, 'm-small': {}, 'm-image': { image: true }, 'm-image-slow': { image: true } }
+const MODELS = { 'm-ok': {}, 'm-tool': { tools: true }, 'm-reason': { thinking: true }, 'm-slow': {}, 'm-error': {}, 'm-empty': {}, 'm-small': {}, 'm-image': { image: true }, 'm-image-slow': { image: true } }
 
 type Split = ReturnType<typeof useSplit>['sending']
 

@@ -48,6 +48,7 @@ const replies: Record<string, (request: ReplyRequest) => Reply> = {
     }
   },
   'm-slow': () => ({ pieces: words('One word after the other, and a long while between them, so that there is time to stop.'), pauseMs: 700 }),
+  'm-empty': () => ({ pieces: [], pauseMs: 5 }),
   'm-error': () => ({ pieces: [...words('This will not'), { type: 'error', message: 'The model has run out of memory' }], pauseMs: 5 }),
   'm-markdown': () => ({
     // Four characters are about a token.

@@ -17,7 +17,7 @@ const persona = (id: string, changes: Partial<SplitPersona> = {}) => ({ id, name
 
 const modelOf = (id: string) => ({ id, providerId: useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!.id })
 
-async function openChat(modelId?: 'm-error' | 'm-slow') {
+async function openChat(modelId?: 'm-error' | 'm-slow' | 'm-empty') {
   const { split, splitId } = await world.openNewChat(modelId)
   const run = useSplit(splitId).steps.backfillAndSendMessageToAssistant
   const shown = () => split.tree.collectLineageMessageNodesInTree(split.leafNode!.id).filter(({ role }) => role !== 'system').map(({ content }) => getMessageContentText(content))
@@ -55,6 +55,13 @@ it('says why a reply failed, and does not write its prompt again', async () => {
   for (let attempt = 0; attempt < 2; attempt++)
     await expect(run({ snapshotArgs: { prompt: 'one' } })).rejects.toMatchObject({ cause: expect.stringContaining('run out of memory') })
   expect(shown()).toEqual(['one', expect.any(String)])
+})
+
+it('takes an empty reply for a failure, so that nothing is made of it', async () => {
+  const { run, shown } = await openChat('m-empty')
+  await expect(run({ snapshotArgs: { prompt: 'one' } })).rejects.toThrow('The model answered nothing')
+  expect(await run({ snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-ok') }, usesFallbackModel: true, hasFailed: true })).toBe('You said: one')
+  expect(shown()).toEqual(['one', 'You said: one'])
 })
 
 it('takes a failed step for done once its user has regenerated the reply', async () => {

@@ -46,6 +46,9 @@ interface StepServices {
   shieldMessage: (node: MessageNode, summarize: boolean) => Promise<boolean>
 }
 
+/** An answer without a word is none either: the next step would go on with nothing. */
+const hasFailed = (reply: MessageNode | null | undefined) => reply?.extras?.status === 'error' || reply?.extras?.endReason === 'empty'
+
 /** Takes the composer's settings for later, and runs a prepared step with them. */
 export function useTurnstileSteps(splitId: string, { split, branches, personas, shieldMessage }: StepServices) {
   const session = useActiveTextConversationSession()
@@ -100,8 +103,8 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   /** What a failed attempt has left: its prompt stands already and only wants another reply. */
   function findFailedPrompt(text: string, { wasCutOff }: TurnstileStep): MessageNode | undefined {
     const { extras, branchParentId } = split.leafNode ?? {}
-    const hasFailed = extras?.status === 'error' || (wasCutOff && extras?.status === 'aborted')
-    const prompt = hasFailed && branchParentId ? split.tree.findNodeInTree(branchParentId) : undefined
+    const wantsReply = hasFailed(split.leafNode) || (wasCutOff && extras?.status === 'aborted')
+    const prompt = wantsReply && branchParentId ? split.tree.findNodeInTree(branchParentId) : undefined
     if (prompt?.role !== USER_ROLE)
       return undefined
     // A member of a crew answers what it alone was told; the user's own words stand above.
@@ -197,16 +200,19 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (step.isMeta)
       return runMetaStep(step.type, lifecycle)
     const { branchParentId, extras } = split.leafNode ?? {}
-    const isAnswered = step.hasFailed && branchParentId && failedUnder.value === branchParentId && !extras?.status
+    const isAnswered = step.hasFailed && branchParentId && failedUnder.value === branchParentId && !extras?.status && !hasFailed(split.leafNode)
     failedUnder.value = undefined
     if (isAnswered)
       return leafText()
     try {
-      return await runPromptStep(step, lifecycle)
+      const text = await runPromptStep(step, lifecycle)
+      if (split.leafNode?.extras?.endReason === 'empty')
+        throw new Error(t('message.ended.empty'))
+      return text
     }
     catch (error) {
-      if (split.leafNode?.extras?.status === 'error')
-        failedUnder.value = split.leafNode.branchParentId ?? undefined
+      if (hasFailed(split.leafNode))
+        failedUnder.value = split.leafNode?.branchParentId ?? undefined
       throw error
     }
   }

@@ -27,8 +27,10 @@ export interface QueuedStep {
   /** The user was asked in this run for what its prompt leaves open. */
   isAsked?: boolean
   error?: string
-  /** The page went while it ran. */
+  /** It was stopped before its first word, or the page went while it ran: its prompt may stand already. */
   wasCutOff?: boolean
+  /** It was answered, but its output could not be taken: its pattern is too slow. */
+  isUnread?: boolean
   /** It failed, and its user runs it again. */
   hasFailed?: boolean
 }
@@ -51,7 +53,7 @@ export interface Surroundings {
 
 export function resetStep(step: QueuedStep): void {
   if (!step.manuallySkipped)
-    Object.assign(step, { status: 'waiting', runs: 0, attempts: 0, error: undefined, wasCutOff: undefined, hasFailed: undefined })
+    Object.assign(step, { status: 'waiting', runs: 0, attempts: 0, error: undefined, wasCutOff: undefined, isUnread: undefined, hasFailed: undefined })
 }
 
 /** A queue and how far its run is, as all that take part in it know it. */

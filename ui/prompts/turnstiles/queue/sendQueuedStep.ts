@@ -41,6 +41,20 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
   const { steps, variables } = queue
   const { entry } = step
   const repeat = repeatsOf(entry)
+  // The queue may have been emptied meanwhile.
+  const isQueued = () => steps.value.includes(step)
+  async function takeOutput(output: string): Promise<void> {
+    step.isUnread = true
+    await queue.captureOutput(entry, output, isQueued)
+    step.isUnread = undefined
+  }
+
+  // Another reply would cost money and be no easier to read.
+  const unread = step.isUnread ? queue.lastReply.value?.read() : undefined
+  if (unread !== undefined) {
+    await takeOutput(unread)
+    step.runs++
+  }
   while (step.runs < repeat) {
     const request = await requestOf(queue, step)
     // Last, so that nobody else takes the conversation in between.
@@ -50,16 +64,16 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     let isStopped = false
     const output = await send(request, { onStopped: () => (isStopped = true) })
     step.wasCutOff = undefined
-    // The queue may have been emptied meanwhile.
-    const isQueued = () => steps.value.includes(step)
     if (isQueued()) {
       variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
       queue.lastReply.value = output ? { entry, text: output, read: queue.followReply() } : undefined
-      await queue.captureOutput(entry, output ?? '', isQueued)
+      await takeOutput(output ?? '')
     }
-    // Without an output, the user has stopped it before it began.
-    if (output !== undefined || !isStopped)
+    // Stopped before its first word, it has brought nothing that the next one could work with.
+    if (output || !isStopped)
       step.runs++
+    else
+      step.wasCutOff = true
     if (isStopped && isCurrent())
       queue.isPausing.value = true
     // Whoever asked for a pause may have left the conversation.

@@ -2,8 +2,14 @@ import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { QueuedStep, SendStep } from './queueState.ts'
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { searchPattern, SlowPatternError } from '../../steps/searchPattern.ts'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { createTurnstileQueue } from './turnstileQueue.ts'
+
+vi.mock('../../steps/searchPattern.ts', async (original) => {
+  const actual = await original<typeof import('../../steps/searchPattern.ts')>()
+  return { ...actual, searchPattern: vi.fn(actual.searchPattern) }
+})
 
 const model = (id: string) => ({ id, providerId: 'p' })
 const say = (prompt: string, rest: object = {}): TurnstileEntry => ({ prompt, ...rest })
@@ -213,6 +219,27 @@ describe('a queue of steps', () => {
     corrections.push('right')
     await queue.continueRunning(send)
     expect(sent).toEqual(['a', 'right'])
+  })
+
+  it('gives nothing on from a step that was stopped before its first word', async () => {
+    const { queue, send, sent, requests } = openQueue([say('a', { saveOutputAs: 'draft' }), say('Revise: {{draft}}')])
+    await queue.startRunning(async (step, lifecycle) => {
+      await send(step, lifecycle)
+      lifecycle.onStopped?.()
+      return ''
+    })
+    await queue.continueRunning(send)
+    expect(sent).toEqual(['a', 'a', 'Revise: re: a'])
+    expect(requests.map(({ wasCutOff }) => wasCutOff)).toEqual([undefined, true, undefined])
+  })
+
+  it('asks for no other reply where a pattern was too slow for the first', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    vi.mocked(searchPattern).mockRejectedValueOnce(new SlowPatternError('Too slow'))
+    const { queue, send, sent, corrections } = openQueue([say('a', { saveOutputAs: 'x', outputTransformer: { type: 'regex', pattern: '\\w+$' }, onError: 'retryOnce' }), say('{{x}}')])
+    corrections.push('re: a')
+    await queue.startRunning(send)
+    expect(sent).toEqual(['a', 'a'])
   })
 
   it('pauses between two repeats, too', async () => {
