@@ -3,6 +3,7 @@ import type { PresetSplit } from '#ui/chat/session/sessionAdditions.ts'
 import type { SplitChoices } from '#ui/chat/split/splitChoices.ts'
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import type { IdentifiedTemplate } from '#ui/data/splitPresets/presetTemplates.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -28,7 +29,8 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
     id: generateId(),
     sourceSplitId: id,
     modelInfo,
-    systemPrompt,
+    // A new one has that of its project, which its row gets with the first prompt.
+    systemPrompt: systemPrompt ?? useChatSplitOptions(id).currentSystemPrompt,
     ...Object.fromEntries(SPLIT_CHOICES.map(choice => [templateField(choice), split[choice]])),
     isUserNobody: (!split.userPersonaInfo && useUserPersonasStore().defaultUserPersonaId !== null) || undefined,
     extras: chosenExtras.length > 0 ? Object.fromEntries(chosenExtras) : undefined,

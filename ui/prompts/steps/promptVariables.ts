@@ -93,6 +93,9 @@ function isCode(inner: string, isAssigned: boolean): boolean {
 /** A piece of a text: as it is, or a placeholder with its variable. */
 interface PromptPiece { text: string, variable?: PromptVariable }
 
+/** How a prompt reads where one only chooses it: "Plan [days] days in [place]". */
+export const withNamedPlaceholders = (text: string): string => splitAtPlaceholders(text).map(({ text: piece, variable }) => variable ? `[${variable.resourceId ?? variable.name.replaceAll('_', ' ')}]` : piece).join('')
+
 export function splitAtPlaceholders(text: string): PromptPiece[] {
   const unnamed: Record<string, string[]> = { selection: [], number: [] }
   /** Choices and numbers without a name of their own share one as long as they ask the same. */

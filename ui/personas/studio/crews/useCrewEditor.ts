@@ -37,7 +37,7 @@ export function useCrewEditor(crewId?: string) {
       return
     if (crew.value) {
       const { name, description, colorIcon, responseMode, contextMode, personas } = crew.value
-      stored.value = copyRecord({ name, description, colorIcon, responseMode, contextMode: contextMode ?? 'contextual', personaIds: personas.map(({ personaId }) => personaId) })
+      stored.value = copyRecord({ name, description, colorIcon, responseMode, contextMode: contextMode ?? 'independent', personaIds: personas.map(({ personaId }) => personaId) })
     }
     const { before, ...kept } = keptDraft.safeParse(tryParseJson(unsaved.value)).data ?? {}
     // The rest may have been changed elsewhere since.

@@ -56,8 +56,8 @@ export const useTrial = defineScopedStore((trialId) => {
       source.value = copyRecord(content)
       write(content)
     },
-    /** Another trial has other settings now, and this one goes along with it. */
-    follow: (settings: Partial<PersonaDraft>): void => write({ ...persona.value, ...settings }),
+    /** Another trial has other settings now, and this one goes along with it. Its habits stay its own. */
+    follow: (settings: Partial<PersonaDraft>): void => write({ ...persona.value, ...settings, extras: { ...persona.value.extras, ...settings.extras } }),
     /** What is saved now needs no further saving. */
     keep: (): void => void (source.value = copyRecord(persona.value)),
 

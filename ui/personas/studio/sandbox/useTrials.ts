@@ -11,7 +11,12 @@ import { useTrial } from './trial.ts'
 /** What trial chats that go together have in common. The prompt is what one compares. */
 const SHARED = ['partialModelInfo', 'partialRTDInfo', 'partialSelectableAttachments', 'partialToolsetsInfo', 'partialKnowledgeStacksInfo', 'partialLiveContextsInfo', 'contextShieldInfo'] as const
 
-const sharedOf = ({ persona }: Trial): Partial<PersonaDraft> => Object.fromEntries(SHARED.map(field => [field, copyRecord(persona[field])]))
+function sharedOf({ persona }: Trial): Partial<PersonaDraft> {
+  return {
+    ...Object.fromEntries(SHARED.map(field => [field, copyRecord(persona[field])])),
+    extras: { attachmentsStudioDynamicSelection: copyRecord(persona.extras?.attachmentsStudioDynamicSelection) },
+  }
+}
 
 /** The trial chats of a sandbox. They end with it. */
 export function useTrials() {

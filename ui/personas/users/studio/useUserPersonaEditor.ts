@@ -41,6 +41,14 @@ function toContent({ name, description, memories, ...look }: UserPersonaForm, be
   }
 }
 
+/** What was typed over an older form, on the one of today: a chat may have added a memory since. */
+function retype({ stored, form }: { stored: string, form: UserPersonaForm }, now: UserPersonaForm): UserPersonaForm {
+  const before = JSON.parse(stored) as UserPersonaForm
+  const typed = Object.fromEntries(Object.entries(form).filter(([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field as keyof UserPersonaForm])))
+  const added = now.memories.filter(({ id }) => !before.memories.some(memory => memory.id === id))
+  return { ...now, ...typed, ...typed.memories && { memories: [...form.memories, ...added] } }
+}
+
 interface EditorOptions {
   /** Without one a new user persona is written. */
   userPersonaId?: string
@@ -98,8 +106,8 @@ export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: Edi
     const typedFor = versions.value.find(version => JSON.stringify(toForm(version)) === kept?.stored)
     if (typedFor)
       show(typedFor)
-    if (kept && (typedFor || !id.value))
-      form.value = kept.form
+    if (kept)
+      form.value = typedFor || !id.value ? kept.form : retype(kept, form.value)
     isLoaded.value = true
     return true
   }

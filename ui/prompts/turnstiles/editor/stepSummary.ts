@@ -1,6 +1,7 @@
 import type { StepDraft } from './stepDraft.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
+import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { plainLabel } from '../../steps/labels.ts'
 
 const PATTERN_LENGTH = 70
@@ -42,11 +43,13 @@ export function summarizeStep(step: StepDraft): { title: string, detail: string 
   }
 }
 
-/** What a prompt takes along, how much of it, and the composer's control that chooses it. */
-export function contextOfStep({ partialSelectableAttachments, partialRTDInfo, partialToolsetsInfo, partialLiveContextsInfo }: StepDraft) {
-  return [
-    { addOnId: 'attachment', icon: 'tabler:paperclip', label: 'attachments.title', count: partialSelectableAttachments?.filter(({ isSelected }) => isSelected).length ?? 0 },
+/** What a prompt takes along, how much of it, and the composer's control that chooses it. The model may also look into folders by itself. */
+export function contextOfStep({ partialSelectableAttachments, partialAttachmentsStudioDynamicSelection, partialRTDInfo, partialToolsetsInfo, partialLiveContextsInfo }: StepDraft) {
+  const fileCount = partialSelectableAttachments?.filter(({ isSelected }) => isSelected).length ?? 0
+  const context = [
+    { addOnId: 'attachment', icon: 'tabler:paperclip', label: 'attachments.title', count: fileCount, isDynamic: hasDynamicSelection(partialAttachmentsStudioDynamicSelection) },
     { addOnId: 'rtd', icon: 'tabler:world', label: 'rtd.title', count: partialRTDInfo?.isEnabled ? 1 : 0 },
     { addOnId: 'toolsets', icon: 'tabler:tools', label: 'toolbox.picker.title', count: (partialToolsetsInfo?.toolsetIds.length ?? 0) + (partialLiveContextsInfo?.liveContextIds.length ?? 0) },
   ]
+  return context.map(({ isDynamic = false, ...entry }) => ({ ...entry, isChosen: entry.count > 0 || isDynamic }))
 }
