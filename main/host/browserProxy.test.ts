@@ -18,9 +18,9 @@ it('tells the browser the proxies of the environment where the system has none',
   expect(await proxyFlags({ no_proxy: 'localhost' }, ownSettings)).toEqual([])
 })
 
-it('loads pages through a proxy that wants a name and a password', async () => {
-  const login = `Basic ${Buffer.from('ada:se:cret').toString('base64')}`
-  const proxy = await startStandIn(({ headers }, response) => headers['proxy-authorization'] === login ? response.end('inside') : response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="firm"' }).end('closed'))
+it('tells its name and password to the proxy that they are for, and to no other', async () => {
+  const logins = ['se:cret', 'pa%ss'].map(password => `Basic ${Buffer.from(`ada:${password}`).toString('base64')}`)
+  const proxy = await startStandIn(({ headers }, response) => logins.includes(String(headers['proxy-authorization'])) ? response.end('inside') : response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="firm"' }).end('closed'))
   const folder = await mkdtemp(join(tmpdir(), 'proxy-'))
   vi.stubEnv('ZIDEZAREZI_HEADLESS', '1')
   const host = await createHost({ name: 'Test', userDataPath: folder, uiOrigin: 'http://localhost:47100', uiPort: 1, log: console })
@@ -30,12 +30,13 @@ it('loads pages through a proxy that wants a name and a password', async () => {
     await rm(folder, { recursive: true, maxRetries: 5 })
   })
   const seen: string[] = []
-  for (const password of ['se%3Acret', 'wrong']) {
-    vi.stubEnv('http_proxy', proxy.address.replace('//', `//ada:${password}@`))
+  const own = proxy.address.replace('http://', '')
+  for (const [http, https] of [[`ada:se%3Acret@${own}`], [`ada:pa%ss@${own}`], [`ada:wrong@${own}`], [own, 'ada:pa%ss@proxy.firm:8080']]) {
+    vi.stubEnv('http_proxy', http)
+    vi.stubEnv('https_proxy', https)
     const page = await host.openHiddenPage({})
-    await page.load('http://web.example/')
-    seen.push(await page.run('document.body.innerText'))
+    seen.push(await page.load('http://web.example/').then(() => page.run('document.body.innerText'), () => 'no login'))
     await page.close()
   }
-  expect(seen).toEqual(['inside', 'closed'])
+  expect(seen).toEqual(['inside', 'inside', 'closed', 'no login'])
 })

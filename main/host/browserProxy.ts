@@ -1,10 +1,11 @@
 import type { Page } from 'puppeteer-core'
+import { soundProxy } from '#main/shell/proxyRules.ts'
 import { resolveSystemProxy } from './systemProxy.ts'
 
 /** The proxies of the environment, by the addresses that they are for. */
 function readProxies(env: NodeJS.ProcessEnv): { scheme: string, proxy: URL }[] {
   return ['https', 'http'].flatMap((scheme) => {
-    const proxy = URL.parse(env[`${scheme}_proxy`] ?? '')
+    const proxy = URL.parse(soundProxy(env[`${scheme}_proxy`]))
     return proxy ? [{ scheme, proxy }] : []
   })
 }
@@ -21,18 +22,20 @@ export async function proxyFlags(env: NodeJS.ProcessEnv, resolveProxy = resolveS
 
 /** The browser leaves out the name and password in a proxy's address, and would ask the user for them. */
 export async function logInToProxy(page: Page, env: NodeJS.ProcessEnv, urlPatterns = ['*']): Promise<void> {
-  const login = readProxies(env).find(({ proxy }) => proxy.username)?.proxy
-  if (!login)
+  const proxies = readProxies(env).map(({ proxy }) => proxy).filter(({ username }) => username)
+  if (proxies.length === 0)
     return
   const session = await page.createCDPSession()
-  const [username, password] = [login.username, login.password].map(decodeURIComponent)
   const tried = new Set<string>()
   // A page that goes away takes its requests along.
   session.on('Fetch.requestPaused', ({ requestId }) => void session.send('Fetch.continueRequest', { requestId }).catch(() => {}))
   session.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
-    const response = authChallenge.source !== 'Proxy' ? 'Default' : tried.has(requestId) ? 'CancelAuth' : 'ProvideCredentials'
+    // A strange network may name a proxy of its own, which the login is not for.
+    const login = authChallenge.source === 'Proxy' ? proxies.find(({ host }) => host === URL.parse(authChallenge.origin)?.host) : undefined
+    const response = !login ? 'Default' : tried.has(requestId) ? 'CancelAuth' : 'ProvideCredentials'
     tried.add(requestId)
-    session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response, ...response === 'ProvideCredentials' && { username, password } } }).catch(() => {})
+    const [username, password] = login && response === 'ProvideCredentials' ? [login.username, login.password].map(decodeURIComponent) : []
+    session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response, username, password } }).catch(() => {})
   })
   await session.send('Fetch.enable', { handleAuthRequests: true, patterns: urlPatterns.map(urlPattern => ({ urlPattern })) })
 }

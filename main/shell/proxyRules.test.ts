@@ -5,6 +5,8 @@ it.each([
   ['proxy.company:8080', 'http://proxy.company:8080'],
   ['socks5h://user:pass@proxy:1080', 'socks5://user:pass@proxy:1080'],
   ['HTTP://proxy:8080', 'HTTP://proxy:8080'],
+  ['http://ada:50%off%ab@proxy:1', 'http://ada:50%25off%25ab@proxy:1'],
+  ['http://ada:se%3Acr%C3%A9t@proxy:1', 'http://ada:se%3Acr%C3%A9t@proxy:1'],
   [undefined, ''],
 ])('understands the proxy %s', (text, expected) => {
   expect(proxyAddress(text)).toBe(expected)

@@ -1,10 +1,24 @@
 import { BlockList, isIP } from 'node:net'
 
-/** Curl and browsers also take a proxy without a scheme, at which Node would not even start. */
-export const withScheme = (text = ''): string => text.trim().replace(/^(?!\w+:\/\/)(?=.)/, 'http://')
+/** A proxy's address as all programs can read it: curl and browsers also take one without a scheme, and a password with a "%" as it is. */
+export function soundProxy(text = ''): string {
+  return text.trim()
+    .replace(/^(?!\w+:\/\/)(?=.)/, 'http://')
+    .replace(/(?:%[\da-f]{2})+|%/gi, signs => isDecodable(signs) ? signs : signs.replaceAll('%', '%25'))
+}
+
+function isDecodable(signs: string): boolean {
+  try {
+    decodeURIComponent(signs)
+    return true
+  }
+  catch {
+    return false
+  }
+}
 
 /** A proxy's address as our client knows it. Names are always looked up by the proxy, which the letter asks for. */
-export const proxyAddress = (text?: string): string => withScheme(text).replace(/^socks5h:/i, 'socks5:')
+export const proxyAddress = (text?: string): string => soundProxy(text).replace(/^socks5h:/i, 'socks5:')
 
 /** The first proxy in an answer such as "PROXY host:port; DIRECT": empty when there is none, nothing when we know none of them. */
 export function proxyOfRoute(route: string): string | undefined {

@@ -1,6 +1,6 @@
 import type { Host } from '#main/host/host.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
-import { proxyOfRoute, withLogin, withScheme } from './proxyRules.ts'
+import { proxyOfRoute, soundProxy, withLogin } from './proxyRules.ts'
 import { askProxyScript } from './proxyScript.ts'
 
 type Environment = Record<string, string | undefined>
@@ -21,7 +21,7 @@ interface FoundProxy { proxy?: string, script?: string, exceptions: string[] }
 /** All that programs read to find their way outside. */
 function proxyVariables(launchedWith: Environment, { proxy, script, exceptions }: FoundProxy): Environment {
   const read = (name: string) => launchedWith[name] || launchedWith[name.toUpperCase()]
-  const own = ['http_proxy', 'https_proxy'].map(name => withScheme(read(name) || read('all_proxy')))
+  const own = ['http_proxy', 'https_proxy'].map(name => soundProxy(read(name) || read('all_proxy')))
   const [http, https] = proxy === undefined ? own : [withLogin(proxy, own), withLogin(proxy, own)]
   const noProxy = [...new Set([...(read('no_proxy') ?? '').split(/[,\s]+/).filter(Boolean), ...exceptions, ...OWN_ADDRESSES])].join()
   // Some versions of Node do not start with a proxy of another kind.
