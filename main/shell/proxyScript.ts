@@ -1,42 +1,73 @@
-import { createSocket } from 'node:dgram'
-import { once } from 'node:events'
+import type { ProxyScriptFunctions } from './proxyScriptService.ts'
 import { readFile } from 'node:fs/promises'
 import { networkInterfaces } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { deviceNetworkIp } from './whoAmI.ts'
+import { createRestingThread } from '../threads/restingThread.ts'
 
 const KEPT_MS = 60_000
-/** The program's start waits for it. */
+/** The program's start waits for the script's file, and for a thread that the script keeps busy. */
 const PATIENCE_MS = 2000
+const PULSE_MS = 1000
+/** Most systems look for a name for ten seconds, and many scripts ask them. */
+const ANSWER_MS = 12_000
+const NEVER_ENDS = 'It does not come to an end'
 
-type AskScript = (address: string) => Promise<string>
-
-let kept: { place: string, until: number, ask: Promise<AskScript> } | undefined
-let compiled: { text: string, run: AskScript } | undefined
-
-/** What the script by which a company chooses its proxies says of an address, such as "PROXY host:port; DIRECT". */
-export async function askProxyScript(script: string, address: string): Promise<string> {
-  // In another network the same address leads to another script, or to none.
-  const place = script + JSON.stringify(networkInterfaces())
-  if (kept?.place !== place || kept.until < Date.now()) {
-    const loading = kept = { place, until: Date.now() + KEPT_MS, ask: load(script) }
-    loading.ask.catch(() => kept === loading && (kept = undefined))
-  }
-  return (await kept.ask)(address)
+interface LoadedScript {
+  place: string
+  until: number
+  text: Promise<string>
+  answers: Map<string, Promise<string>>
+  isStuck?: boolean
 }
 
-async function load(script: string): Promise<AskScript> {
-  const text = script.startsWith('file:') ? await readFile(fileURLToPath(script), 'utf8') : await fetchDirectly(script)
-  // The interpreter never gives back the memory of a script.
-  if (compiled?.text !== text)
-    compiled = { text, run: await compile(text) }
-  const { run } = compiled
-  const answers = new Map<string, Promise<string>>()
-  return (address) => {
-    const answer = answers.get(address) ?? run(address)
-    answers.set(address, answer)
-    return answer
+let kept: LoadedScript | undefined
+
+const newThread = () => createRestingThread<ProxyScriptFunctions>({ module: new URL('./proxyScriptService.ts', import.meta.url), settings: undefined, log: console, restsAfterMs: KEPT_MS })
+let thread = newThread()
+
+/** What the script by which a company chooses its proxies says of an address, such as "PROXY host:port; DIRECT". */
+export async function askProxyScript(address: string, question: string): Promise<string> {
+  // In another network the same address leads to another script, or to none.
+  const place = address + JSON.stringify(networkInterfaces())
+  if (kept?.place !== place || kept.until < Date.now()) {
+    const loading = kept = { place, until: Date.now() + KEPT_MS, text: load(address), answers: new Map() }
+    loading.text.catch(() => kept === loading && (kept = undefined))
   }
+  const script = kept
+  const answer = script.answers.get(question) ?? script.text.then(text => run(script, text, question))
+  script.answers.set(question, answer)
+  return answer
+}
+
+async function run(script: LoadedScript, text: string, question: string): Promise<string> {
+  if (script.isStuck)
+    throw new Error(NEVER_ENDS)
+  const answered = new AbortController()
+  try {
+    return await Promise.race([thread.ask('findProxy', text, question), failWhenStuck(script, answered.signal)])
+  }
+  finally {
+    answered.abort()
+  }
+}
+
+async function failWhenStuck(script: LoadedScript, answered: AbortSignal): Promise<never> {
+  const end = Date.now() + ANSWER_MS
+  do
+    await sleep(PULSE_MS, undefined, { ref: false, signal: answered })
+  while (Date.now() < end && await Promise.race([thread.ask('isFree'), sleep(PATIENCE_MS, false, { ref: false })]))
+  if (!script.isStuck) {
+    Object.assign(script, { isStuck: true, until: Date.now() + KEPT_MS })
+    // It takes a while to stop, for which another network's script need not wait.
+    void thread.stop()
+    thread = newThread()
+  }
+  throw new Error(NEVER_ENDS)
+}
+
+async function load(address: string): Promise<string> {
+  return address.startsWith('file:') ? readFile(fileURLToPath(address), 'utf8') : fetchDirectly(address)
 }
 
 async function fetchDirectly(address: string): Promise<string> {
@@ -45,27 +76,4 @@ async function fetchDirectly(address: string): Promise<string> {
   if (!response.ok)
     throw new Error(`${address} answers with status ${response.status}`)
   return response.text()
-}
-
-async function compile(text: string): Promise<AskScript> {
-  const [{ getQuickJS }, { createPacResolver }] = await Promise.all([import('@tootallnate/quickjs-emscripten'), import('pac-resolver')])
-  const findProxyForUrl = createPacResolver(await getQuickJS(), text, { sandbox: { myIpAddress: findOwnAddress, alert: () => {} } })
-  // Some say nothing of what needs no proxy.
-  return async address => await findProxyForUrl(address) || 'DIRECT'
-}
-
-/** That from which the system would reach the outside. Nothing is sent there, where a company's wall may swallow it. */
-async function findOwnAddress(): Promise<string> {
-  const socket = createSocket('udp4')
-  try {
-    socket.connect(53, '8.8.8.8')
-    await once(socket, 'connect')
-    return socket.address().address
-  }
-  catch {
-    return deviceNetworkIp() ?? '127.0.0.1'
-  }
-  finally {
-    socket.close()
-  }
 }

@@ -62,6 +62,7 @@ it('keeps the login of the environment for the proxy that the system names witho
 it.each([
   ['another kind of proxy', { route: 'HTTPS secure.local:443', exceptions: [] }],
   ['a script that cannot be had', { script: 'http://127.0.0.1:9/proxy.pac', exceptions: [] }],
+  ['a script that never ends', { script: 'data:,function FindProxyForURL() { while (true); }', exceptions: [] }],
   ['a system that cannot tell', new Error('no settings')],
 ])('leaves the proxies of the environment for %s, and says so once', async (_, answer) => {
   const launchedWith = proxies('http://old:1')
