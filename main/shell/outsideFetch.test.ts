@@ -11,10 +11,17 @@ type LookupCallback = (error: null, found: LookupAddress[]) => void
 const OUTSIDE = 'http://93.184.216.34'
 /** Its owner has given it an address of each kind. */
 const BOTH = 'http://both.example'
-vi.mock('node:dns/promises', () => ({ lookup: async (host: string) => [{ address: '93.184.216.34' }, ...host === 'both.example' ? [{ address: '10.0.0.7' }] : []] }))
+/** Their owner says that they are inside, but only once we have connected. */
+const [LIAR, LIAR_BEHIND_PROXY] = ['liar.example', 'http://liar-behind-proxy.example']
+vi.mock('node:dns/promises', () => ({
+  lookup: async (host: string) => host.startsWith('liar') ? [{ address: '127.0.0.1' }] : [{ address: '93.184.216.34' }, ...host === 'both.example' ? [{ address: '10.0.0.7' }] : []],
+}))
 /** What its name server says has changed between the check and the connection. */
 const REBOUND = 'rebound.example'
-vi.mock('node:dns', () => ({ lookup: (_host: string, _options: object, done: LookupCallback) => done(null, [{ address: '127.0.0.1', family: 4 }]) }))
+// Nobody can be reached at the first address of the liar, so that the second one can stand for it.
+vi.mock('node:dns', () => ({
+  lookup: (host: string, _options: object, done: LookupCallback) => done(null, [...host === 'liar.example' ? [{ address: '240.0.0.1', family: 4 }] : [], { address: '127.0.0.1', family: 4 }]),
+}))
 let inside: string
 const asked: string[] = []
 
@@ -32,7 +39,7 @@ beforeAll(async () => {
   await once(server, 'listening')
   inside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   vi.stubEnv('http_proxy', inside)
-  vi.stubEnv('no_proxy', REBOUND)
+  vi.stubEnv('no_proxy', `${REBOUND},${LIAR}`)
 })
 afterAll(() => {
   vi.unstubAllEnvs()
@@ -51,6 +58,8 @@ it.each([
 it.each([
   ['redirects there', () => outsideFetch(`${OUTSIDE}/to-inside`, { method: 'POST', body: '{}' })],
   ['names it', () => outsideFetch(`${inside}/service`, { namedBy: `${OUTSIDE}/mcp` })],
+  ['redirects there and calls itself inside', () => outsideFetch(`http://${LIAR}:${new URL(inside).port}/to-inside`)],
+  ['redirects there and calls itself inside, behind a proxy', () => outsideFetch(`${LIAR_BEHIND_PROXY}/to-inside`)],
   ['has an address inside as well', () => outsideFetch(`${BOTH}/to-inside`)],
   ['names a host that turns out to be this machine', () => outsideFetch(`http://${REBOUND}:${new URL(inside).port}/service`, { namedBy: `${OUTSIDE}/mcp` })],
 ])('sends nothing to a service of this machine when a server outside %s', async (_, send) => {

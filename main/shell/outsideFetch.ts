@@ -1,7 +1,8 @@
+import type { LookupFunction } from 'node:net'
 import type { Agent, Dispatcher, ProxyAgent, RequestInit, Response } from 'undici'
 import { isDeepStrictEqual } from 'node:util'
 import { applicationName, applicationVersion } from './identity.ts'
-import { belongsToOwnNetwork, isOnOwnNetwork, lookUpOutside } from './ownNetwork.ts'
+import { belongsToOwnNetwork, isOnOwnNetwork, lookUpAnywhere, lookUpOutside, noteOutsider } from './ownNetwork.ts'
 import { goesPastProxy, proxyAddress, proxyOfRoute, withLogin } from './proxyRules.ts'
 import { askProxyScript } from './proxyScript.ts'
 
@@ -68,11 +69,16 @@ function createWays({ httpProxy, httpsProxy, noProxy, script }: ProxySettings, D
 
   const wayOver = (direct: Dispatcher) => withDispatch(direct, (options, handler) => {
     void findProxy(String(options.origin))
-      .then(proxy => (proxy ? through(proxy) : direct).dispatch(options, handler))
+      .then((proxy) => {
+        if (proxy)
+          noteOutsider(String(options.origin))
+        return (proxy ? through(proxy) : direct).dispatch(options, handler)
+      })
       .catch(error => handler.onError?.(error))
     return true
   })
-  return { open: wayOver(new DirectAgent(limits)), outwards: wayOver(new DirectAgent({ ...limits, connect: { lookup: lookUpOutside } })) }
+  const directly = (lookup: LookupFunction) => wayOver(new DirectAgent({ ...limits, connect: { lookup } }))
+  return { open: directly(lookUpAnywhere), outwards: directly(lookUpOutside) }
 }
 
 const withDispatch = (dispatcher: Dispatcher, dispatch: Dispatcher['dispatch']): Dispatcher => Object.create(dispatcher, { dispatch: { value: dispatch } })

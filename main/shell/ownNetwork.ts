@@ -2,6 +2,7 @@ import type { LookupFunction } from 'node:net'
 import { lookup as lookUpNow } from 'node:dns'
 import { lookup } from 'node:dns/promises'
 import { BlockList, isIP } from 'node:net'
+import { networkInterfaces } from 'node:os'
 
 const ownNetwork = new BlockList()
 for (const [start, length] of [['0.0.0.0', 8], ['10.0.0.0', 8], ['100.64.0.0', 10], ['127.0.0.0', 8], ['169.254.0.0', 16], ['172.16.0.0', 12], ['192.168.0.0', 16]] as const)
@@ -11,28 +12,56 @@ for (const [start, length] of [['::', 127], ['fc00::', 7], ['fe80::', 10]] as co
 
 const isOwn = (ip: string) => ownNetwork.check(ip, isIP(ip) === 6 ? 'ipv6' : 'ipv4')
 
+/** Who was outside when we connected: what the owner of a name says of it later may be a lie. In another network the same name may belong to a device near it. */
+let outsiders = { network: '', hosts: new Set<string>() }
+
+function outsidersHere(): Set<string> {
+  const network = JSON.stringify(networkInterfaces())
+  if (outsiders.network !== network)
+    outsiders = { network, hosts: new Set() }
+  return outsiders.hosts
+}
+
+const hostOf = (address: string) => new URL(address).hostname.replace(/^\[|\]$/g, '')
+
+/** For whoever is reached through a proxy, which looks up the name. */
+export function noteOutsider(address: string): void {
+  const host = hostOf(address)
+  if (!isIP(host))
+    outsidersHere().add(host)
+}
+
 /** Of each address that a host has, whether it is this machine's or that of a device near it. */
-async function findPlaces(address: string): Promise<boolean[]> {
-  const host = new URL(address).hostname.replace(/^\[|\]$/g, '')
+async function findPlaces(host: string): Promise<boolean[]> {
   // Behind a proxy the names of the web may be unknown here.
   const found = isIP(host) ? [{ address: host }] : await lookup(host, { all: true }).catch(() => [])
   return found.map(({ address }) => isOwn(address))
 }
 
 /** Whether an address may lead to this machine or a device near it, which no page of the web may reach through us. */
-export const isOnOwnNetwork = async (address: string): Promise<boolean> => (await findPlaces(address)).includes(true)
+export const isOnOwnNetwork = async (address: string): Promise<boolean> => (await findPlaces(hostOf(address))).includes(true)
 
+function lookUp(mayBeInside: boolean): LookupFunction {
+  return (host, options, done) => lookUpNow(host, { ...options, all: true }, (error, found) => {
+    if (error)
+      return done(error, '')
+    if (!mayBeInside && found.some(({ address }) => isOwn(address)))
+      return done(new Error(`${host} is an address of your own network`), '')
+    if (found.some(({ address }) => !isOwn(address)))
+      outsidersHere().add(host)
+    if (options.all)
+      return done(null, found)
+    done(null, found[0]!.address, found[0]!.family)
+  })
+}
+
+export const lookUpAnywhere = lookUp(true)
 /** For a connection that may only lead outside: its name may have got another address since that was checked. */
-export const lookUpOutside: LookupFunction = (host, options, done) => lookUpNow(host, { ...options, all: true }, (error, found) => {
-  if (error || found.some(({ address }) => isOwn(address)))
-    return done(error ?? new Error(`${host} is an address of your own network`), '')
-  if (options.all)
-    return done(null, found)
-  done(null, found[0]!.address, found[0]!.family)
-})
+export const lookUpOutside = lookUp(false)
 
 /** Anybody outside can give a name an address inside as well: only one that has no other counts as inside. */
 export async function belongsToOwnNetwork(address: string): Promise<boolean> {
-  const places = await findPlaces(address)
-  return places.length > 0 && !places.includes(false)
+  const host = hostOf(address)
+  const places = await findPlaces(host)
+  return places.length > 0 && !places.includes(false) && !outsidersHere().has(host)
 }
