@@ -12,6 +12,9 @@ const ALL_PAGES = 2 ** 31 - 1
 const NUMBERED_ROWS = 1
 /** Vectors in one block of their table. */
 const BLOCK_SIZE = 1024
+// Else the report would look up names.
+Object.assign(process.report, { excludeNetwork: true })
+const runsOnGlibc = 'glibcVersionRuntime' in (process.report.getReport() as { header: object }).header
 
 function schema(vectorDimensions: number) {
   return `
@@ -137,7 +140,8 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
     db.exec('PRAGMA trusted_schema = OFF; PRAGMA cache_size = -65536; PRAGMA foreign_keys = ON')
     // A compose writes the same pages again and again: large ones, and long pauses between their ways into the file, save most of it.
     db.exec('PRAGMA page_size = 8192; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 8000')
-    const extension = getLoadablePath()
+    // The package only looks whether the machine has musl, on which our Node need not run.
+    const extension = runsOnGlibc ? getLoadablePath().replace(/-musl(?=[^-]+$)/, '') : getLoadablePath()
     if (!existsSync(extension))
       throw new Error(`sqlite-vec extension not found at ${extension}`)
     db.loadExtension(extension)
