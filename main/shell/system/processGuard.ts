@@ -1,7 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
-import treeKill from 'tree-kill'
 
 const isWindows = process.platform === 'win32'
 
@@ -91,8 +90,10 @@ export async function endServerProcess(child: ChildProcess, patienceMs = PATIENC
 }
 
 function signalGroup(pid: number, signal: NodeJS.Signals) {
-  if (isWindows)
-    return treeKill(pid, signal, () => {})
+  if (isWindows) {
+    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' }).on('error', () => {})
+    return
+  }
   try {
     process.kill(-pid, signal)
   }
