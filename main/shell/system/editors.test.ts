@@ -12,6 +12,7 @@ it.each<[string, Parameters<typeof startsOf>, Record<string, string>]>([
   ['among the apps of macOS', ['darwin', {}, ['/Applications/Zed Preview.app']], { zed: 'open | -a | /Applications/Zed Preview.app' }],
   ['that needs a terminal', ['linux', { vim: '/usr/bin/vim', konsole: '/usr/bin/konsole' }], { vim: '/usr/bin/konsole | -e | /usr/bin/vim' }],
   ['in a terminal with options of its own', ['linux', { vim: '/usr/bin/vim', kitty: '/usr/bin/kitty' }], { vim: '/usr/bin/kitty | /usr/bin/vim' }],
+  ['that needs a terminal on Windows, where a script will not do', ['win32', { nvim: 'C:\\nvim\\nvim.exe', vim: 'C:\\vim\\vim.bat' }], { neovim: 'conhost.exe | C:\\nvim\\nvim.exe' }],
   ['that nobody could see', ['linux', { vim: '/usr/bin/vim' }], {}],
 ])('finds an editor %s', async (_, args, starts) => {
   expect(await startsOf(...args)).toEqual(starts)

@@ -34,6 +34,8 @@ const TERMINALS: Record<string, string[]> = {
   'konsole': ['-e'],
   'gnome-terminal': ['--'],
   'kgx': ['--'],
+  'ptyxis': ['--'],
+  'xfce4-terminal': ['-x'],
   'kitty': [],
   'foot': [],
   'alacritty': ['-e'],
@@ -62,6 +64,9 @@ interface EditorStart { command: string, args: string[] }
 async function startInTerminal(launcher: string, { platform, find }: Surroundings): Promise<EditorStart | undefined> {
   if (platform === 'darwin')
     return { command: 'osascript', args: [...MAC_TERMINAL, launcher] }
+  // A script would take "&" in a file's name for a command.
+  if (platform === 'win32')
+    return /\.exe$/i.test(launcher) ? { command: 'conhost.exe', args: [launcher] } : undefined
   const found = await Promise.all(Object.entries(TERMINALS).map(async ([name, args]) => ({ command: await find(name), args })))
   const terminal = found.find(({ command }) => command !== undefined)
   return terminal && { command: terminal.command!, args: [...terminal.args, launcher] }
@@ -71,13 +76,15 @@ async function startInTerminal(launcher: string, { platform, find }: Surrounding
 async function startOf({ command, macApps = [], windowsPrograms = [], windowsArgs = [], needsTerminal }: Editor, surroundings: Surroundings): Promise<EditorStart | undefined> {
   const { platform, find, exists } = surroundings
   const launcher = await find(command)
+  if (launcher && needsTerminal)
+    return startInTerminal(launcher, surroundings)
   if (launcher && platform === 'win32') {
     const folder = win32.dirname(launcher)
     const programs = [win32.dirname(folder), folder].flatMap(place => windowsPrograms.map(name => win32.join(place, name)))
     return { command: (/\.(?:exe|com)$/i.test(launcher) ? undefined : programs.find(exists)) ?? launcher, args: windowsArgs }
   }
   if (launcher)
-    return needsTerminal ? startInTerminal(launcher, surroundings) : { command: launcher, args: [] }
+    return { command: launcher, args: [] }
   const app = platform === 'darwin' ? macApps.map(name => `/Applications/${name}.app`).find(exists) : undefined
   return app ? { command: 'open', args: ['-a', app] } : undefined
 }
