@@ -39,6 +39,8 @@ interface OpenServer extends ServerConnection {
   callCount: number
   /** A call did not get through: the server may have been restarted. */
   isInDoubt?: boolean
+  /** A call was stopped, which may still keep the server busy. */
+  wasStopped?: boolean
   /** No session holds it any more; it ends after its last call. */
   isRetired?: boolean
 }
@@ -146,6 +148,8 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     signal.throwIfAborted()
     const fingerprint = fingerprintOf(config, commandPaths)
     const open = session.servers.get(config.toolId)
+    if (open?.wasStopped)
+      await settleStop(open, signal)
     if (open && open.fingerprint === fingerprint && !open.isGone() && !open.isInDoubt) {
       log.debug('Server already prepared. Reusing the same connection for tool %s', config.toolId)
       try {
@@ -183,6 +187,19 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
           silent.set(config.url!, Date.now() + times.silence)
       }
       throw Object.assign(new Error('The server did not answer in time', { cause: error }), { isStarting })
+    }
+  }
+
+  /** A server that answers keeps what it holds, such as the pages of a browser. */
+  async function settleStop(server: OpenServer, signal: AbortSignal): Promise<void> {
+    server.wasStopped = false
+    try {
+      await server.client.ping({ signal, timeout: times.connectLate })
+    }
+    catch (error) {
+      server.wasStopped ||= signal.aborted
+      signal.throwIfAborted()
+      server.isInDoubt ||= !isServersOwnError(error)
     }
   }
 
@@ -288,14 +305,17 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
         CallToolResultSchema,
         { signal, timeout: times.call, maxTotalTimeout: times.call },
       )))
+      server.isInDoubt = false
       if (JSON.stringify(content).length > ANSWER_LIMIT)
         return refuse(500, `The tool answered with more than ${ANSWER_LIMIT / 1024 / 1024} MB`)
       return { status: 200, body: content, isError }
     }
     catch (error) {
-      if (signal.aborted)
+      if (signal.aborted) {
+        server.wasStopped = true
         return { status: 500, error: 'The call was stopped' }
-      server.isInDoubt = !(error instanceof McpError)
+      }
+      server.isInDoubt = !isServersOwnError(error)
       const message = server.explain(error)
       log.error('Error calling tool %s: %s', functionName, withoutSecrets(message, server.config))
       return { status: 500, error: await server.login?.explainFailure(message) ?? message }

@@ -193,6 +193,20 @@ describe('tool servers', () => {
     expect(await call(sessionId, 'a', 'count')).toBe('1')
   })
 
+  it.each([
+    ['start anew when a stopped call holds them up', 'hang', 100, true],
+    ['start anew when a call took too long', 'hang', undefined, true],
+    ['keep what they hold when they answer after a stop', 'never', 100, false],
+  ])('%s', async (_, name, stopsAfter, startsAnew) => {
+    sessions = open({ call: 2000, connectLate: 2000 })
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a')] })
+    const pid = await call(sessionId, 'a', 'pid')
+    await call(sessionId, 'a', name, {}, stopsAfter ? AbortSignal.timeout(stopsAfter) : undefined)
+    await sessions.listTools({ sessionId, serverConfigs: [fixture('a')] })
+    expect(await call(sessionId, 'a', 'count')).toBe('1')
+    expect(await call(sessionId, 'a', 'pid') !== pid).toBe(startsAnew)
+  })
+
   it('that die in a call say why, tell the log no secret and are started anew', async () => {
     const config = fixture('a', { env: { KEY: 'secret-key-123' } })
     const { sessionId } = await sessions.listTools({ serverConfigs: [config] })

@@ -17,6 +17,8 @@ const functions: Record<string, (args: Record<string, unknown>) => unknown> = {
     return text('waited')
   },
   never: () => never,
+  /** Answers nobody else either. */
+  hang: () => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0),
   exit: () => {
     console.error('The key secret-key-123 has expired')
     process.exit(3)
