@@ -2,6 +2,9 @@ import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { outsideFetch } from '../shell/outsideFetch.ts'
 import { guardedAnswer } from './guardedAnswer.ts'
 
+/** Whoever needs the login waits for each of its steps, and so does the server's next start. */
+const LOGIN_LIMIT_MS = 30_000
+
 /** Whoever saw the old login refused may come this much later. */
 const RENEWAL_KEPT_MS = 60_000
 
@@ -14,6 +17,9 @@ async function send(address: string | URL, init: RequestInit | undefined, namedB
   return new Response(guardedAnswer(response, init?.body), { status, statusText, headers: [...headers] })
 }
 
+/** So that an answer which breaks off has failed for all. */
+const whole = async (response: Response) => new Response(await response.text() || null, response)
+
 /**
  * The web's way to the server that the user named, and to where that sends us for its login, by the
  * system's proxy and without a limit for long calls. Many services take a refresh token only once:
@@ -21,13 +27,17 @@ async function send(address: string | URL, init: RequestInit | undefined, namedB
  */
 export function serverFetch(endpoint: string): FetchLike {
   return async (address, init) => {
+    if (URL.parse(String(address))?.href === URL.parse(endpoint)?.href)
+      return send(address, init, endpoint)
+
+    const limited = { ...init, signal: init?.signal ?? AbortSignal.timeout(LOGIN_LIMIT_MS) }
     const form = init?.body instanceof URLSearchParams ? init.body : undefined
     const refreshToken = form?.get('grant_type') === 'refresh_token' && form.get('refresh_token')
     if (!refreshToken)
-      return send(address, init, endpoint)
+      return send(address, limited, endpoint)
 
     const key = `${address} ${refreshToken}`
-    const renewal = renewals.get(key) ?? send(address, init, endpoint)
+    const renewal = renewals.get(key) ?? send(address, limited, endpoint).then(whole)
     renewals.set(key, renewal)
     const response = await renewal.catch((error) => {
       renewals.delete(key)
