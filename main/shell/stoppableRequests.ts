@@ -5,14 +5,19 @@ export function createStoppableRequests() {
   const running = new Map<string, AbortController>()
 
   return {
-    async run<T>(caller: Caller, requestId: string | undefined, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    async run<T>({ gone }: Caller, requestId: string | undefined, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+      gone.throwIfAborted()
       const id = requestId ?? crypto.randomUUID()
       const controller = new AbortController()
       running.set(id, controller)
+      // A signal made of both would stay in memory, with all who ever listened to it, until the page goes.
+      const end = () => controller.abort(gone.reason)
+      gone.addEventListener('abort', end)
       try {
-        return await work(AbortSignal.any([controller.signal, caller.gone]))
+        return await work(controller.signal)
       }
       finally {
+        gone.removeEventListener('abort', end)
         running.delete(id)
       }
     },
