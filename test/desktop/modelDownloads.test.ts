@@ -1,7 +1,7 @@
 import type { HFDownloadRequest } from '#main/engines/hfcache/hfCacheDownloader.ts'
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync, mkdtempSync, readdirSync, readFileSync, statfsSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statfsSync, symlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -193,6 +193,23 @@ describe('a download', () => {
     const folder = await download('acme/tiny/m-Q4.gguf')
     expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
     expect(rangesOf(hub)[2]).toMatch(/^bytes=[1-9]/)
+  })
+
+  it('stays whole when its repository was spelled otherwise before, where the disk takes both for one', async () => {
+    const { hub, downloader, download, until } = await openHub()
+    hub.repositories['Acme/Tiny'] = hub.repositories['acme/tiny']!
+    const { platform } = process
+    Object.defineProperty(process, 'platform', { value: 'darwin' })
+    onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+    mkdirSync(join(cacheFolder, 'models--acme--tiny'))
+    symlinkSync('models--acme--tiny', join(cacheFolder, 'models--Acme--Tiny'))
+    hub.line.bytesPerSecond = 5_000_000
+    download('acme/tiny/m-Q4.gguf').catch(() => {})
+    await until('downloading')
+    await downloader.stop()
+    delete hub.line.bytesPerSecond
+    const folder = await download('Acme/Tiny/m-Q4.gguf')
+    expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
   })
 
   it('takes back what an earlier run of the program has brought, too', async () => {

@@ -11,6 +11,7 @@ import { finished } from 'node:stream/promises'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { goOnAfterCuts } from '../../shell/system/downloads.ts'
 import { pathExists, renamePatiently, whenFull } from '../../shell/system/files.ts'
+import { comparablePath } from '../../shell/system/nativePaths.ts'
 import { whenOffline } from '../whenOffline.ts'
 import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { createDownloadNotes } from './downloadNotes.ts'
@@ -439,8 +440,9 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
 
   /** Contents stay to which other models of the repository lead. */
   async function takeBack({ created, repository: { folder }, note }: Pick<Download, 'created' | 'repository' | 'note'>): Promise<void> {
-    const needed = await findNeededContents(folder, [...created])
-    await Promise.all([...created].filter(path => !needed.has(path)).map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))))
+    // An earlier try may have spelled the repository otherwise.
+    const needed = new Set([...await findNeededContents(folder, [...created])].map(path => comparablePath(path)))
+    await Promise.all([...created].filter(path => !needed.has(comparablePath(path))).map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))))
     await pruneEmptyDirectories(folder)
     await notes.remove(note)
   }
