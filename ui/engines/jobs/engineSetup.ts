@@ -38,11 +38,14 @@ interface EngineSetupOptions<Build> {
   successMessage: string
 }
 
+/** The job of an engine that comes without a model. */
+export const engineJobOf = (engine: ModelEngine) => `setup:${engine}`
+
 /** Brings an engine to this machine, and newer ones in its place. */
 export function createEngineSetup<Build extends object>({ engine, service, labelOfModel, controlsOfModel, begun, checkModels, sendSetup, sendUpdate, successMessage }: EngineSetupOptions<Build>) {
   const jobs = useInstallJobsStore()
   const { label, service: serviceKey } = engineLooks[engine]
-  const engineJobId = `setup:${engine}`
+  const engineJobId = engineJobOf(engine)
   /** The engine's archive is on its way; without `percent` it has not begun to come. A page that was loaded meanwhile does not know what was asked for. */
   const coming = ref<{ isUpdate?: boolean, percent?: number }>()
   /** After a reload nobody tells of it until its next progress, but a model that waits for it does. */

@@ -8,6 +8,7 @@ import { engineLooks } from '../engineLooks.ts'
 import { useLlamaCppSetupStore } from '../llamaCpp/llamaCppSetupStore.ts'
 import { useLocalAISetupStore } from '../localAI/localAISetupStore.ts'
 import { useMLXSetupStore } from '../mlx/mlxSetupStore.ts'
+import { engineJobOf } from './engineSetup.ts'
 import { useInstallJobsStore } from './installJobsStore.ts'
 
 const GROUP = 'engineSetup'
@@ -23,7 +24,7 @@ export function useSetupToast(): void {
     const progress = engine.value && stores[engine.value].installation?.percent
     return progress === undefined ? t('sharedService.setup.preparing') : t('sharedService.setup.installing', { progress })
   })
-  const isModelWaiting = (id: ModelEngine) => jobs.activeJobs.some(job => job.engine === id && job.installTarget === 'local' && ['startingService', 'preparing'].includes(job.phase))
+  const isModelWaiting = (id: ModelEngine) => jobs.activeJobs.some(job => job.engine === id && job.jobId !== engineJobOf(id) && job.installTarget === 'local' && ['startingService', 'preparing'].includes(job.phase))
   let shown: ToastMessage | undefined
 
   watch(engine, (id, earlier) => {

@@ -292,19 +292,22 @@ describe('the setup', () => {
     expect(setup.installation).toEqual({ isUpdate: false })
   })
 
-  it('is told on every page until its model comes, and an update is not', async () => {
+  it.each([
+    ['until its model comes', 'o/r/q4.gguf', ['LLaMA.cpp: Engine installation complete, model will begin downloading shortly']],
+    ['until it has come, when no model follows', undefined, []],
+  ])('is told on every page %s, and an update is not', async (_, modelToPull, lastWords) => {
     const toasts = shallowRef<Toast[]>([])
     provideToasts({ toasts, clear: () => toasts.value = [], remove: id => toasts.value = toasts.value.filter(toast => toast.id !== id) })
     const says = () => toasts.value.map(({ title, description }) => `${title}: ${description}`)
     const page = effectScope()
     onTestFinished(() => page.stop())
     page.run(useSetupToast)
-    const { setup } = await begin('o/r/q4.gguf')
+    const { setup } = await begin(modelToPull)
     await vi.waitFor(() => expect(says()).toEqual(['Setting up LLaMA.cpp: Preparing engine setup…']))
     desktop.tell(CHANNELS.ON_INSTALLATION_PROGRESS, { progress: 42.4 })
     await vi.waitFor(() => expect(says()).toEqual(['Setting up LLaMA.cpp: Installing engine… 42%']))
     desktop.tell(CHANNELS.ON_INSTALL_COMPLETE, { status: 200 })
-    await vi.waitFor(() => expect(says()).toEqual(['LLaMA.cpp: Engine installation complete, model will begin downloading shortly']))
+    await vi.waitFor(() => expect(says()).toEqual(lastWords))
     desktop.tell(CHANNELS.ON_SETUP_COMPLETE, { status: 200 })
     await vi.waitFor(() => expect(setup.isBegun).toBe(false))
     toasts.value = []
