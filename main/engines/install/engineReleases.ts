@@ -29,7 +29,7 @@ async function ask<T>(address: string, read: (response: Answer) => Promise<T>, {
     return await read(await outsideFetch(address, { headers, signal: AbortSignal.timeout(PATIENCE_MS) }))
   }
   catch (error) {
-    throw whenOffline(error, server) ?? error
+    throw whenOffline(error, server, 'Check the internet connection') ?? error
   }
 }
 
