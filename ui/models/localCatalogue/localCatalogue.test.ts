@@ -21,7 +21,8 @@ it('keeps what an engine can run', () => {
   expect(() => parseLocalModelsCatalogue({ models: [] })).toThrow()
 })
 
-it('ships every model that its collections name', () => {
+it('ships the size of every model, and every model that its collections name', () => {
+  expect(shippedLocalModelsCatalogue().models.flatMap(({ formats }) => Object.values(formats)).filter(({ storage }) => !storage)).toEqual([])
   expect(shippedLocalModelsCatalogue().collections.map(({ models }) => models.length)).toEqual([4, 5, 5, 5])
 })
 

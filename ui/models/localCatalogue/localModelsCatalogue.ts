@@ -86,6 +86,10 @@ function formatsOf(installs: Install[], isEmbeddingOnly: boolean): LocalModel['f
       formats.mlx ??= { id: install.repository, ...details }
     }
   }
+  // The same model is of about the same size for each engine.
+  const storage = [formats.gguf, formats.ollama, formats.mlx].find(format => format?.storage)?.storage
+  if (storage)
+    Object.values(formats).forEach(format => format.storage ??= storage)
   return formats
 }
 
