@@ -18,6 +18,9 @@ const http = (url: string, auth?: McpServerConfig['auth']): McpServerConfig => (
 const withKeys = (config: McpServerConfig, ...names: string[]): McpServerConfig => ({ ...config, env: Object.fromEntries(names.map(name => [name, ''])) })
 const referenceServer = (folder: string) => `https://github.com/modelcontextprotocol/servers/tree/main/src/${folder}`
 
+/** All chats share the browser's profile, which holds the user's logins. */
+const ONE_PROFILE = 'Works in one chat at a time; with the argument --isolated in several, but then without lasting logins.'
+
 /** MCP servers that are offered ready-made. */
 export const builtInTools: BuiltInTool[] = [
   { toolId: 'filesystem', name: 'Filesystem', notes: 'Reads, writes and searches files within one folder.', colorIcon: { name: 'tabler:folder' }, config: npx('@modelcontextprotocol/server-filesystem', '{folder}'), src: referenceServer('filesystem') },
@@ -27,8 +30,8 @@ export const builtInTools: BuiltInTool[] = [
   { toolId: 'fetch', name: 'Fetch', notes: 'Reads web pages as Markdown.', colorIcon: { name: 'tabler:world-download' }, config: uvx('mcp-server-fetch'), src: referenceServer('fetch') },
   { toolId: 'git', name: 'Git', notes: 'Reads the history of a git repository and makes commits.', colorIcon: { name: 'tabler:git-branch' }, config: uvx('mcp-server-git', '--repository', '{repository}'), src: referenceServer('git') },
   { toolId: 'time', name: 'Time', notes: 'Tells the time and converts it between time zones.', colorIcon: { name: 'tabler:clock' }, config: uvx('mcp-server-time'), src: referenceServer('time') },
-  { toolId: 'playwright', name: 'Playwright', notes: 'Uses web pages in a browser: opens, clicks, types and reads.', colorIcon: { name: 'tabler:browser' }, config: npx('@playwright/mcp@latest'), src: 'https://github.com/microsoft/playwright-mcp' },
-  { toolId: 'chrome-devtools', name: 'Chrome DevTools', notes: 'Debugs web pages in Chrome: console, network and performance.', colorIcon: { name: 'tabler:brand-chrome' }, config: npx('chrome-devtools-mcp@latest'), src: 'https://github.com/ChromeDevTools/chrome-devtools-mcp' },
+  { toolId: 'playwright', name: 'Playwright', notes: `Uses web pages in a browser: opens, clicks, types and reads. ${ONE_PROFILE}`, colorIcon: { name: 'tabler:browser' }, config: npx('@playwright/mcp@latest'), src: 'https://github.com/microsoft/playwright-mcp' },
+  { toolId: 'chrome-devtools', name: 'Chrome DevTools', notes: `Debugs web pages in Chrome: console, network and performance. ${ONE_PROFILE}`, colorIcon: { name: 'tabler:brand-chrome' }, config: npx('chrome-devtools-mcp@latest'), src: 'https://github.com/ChromeDevTools/chrome-devtools-mcp' },
   { toolId: 'desktop-commander', name: 'Desktop Commander', notes: 'Runs commands in a terminal and edits files on this computer.', colorIcon: { name: 'tabler:terminal-2' }, config: npx('@wonderwhy-er/desktop-commander@latest'), src: 'https://github.com/wonderwhy-er/DesktopCommanderMCP' },
   { toolId: 'database', name: 'SQL Database', notes: 'Reads and changes data in PostgreSQL, MySQL, MariaDB, SQL Server and SQLite by a connection address.', colorIcon: { name: 'tabler:database' }, config: npx('@bytebase/dbhub', '--transport', 'stdio', '--dsn', '{dsn}'), src: 'https://github.com/bytebase/dbhub' },
   { toolId: 'brave-search', name: 'Brave Search', notes: 'Searches the web, pictures, videos and news. Needs an API key.', colorIcon: { name: 'tabler:search' }, config: withKeys(npx('@brave/brave-search-mcp-server', '--transport', 'stdio'), 'BRAVE_API_KEY'), src: 'https://github.com/brave/brave-search-mcp-server' },
