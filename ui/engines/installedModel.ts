@@ -1,6 +1,7 @@
 import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import { findModelLogo } from '#ui/core/constants/modelLogos.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { purposesOfRecord } from '#ui/models/purposes/modelPurposes.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 
@@ -24,10 +25,11 @@ interface ModelFacts {
   /** What the user has changed of it wins. */
   entry: ProviderModelEntry
   providerId?: string
-  details?: { fileSize?: number, parameterSize?: string, quantizationLevel?: string, family?: string }
+  details?: { fileSize?: number, parameterSize?: string, quantizationLevel?: string, family?: string, fileCount?: number }
 }
 
 export function describeInstalledModel({ entry, providerId, details = {} }: ModelFacts): InstalledModel {
+  const { fileCount = 1 } = details
   const { id, label, purpose } = entry
   const logo = providerId ? useLanguageModelsRegistryStore().getLanguageModelLogo(providerId, id) : null
   return {
@@ -41,6 +43,7 @@ export function describeInstalledModel({ entry, providerId, details = {} }: Mode
       { label: t('modelHub.localModels.modelDetail.parameterSize'), value: details.parameterSize ?? '' },
       { label: t('modelHub.localModels.modelDetail.quantizationLevel'), value: details.quantizationLevel ?? '' },
       { label: t('modelHub.localModels.modelDetail.family'), value: details.family ?? '' },
+      { label: t('modelHub.localModels.modelDetail.files'), value: fileCount > 1 ? t('modelHub.localModels.modelDetail.fileCount', { count: formatNumber(fileCount) }) : '' },
     ].filter(({ value }) => value),
     providerId,
     entry,

@@ -51,16 +51,21 @@ async function listFiles(source: ModelSource): Promise<ModelFile[]> {
   return files
 }
 
+interface FileTeller { onRead: (percent: number) => void, onUpload: () => void }
+
 /** Brings a file into the server's store and answers the name that it has there. */
-async function bringFile(file: ModelFile, { provider, isHere, signal }: OllamaImport, onProgress: (percent: number) => void): Promise<string> {
+async function bringFile(file: ModelFile, { provider, isHere, signal }: OllamaImport, { onRead, onUpload }: FileTeller): Promise<string> {
   if ('file' in file) {
-    const digest = await hashFile(file.file, { signal, onProgress })
+    const digest = await hashFile(file.file, { signal, onProgress: onRead })
+    onUpload()
     await ollamaServerOf(provider).upload(file.file, digest, signal)
     return digest
   }
   const desktop = requireDesktopApi()
   const digest = await desktop.sendAndReceive(FILES.CALCULATE_FILE_DIGEST, file.path)
   signal.throwIfAborted()
+  if (!isHere)
+    onUpload()
   requireDone(isHere
     ? await desktop.sendAndReceive(FILES.CREATE_BLOB_SYMLINK, { sourcePath: file.path, digest })
     : await requestStoppably(FILES.UPLOAD_GGUF_BLOB, { filePath: file.path, digest, ...ollamaAddressOf(provider) }, FILES.STOP_UPLOAD, signal), `Failed to upload ${file.name}`)
@@ -80,7 +85,10 @@ export function importOllamaModel(request: OllamaImport): Promise<Result<{ isNew
       const step = files.length > 1 ? text('fileOf', { current: index + 1, total: files.length }) : text('readingFile')
       signal.throwIfAborted()
       tell({ step, percent: files.length > 1 ? index / files.length * 100 : undefined })
-      digests[file.name] = await bringFile(file, request, percent => tell({ step, percent: (index + percent / 100) / files.length * 100 }))
+      digests[file.name] = await bringFile(file, request, {
+        onRead: percent => tell({ step, percent: (index + percent / 100) / files.length * 100 }),
+        onUpload: () => files.length === 1 && tell({ step: text('uploadingFile') }),
+      })
     }
     tell({ step: text('creating') })
     const earlier = await server.findDigest(model)
