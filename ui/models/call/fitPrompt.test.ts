@@ -110,11 +110,28 @@ describe('what is left of a long conversation', () => {
   })
 })
 
+const question: LanguageModelV4Prompt = [{ role: 'user', content: [{ type: 'text', text: 'Who?' }, picture] }]
+
 it('asks a model that cannot see once more without the pictures', async () => {
   const { asked, model } = modelThat(prompt => JSON.stringify(prompt).includes('image/png') ? { status: 500, said: 'image input is not supported - hint: you may need to provide the mmproj' } : undefined)
   const onLeftOut = vi.fn()
-  await partsOf(wrapLanguageModel({ model, middleware: withoutPicturesMiddleware(onLeftOut) }), [{ role: 'user', content: [{ type: 'text', text: 'Who?' }, picture] }])
+  await partsOf(wrapLanguageModel({ model, middleware: withoutPicturesMiddleware(onLeftOut) }), question)
   expect(asked).toHaveLength(2)
-  expect(asked[1]).toEqual([{ role: 'user', content: [{ type: 'text', text: 'Who?' }, { type: 'text', text: '[A picture that you cannot see; the user sees it]' }] }])
+  expect(asked[1]).toEqual([{ role: 'user', content: [{ type: 'text', text: 'Who?\n\n[A picture that you cannot see; the user sees it]' }] }])
   expect(onLeftOut).toHaveBeenCalledOnce()
+})
+
+it.each([
+  ['DeepSeek', 'Failed to deserialize the JSON body into the target type: messages[1]: unknown variant `image_url`, expected `text` at line 1 column 99', question, 2],
+  ['OpenAI', 'Invalid content type. image_url is only supported by certain models.', question, 2],
+  ['OpenRouter', 'No endpoints found that support image input', question, 2],
+  ['Ollama', 'this model is missing data required for image input', question, 2],
+  ['one that wants plain text', 'messages.0.content must be a string', question, 2],
+  ['one that finds a picture too large', 'image exceeds 5 MB maximum', question, 1],
+  ['one that does not know its format', 'unsupported image', question, 1],
+  ['one that got no picture', 'messages.0.content must be a string', [user('Who?')], 1],
+])('knows from its server whether a model cannot see: %s', async (_, message, prompt, requests) => {
+  const { asked, model } = modelThat(sent => asked.length === 1 || sent === prompt ? { said: JSON.stringify({ error: { message } }) } : undefined)
+  await partsOf(wrapLanguageModel({ model, middleware: withoutPicturesMiddleware() }), prompt).catch(() => {})
+  expect(asked).toHaveLength(requests)
 })

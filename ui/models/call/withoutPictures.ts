@@ -2,12 +2,30 @@ import type { LanguageModelV4Prompt } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
 import { askAgainMiddleware } from './askAgain.ts'
 
-const REFUSES_PICTURES = /image input is not supported|does not support images|support image input/i
+/** How servers say that a model cannot see. What they say about the size or format of a picture is for the user to read. */
+const REFUSALS = [
+  /(?:vision|image inputs?) (?:is|are) not (?:supported|enabled)/i,
+  /does not support images|support image input|image_url is only supported by/i,
+  /unknown variant .?image_url/i,
+  /not a multimodal model|requires multimodal|missing data required for image input/i,
+  /content must be a string/i,
+]
 const NOTE = { type: 'text', text: '[A picture that you cannot see; the user sees it]' } as const
+
+type UserContent = Extract<LanguageModelV4Prompt[number], { role: 'user' }>['content']
+
+const isPicture = (part: { type: string, mediaType?: string }) => part.type === 'file' && part.mediaType?.startsWith('image')
+const holdsPictures = (prompt: LanguageModelV4Prompt) => prompt.some(({ role, content }) => role === 'user' && content.some(isPicture))
+
+/** Only where there is but one text the adapters send it as plain text, and some of these servers take nothing else. */
+function joinTexts(parts: UserContent): UserContent {
+  const texts = parts.flatMap(part => part.type === 'text' ? [part.text] : [])
+  return texts.length === parts.length ? [{ type: 'text', text: texts.join('\n\n') }] : parts
+}
 
 function leaveOutPictures(prompt: LanguageModelV4Prompt): LanguageModelV4Prompt {
   return prompt.map(message => message.role === 'user'
-    ? { ...message, content: message.content.map(part => part.type === 'file' && part.mediaType.startsWith('image') ? NOTE : part) }
+    ? { ...message, content: joinTexts(message.content.map(part => isPicture(part) ? NOTE : part)) }
     : message)
 }
 
@@ -16,7 +34,7 @@ export function withoutPicturesMiddleware(onLeftOut?: () => void): LanguageModel
   return askAgainMiddleware((params) => {
     let isLeftOut = false
     return (refusal) => {
-      if (isLeftOut || !REFUSES_PICTURES.test(refusal))
+      if (isLeftOut || !REFUSALS.some(pattern => pattern.test(refusal)) || !holdsPictures(params.prompt))
         return undefined
       isLeftOut = true
       onLeftOut?.()
