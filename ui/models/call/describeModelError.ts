@@ -46,10 +46,11 @@ function reasonsIn(detail: unknown): string | undefined {
 
 /** What a provider says about a failure in a form that its adapter does not know. */
 export function findExplanation(answer: unknown): string | undefined {
-  const body = answer as Record<string, any> | null
+  // One vendor puts its error into a list.
+  const body = (Array.isArray(answer) ? answer[0] : answer) as Record<string, any> | null
   if (typeof body !== 'object')
     return undefined
-  return [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail)].map(textIn).find(text => text !== undefined)
+  return [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail), body?.errors?.[0]?.message].map(textIn).find(text => text !== undefined)
 }
 
 /** A short answer in plain words says more than the name of its status. */

@@ -72,6 +72,8 @@ describe('answers that are none', () => {
     ['an error with the status of a success', (_, response) => sendJson(response, { error: 'Unexpected endpoint (POST /chat)' }), /Unexpected endpoint/],
     ['a reason in an unusual form', (_, response) => sendJson(response, { detail: 'No such model' }, 400), /No such model/],
     ['a busy provider, without waiting for it', (_, response) => sendJson(response.setHeader('Retry-After', '40'), { error: { message: 'Slow down' } }, 429), /Slow down.*40 s/],
+    ['a refused key in a list', (_, response) => sendJson(response, [{ error: { code: 400, message: 'API key not valid' } }], 400), /API key not valid.*settings/],
+    ['errors in a list', (_, response) => sendJson(response, { errors: [{ message: 'No such model' }] }, 400), /No such model/],
     ['reasons in a list', (_, response) => sendJson(response, { detail: [{ loc: ['body', 'messages'], msg: 'Field required' }, { msg: 'No key' }] }, 422), /messages: Field required; No key/],
     ['a model that was retired', (_, response) => sendJson(response, { error: { type: 'not_found_error', message: 'model: m-old' } }, 404), /model: m-old. The provider does not offer this model any more/],
     ['a web page of a gateway', (_, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<html>Sorry'), /not available.*503/],
@@ -89,6 +91,14 @@ describe('answers that are none', () => {
     const finished = `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`
     await connect(startStandIn(stream(`data: {"type":"hello"}\n\n${begun}${finished}data: {"id":"1","choices":null}\n\ndata: [DONE]\n\n`)))
     expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'finishedStreaming', parts: [{ text: 'Half' }] })
+  })
+
+  it.each([
+    ['', 'data: [DONE]\n\n'],
+    ['and no blank line behind its last word', 'data: [DONE]'],
+  ])('takes a reply for whole whose server never says why it ended %s', async (_, lastWord) => {
+    await connect(startStandIn(stream(begun + lastWord)))
+    expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'finishedStreaming', finishReason: 'stop', parts: [{ text: 'Half' }] })
   })
 
   it('takes no half reply for a whole one from an adapter that does not notice', async () => {

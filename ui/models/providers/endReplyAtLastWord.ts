@@ -2,6 +2,8 @@
 const LAST_WORD = /^data: ?\[DONE\]|"type": ?"(?:message_stop|response\.(?:completed|incomplete|failed))"/m
 /** Why a reply ends. With some vendors only its figures follow. */
 const END_REASON = /"finish_?[rR]eason": ?"\w/
+/** For servers that never tell it: their last word says that the reply is whole. */
+const OWN_END_REASON = `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`
 const BINARY_END_REASON = ':event-type\u0007\0\u000BmessageStop'
 /** How long they may take. */
 const AFTERWORD_MS = 2000
@@ -67,20 +69,31 @@ type Cancellable<I, O> = Transformer<I, O> & { cancel: () => void }
 function endEvents(isChatCompletion: boolean): TransformStream<string, string> {
   const afterword = createAfterword()
   const events = createEventReader()
+  let hasReason = false
+  function handOn(event: string, controller: TransformStreamDefaultController<string>): { isLast: boolean, isReason: boolean } {
+    const isLast = LAST_WORD.test(event)
+    const isReason = END_REASON.test(event)
+    hasReason ||= isReason
+    if (isChatCompletion && isLast && !hasReason)
+      controller.enqueue(OWN_END_REASON)
+    controller.enqueue(isChatCompletion ? withChoices(event) : event)
+    return { isLast, isReason }
+  }
   const transformer: Cancellable<string, string> = {
     transform(text, controller) {
       for (const event of events.add(text)) {
-        controller.enqueue(isChatCompletion ? withChoices(event) : event)
-        if (LAST_WORD.test(event)) {
+        const { isLast, isReason } = handOn(event, controller)
+        if (isLast) {
           afterword.stop()
           return controller.terminate()
         }
-        afterword.note(END_REASON.test(event), () => controller.terminate())
+        afterword.note(isReason, () => controller.terminate())
       }
     },
     flush(controller) {
       afterword.stop()
-      controller.enqueue(events.takeRest())
+      // The last word may come without its blank line.
+      handOn(events.takeRest(), controller)
     },
     cancel: afterword.stop,
   }
