@@ -101,9 +101,15 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('option', { name: 'Eve' }).click()
   await expect.poll(() => page.getByRole('heading', { name: 'Eve' }).count()).toBe(2)
   await box.first().fill('Hello')
-  await page.keyboard.press('Enter')
+  const askedBefore = asked().length
+  // Held for a second, Enter does not go on with what the persona says by itself.
+  for (let repeats = 0; repeats < 30; repeats++) {
+    await page.keyboard.down('Enter')
+    await page.waitForTimeout(30)
+  }
+  await page.keyboard.up('Enter')
   await expect.poll(() => page.getByRole('article').getByText('You said: Hello').count()).toBe(2)
-  expect(asked().slice(-2).map(({ model, messages }) => [model, messages[0].content])).toEqual([['m-ok', 'You are quick.'], ['m-ok', 'You are quick.']])
+  expect(asked().slice(askedBefore).map(({ model, messages }) => [model, messages[0].content])).toEqual([['m-ok', 'You are quick.'], ['m-ok', 'You are quick.']])
 
   // Its text leaves with it, also after one has been elsewhere.
   const noPrompt = page.getByText('No system prompt')
