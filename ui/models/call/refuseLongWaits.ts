@@ -2,21 +2,24 @@ import type { LanguageModelMiddleware } from 'ai'
 import { APICallError } from '@ai-sdk/provider'
 import { secondsToWait } from './describeModelError.ts'
 
-/** The client library waits as long as a busy provider asks for, and nobody is told. */
+/** The client library waits as long as a busy provider asks for, or asks once more, and nobody is told. */
 const LONGEST_WAIT_SEC = 10
 
 async function withoutLongWait<T>(call: PromiseLike<T>): Promise<T> {
+  const start = performance.now()
   try {
     return await call
   }
   catch (error) {
-    if (APICallError.isInstance(error) && (secondsToWait(error.responseHeaders?.['retry-after']) ?? 0) > LONGEST_WAIT_SEC)
+    // A model that was at work for so long is paid for each time.
+    const waited = (performance.now() - start) / 1000
+    if (APICallError.isInstance(error) && Math.max(waited, secondsToWait(error.responseHeaders?.['retry-after']) ?? 0) > LONGEST_WAIT_SEC)
       Object.assign(error, { isRetryable: false })
     throw error
   }
 }
 
-/** Tells the user at once when a provider wants to be left alone for long. */
+/** Tells the user at once when a provider wants to be left alone for long, or has let them wait for nothing. */
 export const refuseLongWaitsMiddleware: LanguageModelMiddleware = {
   specificationVersion: 'v4',
   wrapGenerate: ({ doGenerate }) => withoutLongWait(doGenerate()),
