@@ -1,5 +1,5 @@
 import type { MessageNode } from './messageNode.ts'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 import { clearKeyedState } from '#ui/core/keyedState.ts'
@@ -9,7 +9,7 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { useMessageTree } from './useMessageTree.ts'
 
-const tree = useMessageTree('s')
+let tree: ReturnType<typeof useMessageTree>
 const ROOT = `${ROOT_NODE_PREFIX}s`
 
 beforeEach(async () => {
@@ -19,6 +19,7 @@ beforeEach(async () => {
   clearKeyedState('messageTree-s', 'activeLineagePath-s', 'foldingMarkerMessageId-s')
   ;(await createNewConversationText({ id: 'c', title: 'Test' })).unwrap()
   ;(await saveConversationTextChatSplit([{ id: 's', conversationId: 'c' }])).unwrap()
+  tree = useMessageTree('s')
   tree.loadMessageTree({ conversationTextChatSplit: { extras: null, messages: [] } })
 })
 
@@ -50,6 +51,17 @@ it('comes back from the database with its branches in order and the choices that
   await reload(a.id)
   expect(tree.activeLineagePath.value).toEqual({ [ROOT]: 0 })
   expect(tree.collectLineageMessageNodesInTree(b1.id).map(({ id }) => id)).toEqual([ROOT, b.id, b1.id])
+})
+
+it('keeps its branches in order when the clock was set back', async () => {
+  const a = await add('a')
+  await add('old', a)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await add('new', a)
+  await add('newest', a)
+  await reload()
+  expect(tree.messageTree.value!.children.map(outline)).toEqual([{ a: ['old', 'new', 'newest'] }])
 })
 
 it('opens with the message that was looked for, also when it was folded away', async () => {
@@ -93,5 +105,5 @@ it('shows messages whose parents form a ring', async () => {
   await add('c', b)
   ;(await updateConversationTextMessage(a.id, { branchParentId: b.id })).unwrap()
   await reload()
-  expect(useMessageTree('s').messageTree.value!.children.map(outline)).toEqual([{ a: [{ b: ['c'] }] }])
+  expect(tree.messageTree.value!.children.map(outline)).toEqual([{ a: [{ b: ['c'] }] }])
 })

@@ -11,6 +11,7 @@ import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { parseDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { buildMessageTree } from './buildMessageTree.ts'
 import { activeDescendants } from './messageNode.ts'
 import { compareByAge, planDeletion } from './planDeletion.ts'
@@ -40,6 +41,13 @@ const MIRRORED_FIELDS = [
   'completionTokensUsage',
   'visibility',
 ] as const
+
+/** Siblings come back in the order of their times, and the clock may have been set back since the last one. */
+function timeOfNext(siblings: readonly MessageNode[] = []): string {
+  const earliest = Math.max(...siblings.map(({ createdAt }) => parseDatabaseTimestamp(createdAt).getTime())) + 1
+  const now = Date.now()
+  return toPreciseDatabaseTimestamp(new Date(earliest > now ? earliest : now))
+}
 
 const trimmedOrNull = (id: string | null | undefined) => typeof id === 'string' ? id.trim() || null : id
 
@@ -117,6 +125,7 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     const branchParentId = trimmedOrNull(attributes.branchParentId)
     const saved = await saveNewConversationTextMessages([{
       chatSplitId: toValue(splitId),
+      createdAt: timeOfNext(findNodeInTree(parentId)?.children),
       ...attributes,
       branchParentId: branchParentId?.startsWith(ROOT_NODE_PREFIX) ? null : branchParentId,
       rtdId: trimmedOrNull(attributes.rtdId),
