@@ -343,10 +343,10 @@ it('sends a prompt once in every split in sync, and keeps the list of streaming 
   session.availableSplits.forEach(({ id }) => useSplitSync(id).isCurrentlySyncing.value = true)
 
   splits[1]!.prompt = 'A draft'
-  await split.submitAndSync({ prompt: 'Go' })
+  await split.submitAndSync({ prompt: '  go()' })
   await Promise.all(splits.map(world.untilIdle))
   expect(splits.map(({ prompt }) => prompt)).toEqual(['', 'A draft', ''])
-  expect(world.chatRequests().map(({ messages }) => messages)).toEqual(splits.map(() => [{ role: 'user', content: 'Go' }]))
+  expect(world.chatRequests().map(({ messages }) => messages)).toEqual(splits.map(() => [{ role: 'user', content: '  go()' }]))
   await vi.waitFor(async () => {
     const [conversation] = await getWorkspaceDb().select().from(schemaConversationTexts)
     expect(conversation!.extras).toEqual({ streamingChatSplitIds: [] })

@@ -254,7 +254,7 @@ export function createSplitSending(chatSplitId: string, findPersonas: () => Pers
         reportSendError(error as Error, SEND_ERROR_LIFE_MS)
       return false
     }
-    followers?.ask({ prompt: text, asAssistant: request.asAssistant, selectableAttachments: attachments })
+    followers?.ask({ prompt: request.prompt, asAssistant: request.asAssistant, selectableAttachments: attachments })
     return true
   }
 
