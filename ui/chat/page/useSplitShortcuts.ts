@@ -4,7 +4,7 @@ import { onScopeDispose, ref } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isOverlayOpen } from '#ui/core/attention.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { keyOfCode } from '#ui/core/shortcuts/keyBinding.ts'
+import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
@@ -32,18 +32,18 @@ export function useSplitShortcuts() {
       attendedSplitId.value = split.id.slice('split-'.length)
   })
 
-  // Who types where no text is taken means the composer. The brackets walk between branches, a space scrolls.
-  useEventListener(document, 'keydown', ({ key, ctrlKey, metaKey, altKey, defaultPrevented }) => {
-    const isText = key.length === 1 && !/[\s[\]]/.test(key) && !ctrlKey && !metaKey && !altKey && !defaultPrevented
-    if (isText && !document.activeElement?.closest(TAKES_LETTERS) && !isOverlayOpen())
+  // Who types or pastes where no text is taken means the composer. The brackets walk between branches, a space scrolls.
+  useEventListener(document, 'keydown', (event) => {
+    const { key, ctrlKey, metaKey, altKey, defaultPrevented } = event
+    const isText = ctrlKey || metaKey ? latinKey(event).toLowerCase() === 'v' : key.length === 1 && !/[\s[\]]/.test(key)
+    if (isText && !altKey && !defaultPrevented && !document.activeElement?.closest(TAKES_LETTERS) && !isOverlayOpen())
       document.getElementById(attendedSplit()?.id ?? '')?.focus()
   })
 
   async function remove({ id, renderingProps }: ChatSplit): Promise<void> {
     const isOnly = session.availableSplits.length === 1
     const onConfirm = async () => {
-      await session.removeSplit(id)
-      if (isOnly)
+      if (await session.removeSplit(id) && isOnly)
         useAppToast().add({ severity: 'info', summary: t('chatSplitActions.splitReset'), life: 2000 })
     }
     if (renderingProps.isTransient)

@@ -5,7 +5,9 @@ import { promptDraftKey, useStoredPrompt } from '#ui/chat/composer/useStoredProm
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import * as chatSplits from '#ui/data/conversations/chatSplits.ts'
 import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
@@ -149,6 +151,19 @@ it('always shows a split, and ends the replies of a removed one', async () => {
   await session.removeSplit(splitId)
   expect(session.visibleSplits.map(shown => shown.id)).toEqual([id])
   await vi.waitFor(() => expect(split.isStreaming).toBe(false), { timeout: 5000 })
+})
+
+it('says so when the database takes neither a choice nor a deletion, and keeps the chat on screen', async () => {
+  const { session, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const told = vi.spyOn(useAppToast(), 'add').mockImplementation(() => {})
+  const full = Result.err(new Error('database or disk is full'))
+  vi.spyOn(chatSplits, 'updateConversationTextChatSplit').mockResolvedValueOnce(full)
+  vi.spyOn(chatSplits, 'deleteConversationTextChatSplits').mockResolvedValueOnce(full)
+  expect(await session.setChatSplitAttributesByKey(splitId, 'systemPrompt', { text: 'Be brief.' })).toBe(false)
+  expect(await session.removeSplit(splitId)).toBe(false)
+  expect(session.availableSplits).toMatchObject([{ id: splitId }])
+  expect(told.mock.calls.map(([{ summary, detail }]) => [summary, detail])).toEqual([['Could not save this setting', 'database or disk is full'], ['The chat could not be deleted', 'database or disk is full']])
 })
 
 it('deletes vapor conversations that were open when the program ended', async () => {

@@ -5,9 +5,11 @@ import { watch } from 'vue'
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { stopJobsWritingInto } from '#ui/core/jobs.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError, logNotice } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from '#ui/data/conversations/agentSessionCleanup.ts'
 import { deleteConversationTextChatSplits, saveConversationTextChatSplit, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -28,6 +30,8 @@ export async function storeChosenMeanwhile(split: ChatSplit, row: SplitAttribute
 
 /** What would be written for nobody any more. */
 export const stopReplies = (splitIds: string[]): void => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds })
+
+const tellFailure = (summary: string, { message }: Error): void => useAppToast().add({ severity: 'error', summary, detail: message, life: 5000 })
 
 /** The splits of the open conversation: made, added, changed and removed. */
 export function createSplits({ activeConversation, availableSplits, promptHolds, saving, kind, visibleSplits, findSplit, replaceSplits }: SessionState) {
@@ -81,7 +85,13 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     // Its row may just be on its way to the database, without them.
     if (split.renderingProps.isTransient)
       await saving.value
-    return split.renderingProps.isTransient || (await updateConversationTextChatSplit(split.id, stored)).isOk
+    if (split.renderingProps.isTransient)
+      return true
+    const updated = await updateConversationTextChatSplit(split.id, stored)
+    // One that was deleted meanwhile keeps nothing.
+    if (updated.isErr && findSplit(split.id))
+      tellFailure(t('settings.saveError'), updated.error)
+    return updated.isOk
   }
 
   const changeSplitExtras = (split: ChatSplit | undefined, extras: NonNullable<ChatSplit['extras']>) => changeSplit(split, { extras: { ...copyRecord(split?.extras), ...extras } })
@@ -96,15 +106,21 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
       void changeSplitExtras(split, { isHidden: false })
   })
 
-  async function removeSplit(id: string): Promise<void> {
-    if (!useWorkspacesStore().activeWorkspace)
-      return logError('No active workspace')
+  /** Answers whether it is gone. */
+  async function removeSplit(id: string): Promise<boolean> {
+    if (!useWorkspacesStore().activeWorkspace) {
+      logError('No active workspace')
+      return false
+    }
     const split = findSplit(id)
     stopReplies([id])
-    await replaceSplits(availableSplits.value.filter(other => other.id !== id))
     await stopJobsWritingInto(other => other === id)
-    if (split && !split.renderingProps.isTransient)
-      await deleteConversationTextChatSplits([id])
+    const deleted = split && !split.renderingProps.isTransient ? await deleteConversationTextChatSplits([id]) : undefined
+    if (deleted?.isErr) {
+      tellFailure(t('chatSplitActions.deleteSplitError'), deleted.error)
+      return false
+    }
+    await replaceSplits(availableSplits.value.filter(other => other.id !== id))
     if (split?.agentSessionId) {
       queueAgentSessionCleanup(split.agentSessionId)
       await flushAgentSessionCleanup()
@@ -113,6 +129,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
       await addNewSplit()
     else if (visibleSplits.value.length === 0)
       await makeAllSplitsVisible()
+    return true
   }
 
   return {
