@@ -31,7 +31,8 @@ export async function saveNewInsightsLanguageModelUsage(record: ModelUsageInput)
   })
 }
 
-const day = sql<string>`date(${usage.createdAt})`
+/** As the user's calendar has it, by which periods are chosen, too. */
+const day = sql<string>`date(${usage.createdAt}, 'localtime')`
 
 function within({ startDate, endDate }: UsagePeriod): (SQL | undefined)[] {
   return [

@@ -20,18 +20,28 @@ describe('usage of models', () => {
     for (const record of [
       { ...call, createdAt: '2026-01-01 10:00:00' },
       { ...call, createdAt: '2026-01-01 12:00:00', tokensPerSec: 30, providerId: 'other' },
-      { ...call, createdAt: '2026-01-03 00:00:00', modelId: 'n' },
+      { ...call, createdAt: '2026-01-03 12:00:00', modelId: 'n' },
     ])
       expect(await store.saveInsightsLanguageModelUsage(record)).toMatchObject({ isOk: true })
     expect(await store.saveInsightsLanguageModelUsage({ ...call, promptTokens: 'many' } as never)).toMatchObject({ isErr: true })
 
     const days = await store.getInsightsLanguageModelUsageSummaryData({ providerIds: [] })
     expect(days).toMatchObject([{ date: new Date(2026, 0, 1), totalCount: 2, totalTokens: 30, totalCost: 1 }, { date: new Date(2026, 0, 3), totalCount: 1 }])
-    const until = await store.getInsightsLanguageModelUsageSummaryData({ startDate: '2026-01-01 12:00:00', endDate: '2026-01-03 00:00:00' })
+    const until = await store.getInsightsLanguageModelUsageSummaryData({ startDate: '2026-01-01 12:00:00', endDate: '2026-01-03 12:00:00' })
     expect(until.map(({ totalCount }) => totalCount)).toEqual([1, 1])
     expect(await store.getInsightsLanguageModelUsageProviderTokensProcessedData({ providerId: 'p' })).toMatchObject([{ modelId: 'm', totalTokens: 15 }, { modelId: 'n' }])
     expect(await store.getInsightsLanguageModelUsageProviderModelLatencyAndThroughputData({ providerId: 'other', modelId: 'm' })).toMatchObject([{ avgTokensPerSec: 30 }])
   })
+})
+
+it('counts usage to the day on which it was, as the user\'s clock has it', async () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  const store = useInsightsLanguageModelUsageStore()
+  await store.saveInsightsLanguageModelUsage({ ...call, createdAt: '2026-01-01 23:30:00' })
+  expect(await store.getInsightsLanguageModelUsageSummaryData({})).toMatchObject([{ date: new Date(2026, 0, 2) }])
 })
 
 describe('prices', () => {
