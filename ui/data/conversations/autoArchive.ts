@@ -74,7 +74,9 @@ export async function runAutoArchive(): Promise<void> {
   if (!(days > 0))
     return logDebug('Auto-archive skipped: invalid days value (value=%s)', daysText)
   const lastRun = Date.parse(await readSetting(KEYS.AUTO_ARCHIVE_LAST_RUN_AT) ?? '')
-  if (Date.now() - lastRun < DAY)
+  const sinceLastRun = Date.now() - lastRun
+  // One in the time to come was noted by a wrong clock.
+  if (sinceLastRun >= 0 && sinceLastRun < DAY)
     return logDebug('Auto-archive skipped: last run < 24h ago')
 
   const archived = await archiveStaleConversations({ days })

@@ -208,6 +208,7 @@ describe('conversations that nobody touches', () => {
     ['are archived', '1', '30', null, true],
     ['are archived a day after the last run', '1', '30', DAY, true],
     ['are archived when the last run is unreadable', '1', '30', Number.NaN, true],
+    ['are archived when a wrong clock has noted the last run', '1', '30', -DAY, true],
     ['stay within a day of the last run', '1', '30', DAY - 60_000, false],
     ['stay when it is switched off', '0', '30', null, false],
     ['stay when the days make no sense', '1', 'abc', null, false],

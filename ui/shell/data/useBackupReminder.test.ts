@@ -49,6 +49,12 @@ it('comes one interval after the last backup or after it was put off, also when 
   wrapper.unmount()
 })
 
+it('does not wait for a time that a wrong clock has noted', async () => {
+  const { settings, wrapper } = await remind({ backupInterval: 2 * DAY, lastActionTimeStamp: 5000 * DAY })
+  expect(settings.dataBackupDetails).toEqual({ backupInterval: 2 * DAY, hasBeenBackedUpOnce: true, lastActionTimeStamp: 1000 * DAY })
+  wrapper.unmount()
+})
+
 it('comes at once when it is late, and after the timer of a closed page no more', async () => {
   const { reminder, wrapper } = await remind({ backupInterval: 2 * DAY, lastActionTimeStamp: 997 * DAY })
   expect(reminder.isDue.value).toBe(true)

@@ -52,7 +52,8 @@ export function useBackupReminder() {
   onMounted(async () => {
     isActive = true
     await settings.ensureLoaded()
-    if (isActive && !details.value)
+    // A time to come was noted by a wrong clock.
+    if (isActive && (!details.value || (details.value.lastActionTimeStamp ?? 0) > Date.now()))
       await save({ lastActionTimeStamp: Date.now() })
     schedule()
   })
