@@ -106,16 +106,22 @@ export async function generateConversationTitle(request: TitleRequest): Promise<
   }
 }
 
+const firstLineOf = (prompt: string) => prompt.trim().split('\n')[0]!
+
 /** A new conversation is called by how it begins until a model has named it. */
-export const provisionalTitleOf = (prompt: string): string => beginningOf(prompt.trim().split('\n')[0]!, FIRST_TITLE_LENGTH)
+export function provisionalTitleOf(prompt: string): string {
+  const line = firstLineOf(prompt)
+  const beginning = beginningOf(line, FIRST_TITLE_LENGTH)
+  return beginning === line ? line : `${beginning.trimEnd()}…`
+}
 
 /** Whether a conversation is called by one of its prompts. */
 function isProvisional(title: string, prompts: readonly string[]): boolean {
-  // Earlier versions have cut at other lengths, and said so.
+  // Earlier versions have cut at other lengths, or did not say so.
   const cut = /^(.+)(?:…|\.{3})$/.exec(title)?.[1]
   return title === t('conversation.newConversation') || prompts
     .map(prompt => prompt.replace(/^<StickyPrompt>[\s\S]*<\/StickyPrompt>/, '').trim())
-    .some(prompt => title === provisionalTitleOf(prompt) || (cut !== undefined && prompt.startsWith(cut)))
+    .some(prompt => title === beginningOf(firstLineOf(prompt), FIRST_TITLE_LENGTH) || (cut !== undefined && prompt.startsWith(cut)))
 }
 
 /** Conversations that a model has named, or is just naming. */

@@ -67,10 +67,10 @@ it('offers a prompt to the neighbours that were left before its files were there
 
 it('names a conversation after its first reply, though the first prompt got none, by a model that answers', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { split, splitId } = await world.openNewChat('m-error')
-  await split.submitAndSync({ prompt: 'Hello' })
+  const { session, split, splitId } = await world.openNewChat('m-error')
+  await split.submitAndSync({ prompt: 'Plan a weekend in Lisbon for two people who like food and hate queues' })
   await world.untilIdle(split)
-  expect(world.titleRequests()).toEqual([])
+  expect([session.activeConversation.title, world.titleRequests()]).toEqual(['Plan a weekend in Lisbon for two people who like food and ha…', []])
   await world.openSplit(splitId)
   await split.submitAndSync({ prompt: 'Again' })
   await vi.waitFor(() => expect(world.titleRequests()).toMatchObject([{ model: 'm-ok' }]))
