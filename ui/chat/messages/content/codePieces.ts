@@ -1,30 +1,54 @@
-/** Each word of coloured code is an element: with the colours of more lines at once a long block would hold up the page. */
-export const LINES_OF_PIECE = 100
+/** Each word of coloured code is an element: with the colours of more at once a long block would hold up the page. */
+const LINES_OF_PIECE = 100
+const LETTERS_OF_PIECE = 10_000
 
 export const codeOf = (pre: HTMLElement): HTMLElement | null => pre.querySelector('[data-code-content]')
 
+export interface CodePiece {
+  element: HTMLElement
+  /** Its first line, and the first one behind it. */
+  from: number
+  to?: number
+}
+
+/** Where pieces begin: each has so many lines, or fewer where they are long. */
+function firstLinesOfPieces(lines: readonly string[]): number[] {
+  const starts = [0]
+  let letters = 0
+  lines.forEach((line, index) => {
+    const start = starts.at(-1)!
+    letters += line.length
+    if (index === start || (index - start < LINES_OF_PIECE && letters <= LETTERS_OF_PIECE))
+      return
+    starts.push(index)
+    letters = line.length
+  })
+  return starts
+}
+
 /** Divides long code into elements that can get their colours one by one. Its text stays as it is. */
-export function codePiecesOf(pre: HTMLElement): HTMLElement[] {
+export function codePiecesOf(pre: HTMLElement): CodePiece[] {
   const content = codeOf(pre)
-  const lines = content?.textContent.split('\n') ?? []
-  if (!content || lines.length <= LINES_OF_PIECE)
-    return content ? [content] : []
+  if (!content)
+    return []
+  const lines = content.textContent.split('\n')
+  const starts = firstLinesOfPieces(lines)
+  if (starts.length === 1)
+    return [{ element: content, from: 0 }]
   const present = content.querySelectorAll<HTMLElement>(':scope > .code-piece')
+  const pieces = starts.map((from, index) => ({ element: present[index] ?? document.createElement('div'), from, to: starts[index + 1] }))
   if (present.length > 0)
-    return [...present]
-  const pieces: HTMLElement[] = []
-  for (let start = 0; start < lines.length; start += LINES_OF_PIECE) {
-    const own = lines.slice(start, start + LINES_OF_PIECE)
-    const piece = document.createElement('div')
-    piece.className = 'code-piece'
+    return pieces
+  for (const { element, from, to } of pieces) {
+    const own = lines.slice(from, to)
+    element.className = 'code-piece'
     // For who numbers the lines.
-    piece.style.setProperty('--lines-before', String(start))
-    piece.textContent = own.join('\n') + (start + LINES_OF_PIECE < lines.length ? '\n' : '')
+    element.style.setProperty('--lines-before', String(from))
+    element.textContent = own.join('\n') + (to === undefined ? '' : '\n')
     // The place it keeps while the browser leaves it out.
-    piece.style.containIntrinsicSize = `auto ${Math.max(...own.map(line => line.length))}ch auto ${own.length}lh`
-    pieces.push(piece)
+    element.style.containIntrinsicSize = `auto ${Math.max(...own.map(line => line.length))}ch auto ${own.length}lh`
   }
-  content.replaceChildren(...pieces)
+  content.replaceChildren(...pieces.map(({ element }) => element))
   return pieces
 }
 

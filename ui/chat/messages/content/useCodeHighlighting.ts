@@ -1,9 +1,10 @@
 import type { ShallowRef } from 'vue'
+import type { CodePiece } from './codePieces.ts'
 import { onBeforeUnmount, watch } from 'vue'
 import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { watchNearness } from '../nearness.ts'
-import { codeOf, codePiecesOf, colouredLinesOf, LINES_OF_PIECE } from './codePieces.ts'
+import { codeOf, codePiecesOf, colouredLinesOf } from './codePieces.ts'
 import { readHighlightSettings } from './highlightSettings.ts'
 
 const LINE_HEIGHT = 20
@@ -12,7 +13,7 @@ const BAR_HEIGHT = 42
 const MAX_LENGTH_OF_PIECE = 20_000
 
 interface Block {
-  pieces: { element: HTMLElement, isNear: boolean }[]
+  pieces: (CodePiece & { isNear: boolean })[]
   /** The whole code, since a comment may begin far above. Nothing while it is out of sight. */
   coloured?: Promise<string[]>
   stop: () => void
@@ -51,7 +52,7 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
     if (!code || text.length > MAX_LENGTH_OF_PIECE || (code.length > settings.maxBlockChars && !opened.has(pre)))
       return
     const coloured = block.coloured ??= colourLines(pre, code)
-    const lines = (await coloured).slice(index * LINES_OF_PIECE, (index + 1) * LINES_OF_PIECE)
+    const lines = (await coloured).slice(piece.from, piece.to)
     // The text may have been rendered anew, or scrolled away, and the theme may be another one by now.
     if (lines.length === 0 || !piece.isNear || blocks.get(pre) !== block || block.coloured !== coloured || piece.element.textContent !== text)
       return
@@ -74,7 +75,7 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
     // Out of sight the browser leaves the block out and keeps its place.
     pre.style.contentVisibility = 'auto'
     pre.style.containIntrinsicSize = `auto ${lines * LINE_HEIGHT + BAR_HEIGHT}px`
-    const pieces = codePiecesOf(pre).map(element => ({ element, isNear: false }))
+    const pieces = codePiecesOf(pre).map(piece => ({ ...piece, isNear: false }))
     const stops = pieces.flatMap((piece, index) => {
       const watched = pieces.length > 1 ? piece.element : pre
       const stopNear = watchNearness(watched, settings.rootMargin, (isNear) => {
