@@ -15,6 +15,8 @@ it.each([
   ['an expression that matches nothing, too', 'x*', { regex: true }, 'axxb', 1],
   ['an expression with a needless stroke', String.raw`a\-b\:`, { regex: true, wholeWords: true }, 'a-b: aa-b:', 1],
   ['words across formatting', 'bold word', {}, 'a **bold** word, `bold` [word](http://a.b)', 2],
+  ['words with vowel signs', 'أخيرا', { wholeWords: true }, 'وصل أخيرًا، أخيرا', 2],
+  ['words without the vowel signs that one types', 'שָׁלוֹם', {}, 'שלום שָׁלוֹם', 2],
   ['signs inside code', '**kwargs', {}, 'See\n```py\nf(**kwargs, **other)\n```', 1],
 ])('finds %s', (_, query, options, text, count) => {
   expect(findMatches(readableText(text), createSearchPattern(query, { ...literal, ...options })!)).toHaveLength(count)

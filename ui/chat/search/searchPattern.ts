@@ -9,11 +9,18 @@ function compile(source: string, flags: string): RegExp | undefined {
   }
 }
 
+/** Arabic and Hebrew are written with vowel signs or without, and mean the same. */
+function withAnyVowelSigns(source: string) {
+  return source
+    .replace(/(?<=[\p{Script=Arabic}\p{Script=Hebrew}]\p{M}*)\p{M}/gu, '')
+    .replace(/(?=\p{L})[\p{Script=Arabic}\p{Script=Hebrew}]/gu, '$&\\p{M}*')
+}
+
 /** What a query looks for; nothing for an empty query and for an expression that does not compile. */
 export function createSearchPattern(query: string, { matchCase, wholeWords, regex }: SearchOptions): RegExp | undefined {
   if (!query)
     return undefined
-  const source = regex ? query : query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  const source = regex ? query : withAnyVowelSigns(query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
   const flags = matchCase ? 'g' : 'gi'
   const between = (letter: string) => wholeWords ? `(?<!${letter})(?:${source})(?!${letter})` : source
   // With "u" the letters of all scripts are known, but "a\-b" is an error.

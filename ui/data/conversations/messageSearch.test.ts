@@ -22,6 +22,9 @@ it('finds messages by beginnings of words, whatever signs one types', async () =
   expect(await find('猫で')).toEqual(['d'])
   expect(await find('猫 mik')).toEqual(['d'])
   expect(await find('猫 dog')).toEqual([])
+  await db.insert(messages).values({ id: 'e', chatSplitId: 's', role: 'user', content: { text: 'وصل أخيرًا إلى البيت' } })
+  for (const text of ['أخيرا', 'أخيرًا البيت', 'وصل'])
+    expect(await find(text)).toEqual(['e'])
   expect((await searchMessages('sleeps', 10)).unwrap()).toMatchObject([{ conversationId: 'c', conversationTitle: 'Zoo', chatSplitId: 's', role: 'user', snippet: 'A quokka sleeps.' }])
 })
 

@@ -9,6 +9,15 @@ const [BEFORE_HIT, EXCERPT] = [20, 80]
 /** In longer texts the index would compare each hit with all others: half a minute for a log of 50,000 lines. */
 const MAX_INDEXED_EXCERPT_BYTES = 100_000
 
+/** The index cuts Arabic and Hebrew words at their vowel signs. Most texts have only the one before a last alef, if any. */
+function termOf(word: string): string {
+  if (!/[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(word))
+    return `"${word}"*`
+  const bare = word.replace(/\p{M}/gu, '')
+  const forms = new Set([`"${word}"*`, `"${bare}"*`, ...bare.length > 1 && bare.endsWith('ا') ? [`"${bare.slice(0, -1)} ا"`] : []])
+  return `(${[...forms].join(' OR ')})`
+}
+
 /**
  * Messages that hold all words of the text, or others that begin like them, each with the piece around its hits.
  * The newest come first: to rank them would double the time, as it counts every hit, and "the" has hundreds of thousands.
@@ -17,7 +26,7 @@ export async function searchMessages(text: string, limit: number) {
   const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? []
   // Without blanks the index has one word between two signs, however long.
   const inside = words.filter(word => UNSPACED.test(word))
-  const match = words.filter(word => !UNSPACED.test(word)).map(word => `"${word}"*`).join(' ')
+  const match = words.filter(word => !UNSPACED.test(word)).map(termOf).join(' AND ')
   return Result.from(async () => {
     if (words.length === 0)
       return []
