@@ -8,7 +8,7 @@ import { v7 as newId } from 'uuid'
 import { packValue } from '#shared/bridgeFrames.ts'
 import { renameSyncPatiently } from '../shell/system/files.ts'
 import { createConnectionPool } from '../storage/connectionPool.ts'
-import { listRunnable } from '../storage/foreignSchema.ts'
+import { hasRules, listRunnable } from '../storage/foreignSchema.ts'
 import { forgetDeleted } from '../storage/forgetDeleted.ts'
 import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
@@ -60,7 +60,7 @@ function cleanExport(path: string): void {
 /** Only data may come from elsewhere. */
 function assertPlain(path: string): void {
   using db = new DatabaseSync(path, { readOnly: true })
-  if (listRunnable(db).length > 0)
+  if (listRunnable(db).length > 0 || hasRules(db))
     throw new Error('The knowledge stack holds commands that would run by themselves')
 }
 

@@ -19,3 +19,12 @@ it('leaves a whole file when nobody uses it any more, though another connection 
   reader.close()
   vi.useRealTimers()
 })
+
+it('says in words that can be translated when the disk is full', async () => {
+  const service = createService({ log: console } as never)
+  const path = join(mkdtempSync(join(homedir(), 'service-')), 'a.db')
+  const run = (sql: string) => service.query(path, 1, { sql, method: 'run' })
+  await run('CREATE TABLE names (name)')
+  await run('PRAGMA max_page_count = 2')
+  await expect(run('INSERT INTO names VALUES (zeroblob(100000))')).rejects.toThrow(/^The disk is full$/)
+})

@@ -6,7 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { packValue } from '#shared/bridgeFrames.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 import { createConnectionPool } from './connectionPool.ts'
-import { dropRunnable, listRunnable } from './foreignSchema.ts'
+import { dropRunnable, hasRules, listRunnable } from './foreignSchema.ts'
 import { runBatch, runStatement } from './statements.ts'
 import { createTransactionTurns } from './transactionTurns.ts'
 
@@ -93,11 +93,13 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
       if (!hasSqliteHeader(bytes))
         return bytes
       const journalMode = bytes.slice(18, 20)
+      let isForeign = false
       try {
         using db = new DatabaseSync(':memory:')
         // In memory there is no write-ahead log.
         db.deserialize(bytes.fill(1, 18, 20))
-        if (listRunnable(db).length > 0) {
+        isForeign = hasRules(db)
+        if (!isForeign && listRunnable(db).length > 0) {
           dropRunnable(db)
           return db.serialize()
         }
@@ -105,6 +107,8 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
       catch (error) {
         log.warn('A damaged database is taken as it is', path, error)
       }
+      if (isForeign)
+        throw new Error('The file holds commands that would run by themselves')
       bytes.set(journalMode, 18)
       return bytes
     },
@@ -152,13 +156,14 @@ function readOnly<T>(path: string, work: (db: DatabaseSync) => T): T {
 /** SQLite's codes for an unreadable, a full and a damaged file. */
 const [IO_ERROR, CORRUPT, FULL, NO_DATABASE] = [10, 11, 13, 26]
 
-/** Adds which file is meant, and that the disk is full: of that SQLite often says only "disk I/O error". */
+/** Adds which file is damaged, and says when the disk is full: SQLite often calls that a "disk I/O error". */
 function explain(error: Error & { errcode?: number }, path: string): Error {
   const code = (error.errcode ?? 0) & 0xFF
-  if (code === CORRUPT || code === FULL || code === NO_DATABASE)
+  if (code === CORRUPT || code === NO_DATABASE)
     return new Error(`${error.message}: ${path}`)
-  if (code === IO_ERROR && isDiskFull(dirname(path)))
-    return new Error(`${error.message}, because the disk is full: ${path}`)
+  // The page knows these words and translates them.
+  if (code === FULL || (code === IO_ERROR && isDiskFull(dirname(path))))
+    return new Error('The disk is full', { cause: error })
   return error
 }
 

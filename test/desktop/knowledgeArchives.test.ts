@@ -132,14 +132,14 @@ it.each([
     writeFileSync(outputPath, 'nothing')
     return unpack(home)
   }, 'no ZIP file'],
-  ['a store that runs something by itself', async () => {
+  ...['CREATE TRIGGER trap AFTER INSERT ON a BEGIN SELECT 1; END', 'CREATE TABLE b (x CHECK (hex(x)))'].map((rule): [string, () => Promise<unknown>, string] => [`a store that runs something by itself: ${rule}`, async () => {
     const [store, record] = ['sqlite-vec.db', 'metadata.json'].map(name => join(home.userDataPath, name)) as [string, string]
     using db = new DatabaseSync(store)
-    db.exec('CREATE TABLE a (x); CREATE TRIGGER trap AFTER INSERT ON a BEGIN SELECT 1; END')
+    db.exec(`CREATE TABLE a (x); ${rule}`)
     writeFileSync(record, JSON.stringify(single()))
     await writeZip(outputPath, [store, record].map(path => ({ name: basename(path), path })), new AbortController().signal)
     return unpack(home)
-  }, 'would run by themselves'],
+  }, 'would run by themselves']),
   ['a small archive that would fill the disk', async () => {
     await writeZip(outputPath, [{ name: 'metadata.json', path: import.meta.filename }], new AbortController().signal)
     const bytes = readFileSync(outputPath)
