@@ -9,7 +9,7 @@ import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
 import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
-import { dropRunnable, listRunnable } from './foreignSchema.ts'
+import { dropRunnable, hasRules, listRunnable } from './foreignSchema.ts'
 import { forgetDeleted } from './forgetDeleted.ts'
 
 export interface PackedFolder {
@@ -117,9 +117,16 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     pack: (folders, archive) => runFor(archive, signal => writeZip(archive, collect(folders, archive, signal), signal)),
     unpack: (archive, folder) => runFor(archive, async (signal) => {
       await readZip(archive, folder, { isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'), signal })
-      for await (const { name, path } of listFiles(folder, '', signal)) {
-        if (OWN_DATABASE.test(name))
-          change(path, dropRunnable)
+      for await (const { name } of listFiles(folder, '', signal)) {
+        if (!OWN_DATABASE.test(name))
+          continue
+        let isForeign = false
+        change(join(folder, name), (db) => {
+          isForeign = hasRules(db)
+          dropRunnable(db)
+        })
+        if (isForeign)
+          throw new Error('The archive holds a database with commands that would run by themselves')
       }
       const entries = await readdir(folder, { withFileTypes: true })
       return entries.filter(entry => entry.isDirectory()).map(({ name }) => {
@@ -154,9 +161,10 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   }
 }
 
+/** Only the workspaces' own folders hold nothing but what the program has written. */
 async function* filesOf(folders: PackedFolder[], signal: AbortSignal): AsyncGenerator<ZipSource> {
   for (const { name, folder } of folders)
-    yield* listFiles(folder, `${name}/`, signal)
+    yield* listFiles(folder, `${name}/`, signal, { followsLinks: !name.includes('/') })
 }
 
 async function readHead(path: string): Promise<Uint8Array> {
@@ -176,7 +184,7 @@ const [IO_ERROR, FULL] = [10, 13]
 const codeOf = (error: unknown) => (error as { errcode: number }).errcode & 0xFF
 
 /** The whole database also while it is written to. Even a damaged file is worth keeping. */
-async function copyDatabase(path: string, target: string): Promise<void> {
+async function copyDatabase(path: string | Buffer, target: string): Promise<void> {
   try {
     const db = new DatabaseSync(path, { readOnly: true, timeout: 5000 })
     try {
@@ -215,8 +223,8 @@ function read<T>(path: string, work: (ask: (sql: string) => Record<string, unkno
     return work((sql) => {
       try {
         // What seems a table could count without end.
-        const hasViews = listRunnable(db).some(({ type }) => type === 'view')
-        return hasViews ? [] : db.prepare(sql).all().map(row => ({ ...row }))
+        const isForeign = listRunnable(db).some(({ type }) => type === 'view') || hasRules(db)
+        return isForeign ? [] : db.prepare(sql).all().map(row => ({ ...row }))
       }
       catch {
         return []

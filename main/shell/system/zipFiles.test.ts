@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { unzip } from './archives.ts'
-import { readZip, writeZip } from './zipFiles.ts'
+import { listFiles, readZip, writeZip } from './zipFiles.ts'
 
 const SIZE = 300_000
 
@@ -23,6 +23,42 @@ it.each([
   execFileSync('unzip', ['-tq', archive])
   await readZip(archive, join(folder, 'unpacked'), { isWanted: () => true, signal })
   expect(readFileSync(join(folder, 'unpacked/a/file')).equals(bytes)).toBe(true)
+})
+
+it.each(['linux', 'win32'] as const)('brings back on %s what people keep in folders', async (platform) => {
+  const folder = mkdtempSync(join(homedir(), 'zip-'))
+  const [source, disk, archive, unpacked] = ['source', 'disk', 'archive.zip', 'unpacked'].map(name => join(folder, name)) as [string, string, string, string]
+  const latin1 = (name: string) => Buffer.concat([Buffer.from(`${source}/`), Buffer.from(name, 'latin1')])
+  mkdirSync(join(source, 'deep/empty'), { recursive: true })
+  mkdirSync(latin1('Übung'))
+  mkdirSync(disk)
+  for (const path of [join(source, 'standup 10:30.md'), join(source, 'a\\b.md'), latin1('Übung/ä.txt'), latin1('é'), join(source, 'é'), join(disk, 'photo')])
+    writeFileSync(path, path)
+  writeFileSync(join(source, 'deep/run.sh'), '', { mode: 0o755 })
+  symlinkSync(disk, join(source, 'linked'))
+  symlinkSync(source, join(disk, 'around'))
+  symlinkSync(join(source, 'nowhere'), join(source, 'dead'))
+  symlinkSync('run.sh', join(source, 'deep/alias'))
+  symlinkSync(join(disk, 'photo'), join(source, 'key'))
+
+  const { signal } = new AbortController()
+  const pack = (followsLinks: boolean) => writeZip(archive, listFiles(source, '', signal, { followsLinks }), signal)
+  await pack(true)
+  execFileSync('unzip', ['-tq', archive])
+  await readZip(archive, unpacked, { isWanted: () => true, signal, platform })
+  const onWindows = platform === 'win32'
+  const expected = [onWindows ? 'a/b.md' : 'a\\b.md', ...onWindows ? ['a'] : [], 'deep', 'deep/empty', 'deep/run.sh', 'deep/alias', 'key', 'linked', 'linked/photo', onWindows ? '~vorn-path~standup 10%3A30.md' : 'standup 10:30.md', 'Übung', 'Übung/ä.txt', 'é', '_é']
+  expect(readdirSync(unpacked, { recursive: true }).sort()).toEqual(expected.sort())
+  expect(readFileSync(join(unpacked, 'é'), 'utf8')).toBe(join(source, 'é'))
+  expect(['deep/run.sh', 'é'].map(name => statSync(join(unpacked, name)).mode & 0o777)).toEqual([0o700, 0o600])
+  // What Windows had to store under another name has its own again elsewhere.
+  await writeZip(archive, listFiles(unpacked, '', signal), signal)
+  await readZip(archive, join(folder, 'again'), { isWanted: () => true, signal })
+  expect(readdirSync(join(folder, 'again'))).toContain('standup 10:30.md')
+
+  await pack(false)
+  await readZip(archive, join(folder, 'safe'), { isWanted: () => true, signal, platform })
+  expect(expected.filter(name => !existsSync(join(folder, 'safe', name)))).toEqual(['key', 'linked', 'linked/photo'])
 })
 
 it.each(['linux', 'win32'] as const)('unpacks several archives into one folder on %s, where the last one wins', async (platform) => {
