@@ -24,7 +24,7 @@ it('brings the old workspaces back when a restore fails half-way', async () => {
     databases: { closeBelow: async () => {} } as never,
     closeWorkspace: async () => {},
     forgetWorkspace: vi.fn(),
-    clearAreas: async () => {},
+    clearAreas: async () => [],
     log: console,
   })
   await expect(replacement.replaceAll([{ slug: 'default', folder: join(storageRoot, 'arriving'), elsewhere: [] }])).rejects.toThrow('The disk is full')

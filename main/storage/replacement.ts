@@ -36,9 +36,9 @@ interface ReplacementOptions {
   /** Ends all that is open in a workspace's folder. */
   closeWorkspace: (slug: string) => Promise<void>
   /** Deletes what belongs to a workspace outside its folder. */
-  forgetWorkspace: (slug: string) => Promise<void>
-  /** Clears what other areas keep for all workspaces. */
-  clearAreas: () => Promise<unknown>
+  forgetWorkspace: (slug: string) => Promise<unknown>
+  /** Clears what other areas keep for all workspaces. Answers why something stays. */
+  clearAreas: () => Promise<string[]>
   log: { error: (...args: unknown[]) => void, warn: (...args: unknown[]) => void }
 }
 
@@ -54,8 +54,9 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
   const clearingPath = join(storageRoot, 'clearing')
 
   async function makePlan(incoming: IncomingWorkspace[]): Promise<Plan> {
-    const aside = () => join(storageRoot, `.replaced-${randomUUID()}`)
-    const moves = [{ from: workspaces, to: aside() }]
+    // On its own disk, which a rename does not leave.
+    const aside = (folder: string) => join(dirname(folder), `.replaced-${randomUUID()}`)
+    const moves = [{ from: workspaces, to: aside(workspaces) }]
     for (const { slug, folder } of locations.customFolders()) {
       // A folder of the user's own choice only goes when it is a workspace's. What lies on a disk that is away stays there.
       if (await holdsWorkspace(folder))
@@ -63,7 +64,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     }
     // An older archive holds nothing of theirs, and what they have stays. What several workspaces share comes once: a start that goes on with the plan would take it for the old one.
     const arriving = [...new Map(incoming.flatMap(({ elsewhere }) => elsewhere).map(move => [move.to, move])).values()]
-    moves.push(...arriving.filter(({ to }) => existsSync(to)).map(({ to }) => ({ from: to, to: aside() })))
+    moves.push(...arriving.filter(({ to }) => existsSync(to)).map(({ to }) => ({ from: to, to: aside(to) })))
     const remains = moves.map(({ to }) => to)
     moves.push(...arriving)
     for (const { slug, folder, parentPath } of incoming) {
@@ -78,7 +79,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     return { moves, locations: Object.fromEntries(kept) as Record<string, string>, remains, isClearing: incoming.length === 0 }
   }
 
-  async function carryOut({ moves, locations: kept, remains, isClearing }: Plan): Promise<void> {
+  async function carryOut({ moves, locations: kept, remains, isClearing }: Plan): Promise<string[]> {
     const done: Plan['moves'] = []
     try {
       for (const move of moves) {
@@ -103,38 +104,41 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
       await writeFile(clearingPath, '', { flush: true }).catch(error => log.warn('A clearing could not be noted', error))
     // A new name needs no room, and says that the old folders may go. Without it the next start would move the new ones aside.
     const isNoted = await renamePatiently(planPath, donePath).then(() => true, (error: NodeJS.ErrnoException) => error.code === 'ENOENT')
-    if (isNoted)
-      await removeRemains(remains)
+    return isNoted ? removeRemains(remains) : []
   }
 
-  async function removeRemains(remains: string[]): Promise<void> {
+  async function removeRemains(remains: string[]): Promise<string[]> {
     try {
       await Promise.all(remains.map(folder => rm(folder, { recursive: true, force: true })))
       await rm(donePath, { force: true })
+      return []
     }
     catch (error) {
       log.warn('Replaced data could not be removed; the next start tries again', error)
+      return [(error as Error).message]
     }
   }
 
-  async function replaceAll(incoming: IncomingWorkspace[]): Promise<void> {
+  /** Answers why something stays of the old ones. */
+  async function replaceAll(incoming: IncomingWorkspace[]): Promise<string[]> {
     if (locations.isAnyLocked())
       throw new Error('A workspace storage operation is already in progress')
     const folders = await readdir(workspaces, { withFileTypes: true }).catch(() => [])
     const old = new Set([...folders.filter(entry => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name), ...locations.customFolders().map(({ slug }) => slug)])
     const arriving = incoming.map(({ slug }) => slug)
-    await locations.withLock([...new Set([...old, ...arriving])], async () => {
+    const remains = await locations.withLock([...new Set([...old, ...arriving])], async () => {
       await Promise.all([...old].map(closeWorkspace))
       await databases.closeBelow('workspaces')
-      await replaceFolders(incoming)
+      return replaceFolders(incoming)
     })
     for (const slug of old) {
       if (!arriving.includes(slug))
         await forgetWorkspace(slug)
     }
+    return remains
   }
 
-  async function replaceFolders(incoming: IncomingWorkspace[]): Promise<void> {
+  async function replaceFolders(incoming: IncomingWorkspace[]): Promise<string[]> {
     const plan = await makePlan(incoming)
     const unfinished = `${planPath}.tmp`
     try {
@@ -148,18 +152,19 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
       if (incoming.length > 0)
         throw error
     }
-    await carryOut(plan)
+    return carryOut(plan)
   }
 
-  async function clearElsewhere(): Promise<void> {
-    await clearAreas()
+  async function clearElsewhere(): Promise<string[]> {
+    const remains = await clearAreas()
+    // With the note, each later start would delete what the user has made since.
     await rm(clearingPath, { force: true })
+    return remains
   }
 
   /** The workspaces first: had that failed, everything would still be there. */
-  async function clearAll(): Promise<void> {
-    await replaceAll([])
-    await clearElsewhere()
+  async function clearAll(): Promise<string[]> {
+    return [...await replaceAll([]), ...await clearElsewhere()]
   }
 
   /** After a start, once the areas can work. */

@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { renamePatiently } from '../shell/system/files.ts'
+import { withLinkedFolders } from './linkedFolders.ts'
 import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
 
 interface StorageFilesOptions {
@@ -15,9 +16,9 @@ interface StorageFilesOptions {
   removeFolder: (slug: string, folder: string) => Promise<void>
   /** Renames what belongs to a workspace outside its folder. */
   renameElsewhere: (slug: string, newSlug: string) => Promise<void>
-  /** Deletes the same. */
-  forgetWorkspace: (slug: string) => Promise<void>
-  removeAllWorkspaces: () => Promise<void>
+  /** Deletes the same. Answers why something of it stays. */
+  forgetWorkspace: (slug: string) => Promise<string[]>
+  removeAllWorkspaces: () => Promise<string[]>
   resolvePath: ResolveStoragePath
   log: { error: (...args: unknown[]) => void }
   platform?: NodeJS.Platform
@@ -89,7 +90,8 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     return Promise.all(missing.map(async ({ slug, folder }) => ({ name: slug, kind: 'directory' as const, ...await measure(folder) })))
   }
 
-  async function remove(path: string, recursive: boolean): Promise<void> {
+  /** Answers why something stays that lies elsewhere. */
+  async function remove(path: string, recursive: boolean): Promise<string[]> {
     const logicalPath = ensureRelativeStoragePath(path)
     const slug = slugOfPath(logicalPath)
     if (logicalPath === 'workspaces' && recursive)
@@ -97,16 +99,19 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     if (slug && logicalPath === `workspaces/${slug}` && recursive)
       return removeWorkspace(slug)
     await removeTarget(resolvePath(logicalPath), recursive)
+    return []
   }
 
-  async function removeWorkspace(slug: string): Promise<void> {
+  async function removeWorkspace(slug: string): Promise<string[]> {
     const folder = resolvePath(`workspaces/${slug}`)
     await closeWorkspace(slug)
-    // A folder of the user's own choice is only deleted when it is a workspace's. What lies on a disk that is away stays there.
-    if (locations.isCustom(slug) ? await holdsWorkspace(folder) : existsSync(folder))
-      await removeFolder(slug, folder)
-    await locations.remove(slug)
-    await forgetWorkspace(slug)
+    return withLinkedFolders([folder], async () => {
+      // A folder of the user's own choice is only deleted when it is a workspace's. What lies on a disk that is away stays there.
+      if (locations.isCustom(slug) ? await holdsWorkspace(folder) : existsSync(folder))
+        await removeFolder(slug, folder)
+      await locations.remove(slug)
+      return forgetWorkspace(slug)
+    })
   }
 
   async function move(sourcePath: string, destinationPath: string): Promise<void> {

@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { createUploads } from '../shell/uploads.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
 import { createDatabases } from './databases.ts'
+import { withLinkedFolders } from './linkedFolders.ts'
 import { createRelocation } from './relocation.ts'
 import { createReplacement } from './replacement.ts'
 import { createStoragePathResolver } from './resolveStoragePath.ts'
@@ -48,11 +49,17 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     await databases.closeBelow(`workspaces/${slug}`)
   }
 
-  async function forgetWorkspace(slug: string): Promise<void> {
-    await Promise.all(areas().map(area => area.forgetWorkspace?.(slug).catch(error => log.warn(`Something of the workspace "${slug}" stays behind:`, error))))
+  /** Lets each area remove something. Answers why something stays. */
+  async function removeFromAreas(remove: (area: DesktopArea) => Promise<void> | undefined): Promise<string[]> {
+    const reasons = await Promise.all(areas().map(area => remove(area)?.then(() => [], (error: Error) => {
+      log.warn('Something stays behind of what was deleted:', error)
+      return [error.message]
+    })))
+    return reasons.flatMap(reason => reason ?? [])
   }
 
-  const clearAreas = () => Promise.all(areas().map(area => area.clearData?.().catch(error => log.warn('Something stays behind of what is cleared:', error))))
+  const forgetWorkspace = (slug: string) => removeFromAreas(area => area.forgetWorkspace?.(slug))
+  const clearAreas = () => removeFromAreas(area => area.clearData?.())
 
   const replacement = createReplacement({ storageRoot, locations, databases, closeWorkspace, forgetWorkspace, clearAreas, log })
   const archives = createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll: replacement.replaceAll, uploads, areas, log })
@@ -66,7 +73,10 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
         await area.renameWorkspace?.(slug, newSlug)
     },
     forgetWorkspace,
-    removeAllWorkspaces: replacement.clearAll,
+    async removeAllWorkspaces() {
+      const folders = (await locations.allFolders()).map(({ folder }) => folder)
+      return withLinkedFolders([userDataPath, storageRoot, ...folders], replacement.clearAll)
+    },
     resolvePath,
     log,
   })
@@ -88,7 +98,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:fileRead': (_, request) => readFile(request),
     'workspaceStorage:fileWrite': (_, { path, data }) => files.write(path, normalizeBinaryPayload(data)).then(() => done),
     'workspaceStorage:fileUpload': (_, { path }) => uploads.expect(bytes => files.write(path, bytes)),
-    'workspaceStorage:fileDelete': (_, { path, recursive = false }) => files.remove(path, recursive).then(() => done),
+    'workspaceStorage:fileDelete': (_, { path, recursive = false }) => files.remove(path, recursive).then(remains => ({ ...done, remains })),
     'workspaceStorage:fileCopy': (_, { sourcePath, destinationPath }) => files.copy(sourcePath, destinationPath).then(() => done),
     'workspaceStorage:pathMove': (_, { sourcePath, destinationPath }) => files.move(sourcePath, destinationPath).then(() => done),
     'workspaceStorage:list': (_, { path }) => files.list(path),

@@ -76,7 +76,8 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload }) => Success
   /** The same for a large one: answers the address to which its bytes are to be sent by PUT. */
   'workspaceStorage:fileUpload': (request: { path: string }) => string
-  'workspaceStorage:fileDelete': (request: { path: string, recursive?: boolean }) => Success
+  /** `remains`: why something stays of what belonged to a deleted workspace, or to all. */
+  'workspaceStorage:fileDelete': (request: { path: string, recursive?: boolean }) => Success & { remains: string[] }
   'workspaceStorage:fileCopy': (request: { sourcePath: string, destinationPath: string }) => Success
   'workspaceStorage:pathMove': (request: { sourcePath: string, destinationPath: string }) => Success
   'workspaceStorage:list': (request: { path: string }) => NativeStorageEntry[]

@@ -358,14 +358,16 @@ describe('a workspace in a folder of its own', () => {
     const released: string[] = []
     const folderOf = (slug: string) => [join(userDataPath, 'data/workspaces'), join(userDataPath, 'elsewhere')].map(parent => join(parent, slug)).find(existsSync)
     const release = async (slug: string) => void released.push(`${slug} ${folderOf(slug) ? 'lies there' : 'is gone'}`)
-    call = openStorage(userDataPath, () => [async () => Promise.reject(new Error('busy')), release].map(releaseWorkspace => ({ register() {}, releaseWorkspace, clearData: () => releaseWorkspace('t3') })))(silentPage())
+    call = openStorage(userDataPath, () => [async () => Promise.reject(new Error('busy')), release].map(releaseWorkspace => ({ register() {}, releaseWorkspace, forgetWorkspace: releaseWorkspace, clearData: () => releaseWorkspace('t3') })))(silentPage())
     await query('CREATE TABLE a(x)')
     await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
     await call('relocate', { slug: 't2', parentPath: join(userDataPath, 'elsewhere') })
-    await call('fileDelete', { path: 'workspaces/t2', recursive: true })
+    // Who deletes something relies on the answer, also for what lies behind a link.
+    symlinkSync(userDataPath, join(userDataPath, 'elsewhere/t2/attachments'))
+    expect(await call('fileDelete', { path: 'workspaces/t2', recursive: true })).toEqual({ success: true, remains: ['busy', userDataPath] })
     await call('dirCreate', { path: 'workspaces/t3' })
-    await call('fileDelete', { path: 'workspaces', recursive: true })
-    expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't3 lies there', 't3 is gone'])
+    expect(await call('fileDelete', { path: 'workspaces', recursive: true })).toEqual({ success: true, remains: ['busy'] })
+    expect(released).toEqual(['t1 lies there', 't2 lies there', 't2 lies there', 't2 is gone', 't3 lies there', 't3 is gone', 't3 is gone'])
   })
 
   it('goes on with clearing everything when the program was killed in the middle', async () => {

@@ -68,16 +68,16 @@ export async function findWorkspacesElsewhere(): Promise<{ slug: string, folder:
   return isNativeWorkspaceStorageAvailable() ? globalThis.desktopApi!.sendAndReceive('workspaceStorage:foldersElsewhere') : []
 }
 
-/** From both storages: a copy that stays behind would open again under a new workspace of the same name. */
-export function deleteWorkspaceFolder(slug: string): Promise<void> {
+/** From both storages: a copy that stays behind would open again under a new workspace of the same name. Answers why something stays elsewhere. */
+export function deleteWorkspaceFolder(slug: string): Promise<string[]> {
   const path = fullWorkspacePath(slug)
   return holdDatabase(fullWorkspaceDbPath(slug), async () => {
-    if (isNativeWorkspaceStorageAvailable())
-      await globalThis.desktopApi!.sendAndReceive('workspaceStorage:fileDelete', { path, recursive: true })
+    const { remains } = isNativeWorkspaceStorageAvailable() ? await globalThis.desktopApi!.sendAndReceive('workspaceStorage:fileDelete', { path, recursive: true }) : { remains: [] }
     if (hasBrowserStorage() && await opfsDirectoryExists(path)) {
       await openBrowserDatabase(fullWorkspaceDbPath(slug)).close()
       await replaceBrowserFolders([path])
     }
+    return remains
   })
 }
 

@@ -201,8 +201,8 @@ async function readOwnId(slug: string, workspaces: WorkspaceRow[]): Promise<stri
   return id && !workspaces.some(workspace => workspace.id === id) ? id : generateId()
 }
 
-/** The workspace must not be open. */
-export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
+/** The workspace must not be open. Answers why something of it stays. */
+export function deleteWorkspace(id: string): Promise<Result<string[]>> {
   return Result.from(async () => {
     logInfo('deleteWorkspace...', id)
     const stored = await fetchWorkspaceById(id)
@@ -211,7 +211,7 @@ export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
     // Should the program end before the row is gone, the next start knows that the folder is not lost.
     await updateWorkspaceRow(id, { extras: { ...stored.extras, isBeingDeleted: true } })
     // First: a folder that cannot go keeps its workspace in the list.
-    await deleteWorkspaceFolder(stored.slug).catch(async (error) => {
+    const remains = await deleteWorkspaceFolder(stored.slug).catch(async (error) => {
       await updateWorkspaceRow(id, { extras: stored.extras })
       throw error
     })
@@ -220,7 +220,7 @@ export function deleteWorkspace(id: string): Promise<Result<WorkspaceRow[]>> {
       throw new Error('Failed to delete workspace')
     forgetWorkspaceLockState(fullWorkspaceDbPath(stored.slug))
     await announceDeletion('workspace', [id])
-    return deleted
+    return remains
   })
 }
 

@@ -182,8 +182,8 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     })
   }
 
-  /** The open workspace gives way to the default one first: a query would make its deleted file anew. */
-  function deleteWorkspace(id: string, { localOnly = false } = {}): Promise<Result<WorkspaceRow[]> | undefined> {
+  /** The open workspace gives way to the default one first: a query would make its deleted file anew. Answers why something of it stays. */
+  function deleteWorkspace(id: string, { localOnly = false } = {}): Promise<Result<string[]> | undefined> {
     return inTurn(async () => {
       const target = find(id)
       const home = find(DEFAULT_VORN_WORKSPACE_ID)
@@ -215,8 +215,10 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
         workspaces.value = workspaces.value.filter(workspace => workspace.id !== id)
         for (const noted of remains) {
           const removed = await Result.from(() => noted.unwrap()())
-          if (removed.isErr)
+          if (removed.isErr) {
             logWarn('Something of a deleted workspace stays', target.slug, removed.error)
+            deleted.value.push(removed.error.message)
+          }
         }
       }
       if (deleted.isOk && unavailable)

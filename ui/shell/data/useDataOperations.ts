@@ -4,11 +4,11 @@ import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { dueRestart } from '#ui/core/dueRestart.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
+import { formatList, formatNotes, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { clearAllData, exportAllData, openBackup } from '#ui/data/workspaces/archives/allData.ts'
 import { findUnavailableWorkspaces, findWorkspacesElsewhere } from '#ui/data/workspaces/workspaceFolders.ts'
@@ -21,6 +21,7 @@ const running = ref<'export' | 'restore' | 'clear'>()
 export function useDataOperations() {
   const settings = useSettingsStore()
   const notifications = useNotificationLogger()
+  const toast = useAppToast()
   const { refresh } = useAppRefresh()
   const { confirmAction, confirmTyped } = useConfirmDialogs()
 
@@ -131,7 +132,11 @@ export function useDataOperations() {
     const cleared = await run('clear', t('manageData.clearData'), clearAllData)
     if (cleared.isErr)
       return fail(t('manageData.clearErrorMessage.detail'), cleared.error)
-    tellDone(t('manageData.clearSuccessMessage.detail'), 3000)
+    const [summary, reasons] = [t('manageData.clearSuccessMessage.detail'), cleared.value]
+    if (reasons.length > 0)
+      toast.add({ severity: 'warn', summary, detail: t('manageData.notAllRemoved', { reasons: formatNotes(reasons) }) })
+    else
+      tellDone(summary, 3000)
     await askForRestart(t('manageData.restart.afterClear'))
   }
 

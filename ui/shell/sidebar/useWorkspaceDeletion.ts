@@ -1,6 +1,7 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { deferToast } from '#ui/core/deferredToast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage } from '#ui/core/jobs.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
@@ -29,7 +30,9 @@ export function useWorkspaceDeletion() {
       return tellError(deleted?.isErr && deleted.error.message ? t('labelled', { label: text('errorMessage.detail'), value: deleted.error.message }) : text('errorMessage.detail'), 8000)
 
     const tell = wasActive ? deferToast : toast.add
-    if (localOnly)
+    if (deleted.value.length > 0)
+      tell({ severity: 'warn', summary: text('successMessage.detail', name), detail: t('manageData.notAllRemoved', { reasons: formatNotes(deleted.value) }) })
+    else if (localOnly)
       tell({ severity: 'warn', summary: t('warning'), detail: text('localHalyxRemovalSuccess', name), life: 8000 })
     else if (wasActive)
       announceActiveWorkspace(workspaces.activeWorkspace!)

@@ -60,12 +60,14 @@ export function openBackup(file: Blob, signal?: AbortSignal): Promise<Result<Bac
   })
 }
 
-export function clearAllData(): Promise<Result<string>> {
+/** Answers why something stays. */
+export function clearAllData(): Promise<Result<string[]>> {
   return Result.from(async () => {
-    await replaceData(() => archiveStorage().clear())
+    let remains: string[] = []
+    await replaceData(async () => void (remains = await archiveStorage().clear()))
     forgetAllDrafts()
     clearPageStorage()
-    return 'Successfully cleared all data'
+    return remains
   })
 }
 

@@ -31,7 +31,8 @@ export interface PackRequest {
 export interface ArchiveStorage {
   pack: (request: PackRequest) => Promise<void>
   open: (archive: Blob, signal?: AbortSignal) => Promise<OpenedArchive>
-  clear: () => Promise<void>
+  /** Answers why something stays. */
+  clear: () => Promise<string[]>
 }
 
 export const archiveStorage = (): ArchiveStorage => isNativeWorkspaceStorageAvailable() ? nativeArchives : browserArchives

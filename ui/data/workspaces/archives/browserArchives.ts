@@ -125,5 +125,5 @@ export async function packBrowserWorkspaces({ slugs, added = {}, signal }: Omit<
 export const browserArchives: ArchiveStorage = {
   pack: async ({ fileName, ...request }) => downloadBlobAsFile(await packBrowserWorkspaces(request), fileName),
   open,
-  clear: removeBrowserWorkspaces,
+  clear: () => removeBrowserWorkspaces().then(() => []),
 }

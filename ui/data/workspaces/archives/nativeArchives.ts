@@ -89,7 +89,8 @@ export const nativeArchives: ArchiveStorage = {
   open,
   async clear() {
     // First: it may refuse, and then nothing is gone.
-    await ask('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })
+    const { remains } = await ask('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })
     await removeBrowserWorkspaces()
+    return remains
   },
 }
