@@ -65,6 +65,8 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
     },
     end,
     endIfUnused: async (agent: PooledAgent) => agent.sessionIds.size === 0 && agent.tasks === 0 ? end(agent) : undefined,
+    /** Their processes hold the folder in which they were started. Sessions go on with their next prompts. */
+    endIdle: async () => void await Promise.all([...agents.values()].filter(({ tasks }) => tasks === 0).map(end)),
     endAll: async () => void await Promise.all([...agents.values()].map(end)),
   }
 }

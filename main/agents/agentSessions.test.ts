@@ -33,6 +33,7 @@ function open(ownSessions = '{}') {
   const page = { send: silent, drained: async () => {}, gone: new AbortController().signal }
   const ask = async <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => channels.answer(page, channel, args) as Promise<RequestAnswer<C>>
   return {
+    area,
     ask,
     payloads: (channel: EventChannel) => events.filter(event => event.channel === channel).map(({ payload }) => payload),
     async begin(agentId: ACPAgentId) {
@@ -97,6 +98,17 @@ it('closes no session in which an agent works, nor the one that has just begun',
   }
   await begin('gemini')
   expect(payloads('agents:sessionEnded')).toEqual([])
+})
+
+it('ends the agents that do nothing before a workspace is moved, since they hold their folder', async () => {
+  const { area, ask, begin, payloads } = open()
+  await begin('qwen')
+  const { id } = await begin('gemini')
+  void ask('agents:sendPrompt', { sessionId: id, prompt: 'ask' })
+  await vi.waitFor(() => expect(payloads('agents:permissionRequest')).toHaveLength(1))
+  await area.releaseWorkspace!('default')
+  expect(payloads('agents:sessionEnded')).toMatchObject([{ reason: 'pool_eviction' }])
+  expect(payloads('agents:permissionEnd')).toEqual([])
 })
 
 it('goes on with a session at the agent that is asked for', async () => {

@@ -172,6 +172,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     findSession: (sessionId: string) => open.lookUp(sessionId) && open.infoOf(sessionId),
     terminateSession,
     endAdapted,
+    endIdle: open.pool.endIdle,
     endAll: open.pool.endAll,
   }
 }

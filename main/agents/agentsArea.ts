@@ -11,6 +11,7 @@ import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
 import { createAdapters } from './adapters/adapters.ts'
 import { createAgentSessions } from './agentSessions.ts'
+import { createArchivedFolders } from './archivedFolders.ts'
 import { findFilledFolders } from './conversationFolders.ts'
 import { createAgentDetector } from './detection/detectAgents.ts'
 import { createLocalProviderProbe, probeLocalProvider } from './detection/localProviders.ts'
@@ -79,8 +80,13 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     'agents:terminateSession': request => answer(() => sessions.terminateSession(request)),
     'agents:findFiles': ({ conversationIds }) => answer(() => findFilledFolders(folder, conversationIds)),
     'agents:deleteFiles': ({ conversationIds }) => answer(async () => {
-      for (const path of await findFilledFolders(folder, conversationIds))
-        await removeDirectory(path, log)
+      const left: string[] = []
+      for (const path of await findFilledFolders(folder, conversationIds)) {
+        if (!await removeDirectory(path, log))
+          left.push(path)
+      }
+      if (left.length > 0)
+        throw new Error(left.join(', '))
     }),
     'agents:readPlanFile': ({ path }) => readPlanFile(path),
     'agents:readAdapters': () => answer(adapters.readInfos),
@@ -92,6 +98,8 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
   }
 
   return {
+    ...createArchivedFolders({ userDataPath, log }),
+    releaseWorkspace: sessions.endIdle,
     register(channels) {
       handleAll(channels, handlers)
       channels.handleFrom('agents:sendPrompt', async (caller, request) => {

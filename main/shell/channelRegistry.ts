@@ -44,11 +44,18 @@ export interface DesktopArea {
   forgetWorkspace?: (slug: string) => Promise<void>
   /** What the area keeps elsewhere of a workspace goes into its archives: folders, by their names there. Also those of another installation. */
   foldersOfWorkspace?: (slug: string, databasePath: string, userDataPath?: string) => Record<string, string>
+  /** All such folders, also of what belongs to no workspace any more: it goes into backups of all data. */
+  foldersOfAll?: () => Record<string, string>
   /** For folders whose files still hold what was deleted: the module whose `copyCleaned` copies them without it, in a thread. */
   cleanerOfFolder?: (name: string) => URL | undefined
   /** Where a folder of an archive belongs; nothing when it is not the area's. */
   placeOfFolder?: (slug: string, name: string) => string | undefined
-  /** Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, once the databases are gone. */
+  /** The same of a folder that all workspaces share: a workspace that is imported adds to it what is missing there. */
+  sharedFolder?: (name: string) => string | undefined
+  /**
+   * Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, once the databases are gone.
+   * Whatever of it nobody can make again must be among `foldersOfWorkspace`, or no backup holds it.
+   */
   clearData?: () => Promise<void>
   /** Ends what would go on with settings that are about to be emptied. */
   resetSettings?: () => Promise<void>

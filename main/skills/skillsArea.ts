@@ -72,6 +72,7 @@ export function createSkillsArea({ userDataPath, log }: SkillsAreaOptions): Desk
       return folder ? { [SKILLS]: folder } : {}
     },
     placeOfFolder: (slug, name) => name === SKILLS ? folderFor(slug) : undefined,
+    sharedFolder: name => name === SKILLS ? join(userDataPath, SKILLS) : undefined,
     clearData: store.clear,
     register: channels => handleAll(channels, handlers),
   }

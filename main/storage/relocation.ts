@@ -122,7 +122,7 @@ const unfinishedName = (slug: string) => `.${slug}.vorn-moving-`
 /** The next move to that folder clears away what lies there. */
 export const unfinishedPath = (parent: string, slug: string) => join(parent, unfinishedName(slug) + randomUUID())
 
-async function removeUnfinished(parent: string, slug: string): Promise<void> {
+export async function removeUnfinished(parent: string, slug: string): Promise<void> {
   const names = (await readdir(parent)).filter(name => name.startsWith(unfinishedName(slug)))
   await Promise.all(names.map(name => rm(join(parent, name), { recursive: true, force: true })))
 }

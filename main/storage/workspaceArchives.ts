@@ -7,15 +7,16 @@ import type { Databases } from './databases.ts'
 import type { createReplacement, IncomingWorkspace, Move } from './replacement.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
-import { access, constants, cp, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { access, constants, cp, mkdir, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { ensureRoom, renamePatiently, whenFull } from '../shell/system/files.ts'
 import { comparablePath } from '../shell/system/nativePaths.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
-import { unfinishedPath } from './relocation.ts'
+import { removeUnfinished, unfinishedPath } from './relocation.ts'
 import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
+import { DEFAULT_WORKSPACE_SLUG } from './workspaceLocations.ts'
 
 interface WorkspaceArchivesOptions {
   userDataPath: string
@@ -58,14 +59,17 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     }
     const more = await readdir(added).catch(() => [])
     await mkdir(folder, { recursive: true, mode: 0o700 })
-    await thread.ask('pack', [...folders, ...named.flatMap(foldersElsewhere), ...more.map(name => ({ name, folder: join(added, name) }))], archive)
+    const elsewhere = named.flatMap(slug => foldersElsewhere(slug, area => area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME))))
+    // What no workspace names any more would be lost when all data are cleared.
+    const others = slugs ? [] : foldersElsewhere(DEFAULT_WORKSPACE_SLUG, area => area.foldersOfAll?.()).filter(({ folder }) => !elsewhere.some(known => known.folder === folder))
+    await thread.ask('pack', [...folders, ...elsewhere, ...others, ...more.map(name => ({ name, folder: join(added, name) }))], archive)
     const download = uploads.offer(archive)
     downloads.set(id, download)
     return download.address
   }
 
-  function foldersElsewhere(slug: string): PackedFolder[] {
-    return areas().flatMap(area => Object.entries(area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME)) ?? {})
+  function foldersElsewhere(slug: string, listFolders: (area: DesktopArea) => Record<string, string> | undefined): PackedFolder[] {
+    return areas().flatMap(area => Object.entries(listFolders(area) ?? {})
       .filter(([, folder]) => existsSync(folder))
       .map(([name, folder]) => ({ name: `${slug}/${ELSEWHERE}/${name}`, folder, cleaner: area.cleanerOfFolder?.(name)?.href })))
   }
@@ -93,10 +97,19 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   }
 
   /** Where the other areas look for what an archive brought of theirs. */
-  async function arrivalsElsewhere(id: string, folder: string, slug: string): Promise<Move[]> {
+  async function arrivalsElsewhere(id: string, folder: string, findPlace: (area: DesktopArea, name: string) => string | undefined): Promise<Move[]> {
     const source = join(pathsOf(id).elsewhere, folder)
     const names = await readdir(source).catch(() => [])
-    return names.flatMap(name => areas().flatMap(area => area.placeOfFolder?.(slug, name) ?? []).map(to => ({ from: join(source, name), to })))
+    const moves = names.flatMap(name => areas().flatMap(area => findPlace(area, name) ?? []).map(to => ({ from: join(source, name), to })))
+    // What the user keeps on another disk, behind a link, stays there.
+    return Promise.all(moves.map(async ({ from, to }) => ({ from, to: await realpath(to).catch(() => to) })))
+  }
+
+  /** The same for each entry of the folders that all workspaces share. */
+  async function sharedArrivals(id: string, folder: string): Promise<Move[]> {
+    const shared = await arrivalsElsewhere(id, folder, (area, name) => area.sharedFolder?.(name))
+    const entries = await Promise.all(shared.map(async ({ from, to }) => (await readdir(from)).map(name => ({ from: join(from, name), to: join(to, name) }))))
+    return entries.flat()
   }
 
   async function place({ id, folder: name, slug }: { id: string, folder: string, slug: string }): Promise<void> {
@@ -105,11 +118,37 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     if (existsSync(target))
       throw new Error(`Workspace destination already exists: ${target}`)
     // What is there already belongs to the workspace that the archive was made of, too.
-    const arriving = (await arrivalsElsewhere(id, folder, slug)).filter(({ to }) => !existsSync(to))
-    for (const { from, to } of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {
-      await mkdir(dirname(to), { recursive: true, mode: 0o700 })
-      await renamePatiently(from, to)
+    const arriving = [...await arrivalsElsewhere(id, folder, (area, name) => area.placeOfFolder?.(slug, name)), ...await sharedArrivals(id, folder)].filter(({ to }) => !existsSync(to))
+    for (const move of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {
+      const { from, to } = await bringNear(move)
+      await renamePatiently(from, to).catch(async (error) => {
+        await remove(from)
+        throw error
+      })
     }
+  }
+
+  const remove = (folder: string) => rm(folder, { recursive: true, force: true }).catch(error => log.warn('A copy stays behind', folder, error))
+
+  /** A copy beside the place where it is to be. */
+  async function copyBeside(folder: string, parent: string, name: string): Promise<string> {
+    const staging = unfinishedPath(parent, name)
+    await cp(folder, staging, { recursive: true }).catch(async (error) => {
+      await remove(staging)
+      throw error
+    })
+    return staging
+  }
+
+  /** A rename reaches no other disk, such as that of a folder behind a link. */
+  async function bringNear({ from, to }: Move): Promise<Move> {
+    const parent = dirname(to)
+    await mkdir(parent, { recursive: true, mode: 0o700 })
+    if ((await stat(from)).dev === (await stat(parent)).dev)
+      return { from, to }
+    // What the end of the process has left there.
+    await removeUnfinished(parent, basename(to))
+    return { from: await copyBeside(from, parent, basename(to)), to }
   }
 
   async function discard({ id }: { id: string }): Promise<void> {
@@ -131,28 +170,30 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
       log.warn(`The workspace "${slug}" comes back to the usual folder, as its own is not available:`, error)
       return { slug, folder }
     }
-    const staging = unfinishedPath(parentPath, slug)
-    await cp(folder, staging, { recursive: true }).catch(async (error) => {
-      await rm(staging, { recursive: true, force: true }).catch(() => {})
-      throw error
-    })
-    return { slug, folder: staging, parentPath }
+    return { slug, folder: await copyBeside(folder, parentPath, slug), parentPath }
   }
 
   async function restoreAll({ id, folders, keepsLocations }: { id: string, folders: string[], keepsLocations: boolean }): Promise<void> {
     const { unpacked } = pathsOf(id)
     const incoming: IncomingWorkspace[] = []
+    /** Of what the archive holds; some lie on other disks. */
+    const copies: string[] = []
     try {
       for (const slug of folders.map(normalizeWorkspaceSlug)) {
         const folder = join(unpacked, slug)
-        const elsewhere = await arrivalsElsewhere(id, slug, slug)
-        incoming.push({ elsewhere, ...keepsLocations && locations.isCustom(slug) ? await bringHome(slug, folder) : { slug, folder } })
+        const elsewhere: Move[] = []
+        for (const move of await arrivalsElsewhere(id, slug, (area, name) => area.placeOfFolder?.(slug, name))) {
+          elsewhere.push(await bringNear(move))
+          copies.push(elsewhere.at(-1)!.from)
+        }
+        const home = keepsLocations && locations.isCustom(slug) ? await bringHome(slug, folder) : { slug, folder }
+        copies.push(home.folder)
+        incoming.push({ elsewhere, ...home })
       }
       await replaceAll(incoming)
     }
     catch (error) {
-      for (const { folder, parentPath } of incoming)
-        parentPath && await rm(folder, { recursive: true, force: true }).catch(() => {})
+      await Promise.all(copies.map(remove))
       throw error
     }
   }

@@ -1,10 +1,12 @@
+import type { DesktopArea } from '#main/shell/channelRegistry.ts'
 import type { LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
 import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { createAgentsArea } from '#main/agents/agentsArea.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createSkillsArea } from '#main/skills/skillsArea.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
@@ -30,7 +32,7 @@ function start(): void {
     send = bytes => receive((async function* () { yield bytes })())
     return 'address'
   } }
-  const areas = [createSkillsArea({ userDataPath, log }), { register() {}, forgetWorkspace: forgotten }]
+  const areas: DesktopArea[] = [createSkillsArea({ userDataPath, log }), createAgentsArea({ userDataPath, log: log as never, notifyToWindow() {} }), { register() {}, forgetWorkspace: forgotten }]
   for (const area of [...areas, createWorkspaceStorageArea({ userDataPath, log, uploads: uploads as never, areas: () => areas })])
     area.register(channels)
   const page = silentPage()
@@ -166,6 +168,70 @@ it('takes the user\'s skills along with the default workspace alone', async () =
   expect(lstatSync(link, { throwIfNoEntry: false })).toBeUndefined()
 })
 
+function write(path: string, text = ''): string {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  return path
+}
+
+it('brings the skills of an imported workspace that are missing here', async () => {
+  const skills = ['mine', 'changed'].map(name => write(join(userDataPath, 'skills', name, 'SKILL.md'), 'from there'))
+  await make('default', 'Home')
+  await unpack(await pack({ slugs: ['default'] }))
+  rmSync(dirname(skills[0]!), { recursive: true })
+  writeFileSync(skills[1]!, 'from here')
+  await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'home-2' })
+  expect(skills.map(path => readFileSync(path, 'utf8'))).toEqual(['from there', 'from here'])
+})
+
+it('takes along what agents have written, each with the workspace in which they did', async () => {
+  const sessions = join(userDataPath, 'agents/sessions')
+  const [home, copy, left] = ['claude/talk/plan.md', 'codex/talk-1a/plan.md', 'claude/deleted/notes.md'].map(path => write(join(sessions, path), path)) as [string, string, string]
+  for (const slug of ['default', 'copy']) {
+    await make(slug, slug)
+    await run(slug, 'CREATE TABLE conversationTexts (id, type)')
+    await run(slug, `INSERT INTO conversationTexts VALUES ('Talk', 'agentMode')`)
+  }
+  write(join(userDataPath, 'data/workspaces/copy/vorn.workspace.json'), JSON.stringify({ extras: { agentFolders: ['1a'] } }))
+  await unpack(await pack({ slugs: ['default'] }))
+  expect(readdirSync(join(userDataPath, 'data/archives/in/elsewhere/default'))).toEqual(['agent-files.claude.talk'])
+
+  const archive = await pack()
+  await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })
+  expect(existsSync(sessions)).toBe(false)
+  // Of what no workspace names any more, today's is kept.
+  write(left, 'written since')
+  await unpack(archive)
+  await restore(['default', 'copy'])
+  expect([home, copy, left].map(path => readFileSync(path, 'utf8'))).toEqual(['claude/talk/plan.md', 'codex/talk-1a/plan.md', 'written since'])
+})
+
+it.skipIf(!existsSync('/dev/shm'))('brings what lies on another disk back to it', async () => {
+  const disk = mkdtempSync('/dev/shm/archives-')
+  onTestFinished(() => rmSync(disk, { recursive: true }))
+  symlinkSync(join(disk, 'skills'), join(userDataPath, 'skills'))
+  const skill = write(join(disk, 'skills/mine/SKILL.md'), 'of then')
+  await make('default', 'Home')
+  const archive = await pack()
+  writeFileSync(skill, 'of today')
+  // As the end of the process leaves it.
+  mkdirSync(join(disk, '.skills.vorn-moving-1'))
+  await unpack(archive)
+  const obstacle = join(userDataPath, 'data/replacement.json.tmp')
+  mkdirSync(obstacle)
+  await expect(restore(['default'])).rejects.toThrow('EISDIR')
+  rmSync(obstacle, { recursive: true })
+  expect([readdirSync(disk), readFileSync(skill, 'utf8')]).toEqual([['skills'], 'of today'])
+  await unpack(archive)
+  await restore(['default'])
+  expect([readdirSync(disk), readFileSync(skill, 'utf8')]).toEqual([['skills'], 'of then'])
+
+  await unpack(archive)
+  rmSync(dirname(skill), { recursive: true })
+  await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'copy' })
+  expect([readdirSync(join(disk, 'skills')), readFileSync(skill, 'utf8')]).toEqual([['mine'], 'of then'])
+})
+
 it('goes on with a restore that was cut off, and touches nothing again afterwards', async () => {
   await make('default', 'old')
   const data = join(userDataPath, 'data')
@@ -272,6 +338,22 @@ it('runs nothing that the schema of an archive brings', async () => {
   cpSync(join(userDataPath, 'data/workspaces/default/vorn.cloud.db'), path)
   expect(await call('lostWorkspaces:scanCustom', { root: folder })).toMatchObject([{ path, workspaces: [] }])
   expect(Buffer.from(await call('lostWorkspaces:readFile', { path })).includes('RECURSIVE')).toBe(false)
+})
+
+it.each([
+  ['a check', 'CREATE TABLE rules (x CHECK (instr(zeroblob(500000000), x) = 0))'],
+  ['a computed column', 'CREATE TABLE rules (x, y AS (hex(x)))'],
+  ['a computed default', 'CREATE TABLE rules (x DEFAULT -- 1\n(randomblob(500000000)))'],
+  ['an index of something computed', 'CREATE INDEX rules ON workspaces (hex(name))'],
+])('refuses a database that brings %s', async (_, sql) => {
+  await make('default', 'Home')
+  await run('default', sql)
+  await expect(unpack(await pack())).rejects.toThrow('commands that would run by themselves')
+  const folder = mkdtempSync(join(homedir(), 'found-'))
+  const path = join(folder, 'found.db')
+  writeFileSync(path, (await call('workspaceStorage:dbExport', { dbPath: 'workspaces/default/vorn.cloud.db' })).data)
+  expect(await call('lostWorkspaces:scanCustom', { root: folder })).toMatchObject([{ path, workspaces: [] }])
+  await expect(call('lostWorkspaces:readFile', { path })).rejects.toThrow('commands that would run by themselves')
 })
 
 it('finds databases by what they hold, and reads only where it has searched', async () => {

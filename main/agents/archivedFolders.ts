@@ -1,0 +1,65 @@
+import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { folderName, sessionsFolder } from './conversationFolders.ts'
+
+/** The remains are of no conversation any more, or of a workspace whose disk is away. */
+type Kind = 'agent-files' | 'agent-remains'
+const ARCHIVED_NAME = /^(agent-files|agent-remains)\.([\w-]+)\.([\w-]+)$/
+
+/** A copy of a workspace has the same conversations; its agents work in folders with another ending. */
+function readEndings(databasePath: string): string[] {
+  const marker = join(dirname(databasePath), WORKSPACE_MARKER_FILE_NAME)
+  const copies: unknown = existsSync(marker) ? JSON.parse(readFileSync(marker, 'utf8'))?.extras?.agentFolders : undefined
+  return ['', ...[copies ?? []].flat().map(copy => `-${copy}`)]
+}
+
+function readConversations(databasePath: string): string[] {
+  const db = new DatabaseSync(databasePath, { readOnly: true, timeout: 5000 })
+  try {
+    // A workspace that has only just begun has no tables.
+    const isThere = db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'conversationTexts'`).get()
+    return isThere ? db.prepare(`SELECT id FROM conversationTexts WHERE type = 'agentMode'`).all().map(({ id }) => String(id)) : []
+  }
+  finally {
+    db.close()
+  }
+}
+
+/** What agents have written without a folder of the user's, by the names that it has in archives, and the way back. */
+export function createArchivedFolders({ userDataPath, log }: { userDataPath: string, log: Pick<DesktopLogger, 'warn'> }) {
+  function allFolders(root = userDataPath): { agent: string, name: string, folder: string }[] {
+    const sessions = sessionsFolder(join(root, 'agents'))
+    const foldersIn = (path: string) => existsSync(path) ? readdirSync(path, { withFileTypes: true }).filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name) : []
+    return foldersIn(sessions).flatMap(agent => foldersIn(join(sessions, agent)).map(name => ({ agent, name, folder: join(sessions, agent, name) })))
+  }
+
+  const byArchivedName = (kind: Kind, folders: ReturnType<typeof allFolders>) => Object.fromEntries(folders.map(({ agent, name, folder }) => [`${kind}.${agent}.${name}`, folder]))
+
+  return {
+    foldersOfWorkspace(_slug: string, databasePath: string, root?: string): Record<string, string> {
+      const folders = allFolders(root)
+      if (folders.length === 0)
+        return {}
+      try {
+        const endings = readEndings(databasePath)
+        const names = new Set(readConversations(databasePath).flatMap(id => endings.map(ending => folderName(id + ending))))
+        return byArchivedName('agent-files', folders.filter(({ name }) => names.has(name)))
+      }
+      catch (error) {
+        log.warn(`The agents' files of ${databasePath} are not known:`, error)
+        return {}
+      }
+    },
+    /** Also what deleted conversations have left, which the user was told to find there. */
+    foldersOfAll: () => byArchivedName('agent-remains', allFolders()),
+    placeOfFolder(_slug: string, archivedName: string): string | undefined {
+      const [, kind, agent, name] = ARCHIVED_NAME.exec(archivedName) ?? []
+      const place = agent && name ? join(sessionsFolder(join(userDataPath, 'agents')), agent, name) : undefined
+      // Remains that are still here may have grown since.
+      return place && kind === 'agent-remains' && existsSync(place) ? undefined : place
+    },
+  }
+}
