@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { rmSync } from 'node:fs'
 import { access, mkdir, mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -41,16 +42,24 @@ it('gives the arguments of a second launch to the owner', async () => {
   second.stop()
 })
 
-it('is kept when somebody removes its file', async () => {
-  const owner = createInstanceLock({ userDataPath, onSecondLaunch() {} })
+it.each([
+  ['its file', '.', (path: string) => path],
+  ['the folder for long paths', 'long'.repeat(30), dirname],
+])('is kept when somebody removes %s', async (_, name, removed) => {
+  const folder = join(userDataPath, name)
+  await mkdir(folder, { recursive: true })
+  const owner = createInstanceLock({ userDataPath: folder, onSecondLaunch() {} })
   await owner.take([], 'come in')
+  const path = lockAddress(folder, process.platform)
   for (const _ of ['once', 'again']) {
-    await rm(join(userDataPath, 'instance.sock'))
-    await vi.waitFor(() => access(join(userDataPath, 'instance.sock')))
+    rmSync(removed(path), { recursive: true })
+    await vi.waitFor(() => access(path))
   }
-  expect(await createInstanceLock({ userDataPath, onSecondLaunch() {} }).take([])).toBe('come in')
+  expect(await createInstanceLock({ userDataPath: folder, onSecondLaunch() {} }).take([])).toBe('come in')
   owner.stop()
-  await expect(access(join(userDataPath, 'instance.sock'))).rejects.toThrow()
+  await expect(access(path)).rejects.toThrow()
+  if (name !== '.')
+    await rm(dirname(path), { recursive: true })
 })
 
 it('lies where no other user can take its place, however long the path of the data folder is', async () => {

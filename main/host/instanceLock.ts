@@ -1,3 +1,4 @@
+import type { FSWatcher } from 'node:fs'
 import type { Server, Socket } from 'node:net'
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, readlinkSync, rmSync, statSync, symlinkSync, watch } from 'node:fs'
@@ -25,7 +26,7 @@ interface Owner { id: string, greeting: string }
 
 /** One running instance owns the data folder; later ones hand it their arguments. */
 export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLockOptions) {
-  const path = lockAddress(userDataPath, process.platform)
+  let path = lockAddress(userDataPath, process.platform)
   const id = crypto.randomUUID()
   const stopping = new AbortController()
   let server: Server | undefined
@@ -69,20 +70,33 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
     if (process.platform === 'win32')
       return
     let isOpening = false
+    let watcher: FSWatcher | undefined
     async function reopen(_: string, name: string | null) {
-      if (name !== basename(path) || isOpening || existsSync(path))
+      if (isOpening || ![path, dirname(path)].some(removed => basename(removed) === name))
         return
       isOpening = true
-      server?.close()
-      server = await open().catch(() => undefined) ?? server
+      // Its folder may go a moment after the file.
+      for (let attempt = 0; attempt < 3 && !stopping.signal.aborted && !existsSync(path); attempt++) {
+        server?.close()
+        server = await openAnew().catch(() => undefined) ?? server
+        follow()
+      }
       isOpening = false
     }
-    try {
-      watch(dirname(path), { persistent: false, signal: stopping.signal }, reopen).on('error', () => {})
+    async function openAnew() {
+      path = lockAddress(userDataPath, process.platform)
+      return open()
     }
-    catch {
-      // Systems watch only so many folders. The lock holds without it.
+    function follow() {
+      watcher?.close()
+      try {
+        watcher = watch(dirname(path), { persistent: false, signal: stopping.signal }, reopen).on('error', () => {})
+      }
+      catch {
+        // Systems watch only so many folders. The lock holds without it.
+      }
     }
+    follow()
   }
 
   return {
