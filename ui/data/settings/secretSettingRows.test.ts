@@ -6,6 +6,7 @@ import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { forgetWorkspaceLockState, rememberWorkspaceKey } from '../lock/workspaceLockState.ts'
 import { schemaSettings } from '../schema/workspaces.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
+import { saveSettingValueByKey } from './settingRows.ts'
 
 const secret = SETTINGS_KEYS.TAVILY_API_KEYS
 const newKey = () => crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
@@ -49,4 +50,9 @@ it('neither shows nor takes secrets while the workspace is locked', async () => 
   await expect(upsertSettingRow({ key: secret, value: 'new' })).rejects.toThrow('Workspace locked. Unlock to update this secret setting securely.')
   expect(await storedValue()).toBe(envelope)
   expect(await upsertSettingRow({ key: secret, value: '' })).toHaveLength(1)
+})
+
+it('says why a setting was not saved', async () => {
+  await getWorkspaceDb().run(`CREATE TRIGGER isFull BEFORE INSERT ON settings BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`)
+  expect(await saveSettingValueByKey('a', '1', false)).toMatchObject({ error: { message: 'The disk is full' } })
 })

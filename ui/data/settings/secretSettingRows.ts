@@ -16,7 +16,7 @@ function readRow(key: string): Promise<SettingRow | undefined> {
 
 /**
  * Writes the row of a key; the value of a secret key is encrypted once the workspace has a passphrase.
- * Answers the written rows, none when the write failed. Rejects a secret that a locked workspace cannot keep.
+ * Answers the written rows. Rejects a secret that a locked workspace cannot keep.
  */
 export async function upsertSettingRow(row: typeof schemaSettings.$inferInsert): Promise<SettingRow[]> {
   const value = await protectedValue(row.key, row.value ?? null)
@@ -25,7 +25,6 @@ export async function upsertSettingRow(row: typeof schemaSettings.$inferInsert):
     .values({ ...row, value })
     .onConflictDoUpdate({ target: schemaSettings.key, set: { value } })
     .returning()
-    .catch(() => [])
 }
 
 async function protectedValue(key: string, value: string | null): Promise<string | null> {
