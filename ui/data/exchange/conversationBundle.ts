@@ -4,7 +4,7 @@ import type { SQLiteTable } from 'drizzle-orm/sqlite-core'
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
-import type { AgentModePlanRow, AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
+import type { AgentModePlanRow, AttachmentRow, BookmarkedEntityRow, ConversationTextChatSplitRow, ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageRow, ConversationTextMessageRTDRow, ConversationTextMessageToolCallsRow, ConversationTextRow, LiveContextResultRow, ShadowPersonaOutputRow } from '#ui/data/schema/schema.ts'
 import { eq, getTableColumns, sql } from 'drizzle-orm'
 import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
@@ -38,6 +38,8 @@ export interface ConversationBundle {
   attachments: AttachmentRow[]
   /** Of the conversation, its chats and its messages. */
   bookmarks: BookmarkedEntityRow[]
+  /** What shadow personas have written about it: only of one that moves. In a copy they begin anew. */
+  shadowPersonaOutputs: ShadowPersonaOutputRow[]
 }
 
 export function emptyBundle(conversation: ConversationTextRow): ConversationBundle {
@@ -52,6 +54,7 @@ export function emptyBundle(conversation: ConversationTextRow): ConversationBund
     liveContextResults: [],
     attachments: [],
     bookmarks: [],
+    shadowPersonaOutputs: [],
   }
 }
 
@@ -91,7 +94,26 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
     db.select().from(schema.schemaAttachments).where(inList(schema.schemaAttachments.id, [...new Set([...attachmentIds, ...studioIds])])),
     db.select().from(schema.schemaBookmarkedEntites).where(inList(schema.schemaBookmarkedEntites.entityId, [conversation, ...splits, ...messages].map(({ id }) => id))),
   ])
-  return { conversation, splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }
+  return { conversation, splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks, shadowPersonaOutputs: [] }
+}
+
+/** The same with what its shadow personas have written, and with what that rests on. */
+export async function withShadowPersonaOutputs(db: WorkspaceDatabase, bundle: ConversationBundle): Promise<ConversationBundle> {
+  const { schemaShadowPersonaOutputs: outputs, schemaConversationTextMessageRTD: searches, schemaConversationTextMessageKnowledgeStackChunks: chunks, schemaLiveContextResults: results } = schema
+  const shadowPersonaOutputs = await db.select().from(outputs).where(eq(outputs.conversationId, bundle.conversation.id)).orderBy(outputs.version)
+  const [realTimeData, knowledgeStackChunks, liveContextResults] = await Promise.all([
+    db.select().from(searches).where(inList(searches.id, shadowPersonaOutputs.map(({ rtdId }) => rtdId))),
+    db.select().from(chunks).where(inList(chunks.id, shadowPersonaOutputs.map(({ knowledgeStackChunksId }) => knowledgeStackChunksId))),
+    db.select().from(results).where(inList(results.id, shadowPersonaOutputs.flatMap(({ liveContextResultsIds }) => liveContextResultsIds ?? []))),
+  ])
+  const merged = <T extends { id: string }>(rows: T[], more: T[]): T[] => [...new Map([...rows, ...more].map(row => [row.id, row])).values()]
+  return {
+    ...bundle,
+    shadowPersonaOutputs,
+    realTimeData: merged(bundle.realTimeData, realTimeData),
+    knowledgeStackChunks: merged(bundle.knowledgeStackChunks, knowledgeStackChunks),
+    liveContextResults: merged(bundle.liveContextResults, liveContextResults),
+  }
 }
 
 /** New ids, given in the rows' order, so that branches keep theirs. */
@@ -130,7 +152,8 @@ const OWN_FOLDER = /[\\/]agents[\\/]sessions[\\/][^\\/]+[\\/](?:session-\d+|[\da
 /** Where the agent of a copied chat works: in the same folder of the user's, else in a new one of its own. */
 export const folderOfCopy = (path: string | null): string | null => path && !OWN_FOLDER.test(path) ? withoutOwnWorktree(path) : null
 
-function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
+/** What names messages names the new ones. */
+export function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
   if (!extras)
     return extras
   const { activeLineagePath, foldingMarkerMessageId, agentModeBranchState } = extras
@@ -217,6 +240,15 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
       // They name the conversation and the chat that hold the entity.
       extras: extras && Object.fromEntries(Object.entries(extras).map(([key, value]) => [key, entityIds.get(value as string) ?? value])),
     })),
+    shadowPersonaOutputs: bundle.shadowPersonaOutputs.map(output => ({
+      ...output,
+      id: generateId(),
+      conversationId,
+      rtdId: renewed(rtdIds, output.rtdId),
+      knowledgeStackChunksId: renewed(chunkIds, output.knowledgeStackChunksId),
+      liveContextResultsIds: output.liveContextResultsIds?.flatMap(id => resultIds.get(id) ?? []) ?? null,
+      triggerMessageIds: output.triggerMessageIds?.flatMap(id => messageIds.get(id) ?? []) ?? null,
+    })),
   }
 }
 
@@ -233,7 +265,7 @@ function insertRows<T extends SQLiteTable>(db: WorkspaceDatabase, table: T, rows
 }
 
 /** All but the conversation itself. Attachments that the workspace knows stay as they are. */
-function insertContents(db: WorkspaceDatabase, { splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks }: ConversationBundle): BatchItem<'sqlite'>[] {
+function insertContents(db: WorkspaceDatabase, { splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks, shadowPersonaOutputs }: ConversationBundle): BatchItem<'sqlite'>[] {
   const slices = <T>(rows: T[]): T[][] => Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
   return [
     ...slices(attachments).map(rows => db.insert(schema.schemaAttachments).values(rows).onConflictDoNothing()),
@@ -245,16 +277,19 @@ function insertContents(db: WorkspaceDatabase, { splits, messages, plans, toolCa
     ...slices(messages).map(rows => insertRows(db, schema.schemaConversationTextMessages, rows)),
     ...slices(toolCalls).map(rows => insertRows(db, schema.schemaConversationTextMessageToolCalls, rows)),
     ...slices(bookmarks).map(rows => db.insert(schema.schemaBookmarkedEntites).values(rows)),
+    ...slices(shadowPersonaOutputs).map(rows => db.insert(schema.schemaShadowPersonaOutputs).values(rows)),
   ]
 }
 
-/** Writes all of it or nothing. A shadow persona that the workspace does not know stays behind. */
+/** Writes all of it or nothing. A shadow persona that the workspace does not know stays behind, with what it has written. */
 export async function writeConversationBundle(db: WorkspaceDatabase, bundle: ConversationBundle): Promise<ConversationTextRow> {
-  const { conversation } = bundle
-  const { shadowPersonaSettings } = conversation
-  const isWatched = shadowPersonaSettings && await db.$count(schema.schemaShadowPersonas, inList(schema.schemaShadowPersonas.id, [shadowPersonaSettings.shadowPersonaId])) > 0
-  const values = { ...conversation, shadowPersonaSettings: isWatched ? shadowPersonaSettings : null }
-  const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(values).returning(), ...insertContents(db, bundle)])
+  const { conversation: { shadowPersonaSettings, ...conversation }, shadowPersonaOutputs } = bundle
+  const ids = [shadowPersonaSettings, ...shadowPersonaOutputs].flatMap(named => named?.shadowPersonaId ?? [])
+  const known = ids.length > 0 ? await db.select({ id: schema.schemaShadowPersonas.id }).from(schema.schemaShadowPersonas).where(inList(schema.schemaShadowPersonas.id, ids)) : []
+  const isKnown = ({ shadowPersonaId }: { shadowPersonaId: string }) => known.some(({ id }) => id === shadowPersonaId)
+  const values = { ...conversation, shadowPersonaSettings: shadowPersonaSettings && isKnown(shadowPersonaSettings) ? shadowPersonaSettings : null }
+  const contents = insertContents(db, { ...bundle, shadowPersonaOutputs: shadowPersonaOutputs.filter(isKnown) })
+  const [[row]] = await db.batch([db.insert(schema.schemaConversationTexts).values(values).returning(), ...contents])
   return row!
 }
 

@@ -1,25 +1,22 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
-import type { AttachmentSource } from './placeAttachments.ts'
 import type { WorkspaceTarget } from './withWorkspaceDatabase.ts'
 import { eq, sql } from 'drizzle-orm'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
-import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { announceConversation } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { copyWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { ensureProject, existingProjectId } from '#ui/data/projects/projectRows.ts'
-import { schemaConversationTextChatSplits, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { readConversationBundle, renewConversationBundle, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
-import { namesLeftBehind } from './leftBehind.ts'
-import { withPlacedAttachments } from './placeAttachments.ts'
+import { readConversationBundle, renewConversationBundle, withoutBookmarks, withShadowPersonaOutputs, writeConversationBundle } from './conversationBundle.ts'
+import { namesLeftBehind, writersLeftBehind } from './leftBehind.ts'
+import { attachmentsBetween, withPlacedAttachments } from './placeAttachments.ts'
 import { withWorkspaceDatabase } from './withWorkspaceDatabase.ts'
 
 export interface CopyDetails {
@@ -44,22 +41,6 @@ async function hasCopy(db: WorkspaceDatabase, originWorkspaceId: string, originC
   return (await db.select({ id }).from(schemaConversationTexts).where(origin).limit(1)).length > 0
 }
 
-/** A file that is lost here is no reason to keep the conversation here. */
-function attachmentsBetween(fromSlug: string, toSlug: string, signal?: AbortSignal): AttachmentSource {
-  const pathOf = (fileId: string) => fullAttachmentPath(fromSlug, fileId)
-  return {
-    read: async (fileId) => {
-      const file = await getWorkspaceFile(pathOf(fileId))
-      return file && new Uint8Array(await file.arrayBuffer())
-    },
-    write: async (fileId, name) => {
-      signal?.throwIfAborted()
-      if (await workspaceFileExists(pathOf(fileId)))
-        await copyWorkspaceFile(pathOf(fileId), fullAttachmentPath(toSlug, name))
-    },
-  }
-}
-
 /** What came of it, by the names of the workspaces. */
 export interface CopyOutcome {
   copied: string[]
@@ -68,13 +49,15 @@ export interface CopyOutcome {
   failed: string[]
   /** What its chats answer from here and that a copy lacks, by its names. */
   leftBehind: string[]
+  /** Shadow personas that a workspace does not know, so that what they have written is only here. */
+  writersLeftBehind: string[]
   /** The ids of its splits and messages in each copy, by those that they have here. */
   copies: { slug: string, newIds: ReadonlyMap<string, string> }[]
   /** Something was written here meanwhile that no copy has. */
   hasGrown: boolean
 }
 
-/** Copies a conversation into other workspaces. Whoever moves it may delete it here only when none has failed and nothing has come since. */
+/** Copies a conversation into other workspaces. Whoever moves it may delete it here only when none has failed, nothing has come since, and no text of a shadow persona is left behind. */
 export function copyConversationToWorkspace(conversationId: string, { selectedWorkspaces, action, signal }: CopyDetails): Promise<Result<CopyOutcome>> {
   return reporting('Failed to copy the conversation to workspace', async () => {
     const origin = useWorkspacesStore().activeWorkspace
@@ -83,15 +66,19 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
     // Whoever moves deletes the source afterwards: without a target nothing has been copied.
     if (selectedWorkspaces.length === 0)
       throw new Error('No workspace selected')
-    const read = () => readConversationBundle(getWorkspaceDb(), conversationId)
+    const read = async () => {
+      const found = await readConversationBundle(getWorkspaceDb(), conversationId)
+      return action === 'move' ? withShadowPersonaOutputs(getWorkspaceDb(), found) : found
+    }
     const bundle = await read()
-    const outcome: CopyOutcome = { copied: [], skipped: [], failed: [], leftBehind: [], copies: [], hasGrown: false }
+    const outcome: CopyOutcome = { copied: [], skipped: [], failed: [], leftBehind: [], writersLeftBehind: [], copies: [], hasGrown: false }
     const copyInto = (workspace: WorkspaceTarget) => withWorkspaceDatabase(workspace, async (db): Promise<'copied' | 'skipped'> => {
       if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
         return 'skipped'
       const copy = renewConversationBundle({ ...bundle, splits: bundle.splits.map(split => ({ ...split, extras: split.extras && withoutDynamicSelection(split.extras) })) }, { projectId: (await ensureProject(undefined, db)).unwrap().id })
       copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
       const leftBehind = await namesLeftBehind(bundle.splits, getWorkspaceDb(), db)
+      const writers = await writersLeftBehind(bundle.shadowPersonaOutputs, getWorkspaceDb(), db)
       await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug, signal), (attachments) => {
         signal?.throwIfAborted()
         return writeConversationBundle(db, { ...copy, attachments })
@@ -99,6 +86,7 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
       const copied = [...copy.splits, ...copy.messages]
       outcome.copies.push({ slug: workspace.slug, newIds: new Map([...bundle.splits, ...bundle.messages].map(({ id }, index) => [id, copied[index]!.id])) })
       outcome.leftBehind = [...new Set([...outcome.leftBehind, ...leftBehind])]
+      outcome.writersLeftBehind = [...new Set([...outcome.writersLeftBehind, ...writers])]
       return 'copied'
     })
     for (const workspace of selectedWorkspaces) {
@@ -107,7 +95,7 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
         break
       outcome[done.isOk ? done.value : 'failed'].push(workspace.name)
     }
-    const contents = ({ splits, messages }: ConversationBundle) => JSON.stringify([splits.map(({ id }) => id), messages])
+    const contents = ({ splits, messages, shadowPersonaOutputs }: ConversationBundle) => JSON.stringify([splits.map(({ id }) => id), messages, shadowPersonaOutputs])
     outcome.hasGrown = action === 'move' && contents(await read()) !== contents(bundle)
     return outcome
   })
@@ -155,6 +143,9 @@ const orderOfOwnSplits = sql`(SELECT json_group_array(value) FROM (
   WHERE value IN (SELECT id FROM conversationTextChatSplits WHERE conversationId = conversationTexts.id) ORDER BY key
 ))`
 
+/** Bookmarks lead to the conversation that they name. */
+const isBookmarkIn = (splitId: string) => sql`${schemaBookmarkedEntites.entityId} = ${splitId} OR ${schemaBookmarkedEntites.entityId} IN (SELECT id FROM conversationTextMessages WHERE chatSplitId = ${splitId})`
+
 /** The split itself goes, and its messages with it. */
 export function moveSplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to move the chat split', async () => {
@@ -166,6 +157,7 @@ export function moveSplitToNewConversation(splitId: string): Promise<Result<Conv
       db.insert(schemaConversationTexts).values({ id, title: conversation.title, projectId, type: typeOfSplit(conversation), chatSplitsOrder: [splitId] }).returning(),
       db.update(schemaConversationTextChatSplits).set({ conversationId: id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
       db.update(schemaConversationTexts).set({ chatSplitsOrder: orderOfOwnSplits }).where(eq(schemaConversationTexts.id, conversation.id)),
+      db.update(schemaBookmarkedEntites).set({ extras: sql`json_set(${schemaBookmarkedEntites.extras}, '$.conversationId', ${id})` }).where(isBookmarkIn(splitId)),
     ])
     return announced(row!)
   })

@@ -1,7 +1,7 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { ConversationTextChatSplitRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextChatSplitRow, ShadowPersonaOutputRow } from '#ui/data/schema/schema.ts'
 import { inArray } from 'drizzle-orm'
-import { schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaShadowPersonas, schemaToolsets } from '#ui/data/schema/schema.ts'
 
 type Split = Pick<ConversationTextChatSplitRow, 'toolsetsInfo' | 'knowledgeStacksInfo' | 'liveContextsInfo' | 'crewInfo'>
 
@@ -13,15 +13,24 @@ const CHOSEN = [
   { table: schemaCrews, name: schemaCrews.name, idsOf: ({ crewInfo }: Split) => crewInfo ? [crewInfo.id] : [] },
 ]
 
+type Named = typeof CHOSEN[number]['table'] | typeof schemaShadowPersonas
+
+/** The names of those that only this workspace has. */
+async function namesMissingThere(table: Named, name: typeof CHOSEN[number]['name'] | typeof schemaShadowPersonas.name, ids: readonly string[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
+  if (ids.length === 0)
+    return []
+  const find = (db: WorkspaceDatabase) => db.select({ id: table.id, name }).from(table).where(inArray(table.id, [...ids]))
+  const [chosen, known] = await Promise.all([find(here), find(there)])
+  return chosen.filter(({ id }) => !known.some(row => row.id === id)).map(row => row.name)
+}
+
 /** The names of what chats answer from here, and that another workspace does not have. */
 export async function namesLeftBehind(splits: readonly Split[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
-  const names = await Promise.all(CHOSEN.map(async ({ table, name, idsOf }) => {
-    const ids = splits.flatMap(split => idsOf(split) ?? [])
-    if (ids.length === 0)
-      return []
-    const find = (db: WorkspaceDatabase) => db.select({ id: table.id, name }).from(table).where(inArray(table.id, ids))
-    const [chosen, known] = await Promise.all([find(here), find(there)])
-    return chosen.filter(({ id }) => !known.some(row => row.id === id)).map(row => row.name)
-  }))
+  const names = await Promise.all(CHOSEN.map(({ table, name, idsOf }) => namesMissingThere(table, name, splits.flatMap(split => idsOf(split) ?? []), here, there)))
   return names.flat()
+}
+
+/** The names of the shadow personas whose texts cannot go there, because nobody knows them there. */
+export function writersLeftBehind(outputs: readonly Pick<ShadowPersonaOutputRow, 'shadowPersonaId'>[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
+  return namesMissingThere(schemaShadowPersonas, schemaShadowPersonas.name, outputs.map(({ shadowPersonaId }) => shadowPersonaId), here, there)
 }

@@ -3,7 +3,7 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { inArray } from 'drizzle-orm'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { deleteWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
+import { copyWorkspaceFile, deleteWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { isPlainFileName } from './fileNames.ts'
 
@@ -13,6 +13,22 @@ export interface AttachmentSource {
   read: (fileId: string) => Promise<Uint8Array | undefined>
   /** Puts the file into the workspace, under a name that is free there. */
   write: (fileId: string, name: string) => Promise<void>
+}
+
+/** From one workspace of the user's to another. A file that is lost here is no reason to keep here what needs it. */
+export function attachmentsBetween(fromSlug: string, toSlug: string, signal?: AbortSignal): AttachmentSource {
+  const pathOf = (fileId: string) => fullAttachmentPath(fromSlug, fileId)
+  return {
+    read: async (fileId) => {
+      const file = await getWorkspaceFile(pathOf(fileId))
+      return file && new Uint8Array(await file.arrayBuffer())
+    },
+    write: async (fileId, name) => {
+      signal?.throwIfAborted()
+      if (await workspaceFileExists(pathOf(fileId)))
+        await copyWorkspaceFile(pathOf(fileId), fullAttachmentPath(toSlug, name))
+    },
+  }
 }
 
 const isSame = (a: Uint8Array, b: Uint8Array | undefined) => a.length === b?.length && a.every((byte, index) => byte === b[index])

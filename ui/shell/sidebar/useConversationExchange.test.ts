@@ -1,4 +1,5 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { ShadowPersonaConfig } from '#ui/data/schema/personaRecords.ts'
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -13,7 +14,7 @@ import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts, schemaShadowPersonaOutputs, schemaShadowPersonas, schemaToolsets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConversationExchange } from './useConversationExchange.ts'
 
@@ -83,4 +84,14 @@ it.each([
   await move()
   expect([await titles(here), await titles(there)]).toEqual([['Plans'], copied])
   expect(exchange.isBusy.value).toBe(false)
+})
+
+it('keeps a conversation when what a shadow persona has written about it cannot go along', async () => {
+  meanwhile = async () => {}
+  const told = vi.spyOn(useAppToast(), 'add')
+  await here.insert(schemaShadowPersonas).values({ id: 'critic', name: 'Critic', personaId: 'ada', config: {} as ShadowPersonaConfig })
+  await here.insert(schemaShadowPersonaOutputs).values({ conversationId: 'c', shadowPersonaId: 'critic', version: 1, content: 'Too long' })
+  await move()
+  expect([await titles(here), await titles(there)]).toEqual([['Plans'], ['Plans']])
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ severity: 'error', detail: expect.stringContaining('Critic') }))
 })

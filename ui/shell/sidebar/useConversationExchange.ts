@@ -75,12 +75,14 @@ export function useConversationExchange() {
     if (outcome.isErr || outcome.value.failed.length === selectedWorkspaces.length)
       return tellError(copyText(`errorMessage.${kind}Detail`, { item }, selectedWorkspaces.length))
     leaving.value = undefined
-    const { copied, skipped, failed, leftBehind, copies, hasGrown } = outcome.value
+    const { copied, skipped, failed, leftBehind, copies, hasGrown, writersLeftBehind } = outcome.value
     const done = formatList([...copied, ...skipped])
     if (failed.length)
       return tellError(copyText(`errorMessage.${kind}Partly`, { item, done, failed: formatList(failed) }), 15_000)
     if (hasGrown)
       return tellError(copyText('errorMessage.moveGrown', { item, done }), 15_000)
+    if (writersLeftBehind.length)
+      return tellError(copyText('errorMessage.moveWritersStay', { item, done, names: formatList(writersLeftBehind) }), 15_000)
     if (skipped.length)
       toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: formatList(skipped) }), life: 5000 })
     else
