@@ -16,6 +16,11 @@ export const workspaceFiles = {
     return storedFiles.get(path)!
   },
   writeWorkspaceFile: async (path: string, content: FileContent) => store(path, content),
+  async copyWorkspaceFile(from: string, to: string) {
+    if (!storedFiles.has(from))
+      throw notFound()
+    store(to, storedFiles.get(from)!)
+  },
   async deleteWorkspaceFile(path: string) {
     if (!storedFiles.delete(path))
       throw notFound()

@@ -2,12 +2,10 @@ import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
-import { saveToWorkspaces } from '#ui/data/exchange/saveToWorkspaces.ts'
-import { schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import { copyPresetToWorkspaces } from '#ui/data/splitPresets/copyPreset.ts'
 import { exportSplitPresets, SPLIT_PRESETS_ARCHIVE } from '#ui/data/splitPresets/presetArchives.ts'
-import { withoutLibrary } from '#ui/data/splitPresets/presetTemplates.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
@@ -81,9 +79,11 @@ export function usePresetActions() {
 
     /** A workspace that has a preset of that name keeps its own. Answers whether all have one now. */
     async copyToWorkspaces(preset: SplitPresetRow, targets: readonly WorkspaceRow[]): Promise<boolean> {
-      const saved = await saveToWorkspaces(targets.map(({ slug }) => slug), schemaSplitPresets, [{ ...preset, templates: preset.templates.map(withoutLibrary) }], ['name'])
+      const saved = await copyPresetToWorkspaces(preset, targets)
       if (saved.isErr)
         tellError(t('copyOrMoveItemToWorkspace.errorMessage.copyDetail', { item }, targets.length))
+      else if (saved.value < targets.length)
+        useAppToast().add({ severity: 'info', summary: t(saved.value > 0 ? 'copyOrMoveItemToWorkspace.partialCopyWarningMessage.summary' : 'copyOrMoveItemToWorkspace.alreadyCopied'), life: 5000 })
       else
         done(t('copyOrMoveItemToWorkspace.successMessage.copyDetail', { item }, targets.length))
       return saved.isOk

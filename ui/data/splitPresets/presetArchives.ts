@@ -29,7 +29,7 @@ const payload = z.object({
 })
 
 /** A preset may name attachments that were deleted since, or that only another workspace has. Others were sent in its chat once and are not ticked any more. None of these must travel. */
-async function withTickedAttachments(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
+export async function withTickedAttachments(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
   const known = new Set((await fetchAttachmentsByIds(collectSplitPresetAttachmentIds(presets))).unwrap().map(({ id }) => id))
   const isTravelling = ({ id, isSelected }: AttachmentReference) => known.has(id) && isSelected !== false
   const packed = (entry: TurnstileEntry): TurnstileEntry => 'partialSelectableAttachments' in entry && entry.partialSelectableAttachments

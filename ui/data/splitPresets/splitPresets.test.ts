@@ -1,16 +1,25 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
 import { strToU8, unzipSync, zipSync } from 'fflate'
+import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
+import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { schemaAttachments, schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { saveAttachments } from '../attachments/attachments.ts'
 import { addPersona } from '../personas/personas.ts'
+import { copyPresetToWorkspaces } from './copyPreset.ts'
 import { findMissingParts, withoutParts } from './missingParts.ts'
 import { exportSplitPresets, importSplitPresetsArchive } from './presetArchives.ts'
 import { findSplitPresetsByAttachment, removeAttachmentFromSplitPresetTemplate, removeAttachmentsFromAllSplitPresets } from './presetAttachments.ts'
 import { cloneSplitPresetTemplate, normalizeSplitPresetTemplates, removeSplitPresetTemplate } from './presetTemplates.ts'
 import { copySplitPresetRow, listSplitPresets, saveNewSplitPreset, updateSplitPresetById } from './splitPresets.ts'
 
+let other: WorkspaceDatabase
+vi.mock('#ui/data/exchange/withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: (_: unknown, work: (db: WorkspaceDatabase) => unknown) => work(other) }))
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const workspace = { slug: 'w' }
@@ -58,6 +67,22 @@ describe('templates', () => {
     const clone = cloneSplitPresetTemplate({ id: 'a', sourceSplitId: 's', userPrompt: 'Hi', conversationShadowPersonaSettings: settings })
     expect(clone).toEqual({ id: expect.not.stringMatching(/^a$/), sourceSplitId: expect.not.stringMatching(/^s$/), userPrompt: 'Hi' })
   })
+})
+
+it('goes to another workspace with its files, once for each name', async () => {
+  setActivePinia(createPinia())
+  await useWorkspacesStore().ensureLoaded()
+  const client = openTestClient()
+  await prepareWorkspaceDatabase(client)
+  other = client.getDatabase()
+  storedFiles.set(fullAttachmentPath('default', 'plan.pdf'), new File(['Plan'], 'plan.pdf'))
+  await saveAttachments([{ id: 'a', type: 'document', name: 'Plan', fileId: 'plan.pdf' }])
+  const preset = await save('Trio', [{ modelInfo, selectableAttachments: refs('a') }])
+  const copy = async (name: string) => (await copyPresetToWorkspaces({ ...preset, name }, [{ slug: 'work' }])).unwrap()
+  expect([await copy('Trio'), await copy('Trio'), await copy('Renamed')]).toEqual([1, 0, 1])
+  expect(await other.select().from(schemaSplitPresets)).toMatchObject(['Trio', 'Renamed'].map(name => ({ name, templates: preset.templates })))
+  expect(await other.select().from(schemaAttachments)).toMatchObject([{ id: 'a', name: 'Plan' }])
+  expect(storedFiles.has(fullAttachmentPath('work', 'plan.pdf'))).toBe(true)
 })
 
 it('lets go of deleted attachments and touches nothing else', async () => {
