@@ -1,6 +1,7 @@
 import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
-import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { AgentModeMessageData, AgentModeTurnEvent } from './turnEvents.ts'
 import { reactive, toRaw } from 'vue'

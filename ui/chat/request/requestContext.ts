@@ -1,6 +1,7 @@
 import type { ModelMessage, Tool } from 'ai'
-import type { MessageNode, PersonaContext } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'

@@ -1,6 +1,7 @@
 import type { ExtraContext, ResponseBag, UsedTool } from '#ui/chat/request/requestContext.ts'
-import type { MessageExtras, MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
+import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelCallError } from '#ui/models/call/describeModelError.ts'

@@ -1,5 +1,5 @@
 import type { JobControl } from '#ui/core/jobs.ts'
-import type { ConversationTextChatSplitRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { AgentModePlanRow, ConversationTextChatSplitRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentGroups, ExportedMessage } from './exportRecords.ts'
 import { appVersion } from '#ui/core/appVersion.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
@@ -21,12 +21,14 @@ import { isPlainFileName, titleAsFileName } from './fileNames.ts'
 import { placesOfShownBranch } from './shownBranch.ts'
 
 /** What a file tells of a chat's settings. The agent's session and folder belong to this device and stay here. */
-export const SPLIT_FIELDS = ['modelInfo', ...SPLIT_CHOICES, 'extras'] as const
+export const SPLIT_FIELDS = ['modelInfo', ...SPLIT_CHOICES, 'agentId', 'extras'] as const
 
 export interface ConversationExportSplit extends Partial<Pick<ConversationTextChatSplitRow, typeof SPLIT_FIELDS[number] | 'createdAt' | 'systemPrompt'>> {
   referencedAttachments?: AttachmentGroups
   /** The branch that was on screen: the place among its siblings for each message from the top. */
   shownBranch?: number[]
+  /** What a coding agent planned here. */
+  plans?: Pick<AgentModePlanRow, 'entries' | 'totalDurationMs' | 'createdAt'>[]
   branches: ExportedMessage[]
 }
 
@@ -68,6 +70,7 @@ async function collect(conversationId: string) {
       const split = { ...stored, attachments: stored.attachments?.filter(({ id }) => named.has(id)) ?? null }
       const ownMessages = messages.filter(({ chatSplitId }) => chatSplitId === split.id)
       const shownBranch = placesOfShownBranch(split, ownMessages)
+      const plans = bundle.plans.filter(({ chatSplitId }) => chatSplitId === split.id)
       const ids = [...idsOf(split), ...collectImageStudioAttachmentIds(split.extras?.imageStudioState)]
       const missingIds = ids.filter(id => !attachments.some(attachment => attachment.id === id))
       if (missingIds.length > 0)
@@ -78,6 +81,7 @@ async function collect(conversationId: string) {
         ...present(Object.fromEntries(SPLIT_FIELDS.map(field => [field, split[field]]))),
         ...ids.length > 0 && { referencedAttachments: groupAttachments(attachments.filter(({ id }) => ids.includes(id))) },
         ...shownBranch.some(place => place > 0) && { shownBranch },
+        ...plans.length > 0 && { plans: plans.map(({ entries, totalDurationMs, createdAt }) => ({ entries, totalDurationMs, createdAt })) },
         branches: toExportedBranches(ownMessages, bundle),
       }
     }),

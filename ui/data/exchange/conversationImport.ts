@@ -1,6 +1,6 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { AttachmentRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { AgentModePlanRow, AttachmentRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
 import type { AttachmentGroups } from './exportRecords.ts'
@@ -23,10 +23,12 @@ import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { adaptStoredMessageContent } from '../conversations/messageContent.ts'
-import { emptyBundle, renewShadowPersona, withoutAgentSession, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
+import { emptyBundle, renewShadowPersona, renewSplitExtras, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
 import { SPLIT_FIELDS } from './conversationExport.ts'
 import { typeOfSplit } from './copyConversation.ts'
+import { COLUMNS_ALONG } from './exportRecords.ts'
 import { isPlainFileName } from './fileNames.ts'
+import { importedPlans } from './importedMessage.ts'
 import { withPlacedAttachments } from './placeAttachments.ts'
 import { asUnreadable } from './readConversationFile.ts'
 import { readFileBesidePage } from './readFileBesidePage.ts'
@@ -55,21 +57,36 @@ export interface ImportedConversation extends ConversationTextRow {
   }
 }
 
+/** Of a coding agent. Where it is missing here, the chat asks for another one. */
+const AGENT_ID = /^(?:local:)?[\w-]+$/
+
 const rowsOf = (groups: AttachmentGroups | undefined): AttachmentRow[] => Object.values(groups ?? {}).flat().map(({ isSelected, ...row }) => row)
 const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && typeof row.name === 'string' && typeof row.type === 'string' && isPlainFileName(row.fileId)
+
+/** What live contexts had found for a message, which goes to the model again. */
+function addLiveContextResults(bundle: ConversationBundle, messageId: string, read: ReadMessage['liveContexts']): string[] | null {
+  const rows = read?.map(result => ({ ...withoutForeignVariables(result), id: generateId(), messageId })) ?? []
+  bundle.liveContextResults.push(...rows)
+  return rows.length > 0 ? rows.map(({ id }) => id) : null
+}
 
 /** Adds the messages of a chat, with all that hangs on them. */
 function addMessages(bundle: ConversationBundle, chatSplitId: string, read: readonly ReadMessage[]): ConversationTextMessageRow[] {
   const ids = read.map(() => generateId())
   const searchIds: (string | null)[] = []
-  const messages = read.map(({ parent, role, modelName, personaName, content, visibility, responseMetricsInfo, extras, toolCall, rtdInfo, knowledgeStackChunks: chunks, attachments }, index) => {
+  const resultIds: (string[] | null)[] = []
+  const now = toPreciseDatabaseTimestamp(new Date())
+  const messages = read.map((message, index) => {
+    const { parent, role, modelName, personaName, content, extras, toolCall, rtdInfo, knowledgeStackChunks: chunks, liveContexts, attachments } = message
     const id = ids[index]!
-    // Prompt and reply name the same web search.
-    const isOfParent = rtdInfo && parent !== undefined && JSON.stringify(rtdInfo) === JSON.stringify(read[parent]!.rtdInfo)
-    const rtdId = searchIds[index] = isOfParent ? searchIds[parent]! : rtdInfo ? generateId() : null
+    // Prompt and reply name the same web search and the same live contexts.
+    const isOfParent = (name: 'rtdInfo' | 'liveContexts') => parent !== undefined && JSON.stringify(message[name]) === JSON.stringify(read[parent]![name])
+    const rtdId = searchIds[index] = isOfParent('rtdInfo') ? searchIds[parent!]! : rtdInfo ? generateId() : null
+    const liveContextResultsIds = resultIds[index] = isOfParent('liveContexts') ? resultIds[parent!]! : addLiveContextResults(bundle, id, liveContexts)
     const knowledgeStackChunksId = chunks ? generateId() : null
+    const columns = withoutForeignVariables(Object.fromEntries(COLUMNS_ALONG.map(name => [name, message[name] ?? null])))
     bundle.attachments.push(...rowsOf(attachments))
-    if (rtdInfo && !isOfParent)
+    if (rtdInfo && !isOfParent('rtdInfo'))
       bundle.realTimeData.push({ id: rtdId!, provider: rtdInfo.provider, synthesizedQuery: rtdInfo.synthesizedQuery, sources: rtdInfo.sources as never ?? null, extras: rtdInfo.extras })
     if (chunks) {
       bundle.knowledgeStackChunks.push({
@@ -85,20 +102,20 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
     if (toolCall)
       bundle.toolCalls.push({ id: generateId(), messageId: id, calls: toolCall.calls as never, usage: toolCall.usage as never ?? null, extras: toolCall.extras } as unknown as ConversationBundle['toolCalls'][number])
     return {
+      ...columns,
       id,
       chatSplitId,
       branchParentId: parent === undefined ? null : ids[parent]!,
       role: role === 'user' ? 'user' : 'assistant',
       content: withoutForeignVariables(adaptStoredMessageContent(content)),
-      modelInfo: { id: modelName ?? 'Unknown Model', providerId: '' },
-      responseMetricsInfo: responseMetricsInfo ?? null,
-      visibility: visibility ?? null,
+      modelInfo: columns.modelInfo ?? { id: modelName ?? 'Unknown Model', providerId: '' },
+      createdAt: columns.createdAt ?? now,
       // Older files tell of a persona its name alone.
       extras: personaName && !extras?.personaContext ? { ...extras, personaContext: { id: '', name: personaName } } : extras ?? null,
       attachments: attachments ? Object.values(attachments).flat().map(({ id: attachmentId, isSelected }) => ({ id: attachmentId, isSelected })) : null,
       rtdId,
       knowledgeStackChunksId,
-      createdAt: toPreciseDatabaseTimestamp(new Date()),
+      liveContextResultsIds,
     } as ConversationTextMessageRow
   })
   bundle.messages = [...bundle.messages, ...messages]
@@ -130,22 +147,25 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
   // An agent is told what others have written there, so it asks before it acts.
   const isOfAgent = conversation.type === CONVERSATION_TEXT_TYPE_AGENT_MODE
   const bundle = emptyBundle(conversation)
-  splits.forEach(({ messages: read, referencedAttachments, shownBranch, ...split }, index) => {
+  splits.forEach(({ messages: read, referencedAttachments, shownBranch, plans, ...split }, index) => {
     const messages = addMessages(bundle, ids[index]!, read)
+    bundle.plans.push(...importedPlans.parse(plans)?.map(({ createdAt, ...plan }) => ({ ...plan, ...createdAt && { createdAt }, id: generateId(), chatSplitId: ids[index]! }) as AgentModePlanRow) ?? [])
+    const messageIds = new Map(read.flatMap(({ id }, place) => id ? [[id, messages[place]!.id]] : []))
+    const extras = renewSplitExtras(split.extras ?? null, ids[index]!, messageIds)
     const row = {
       ...Object.fromEntries(SPLIT_FIELDS.map(field => [field, split[field] ?? null])),
+      agentId: AGENT_ID.test(split.agentId ?? '') ? split.agentId : null,
       systemPrompt: split.systemPrompt ?? null,
       createdAt: split.createdAt,
       id: ids[index]!,
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,
-      // What names messages there names those of the exporting side.
       extras: split.extras || shownBranch || isOfAgent
         ? {
-            ...withoutAgentSession(split.extras ?? {}),
-            activeLineagePath: choicesAlong(shownBranch, ids[index]!, messages),
-            foldingMarkerMessageId: null,
-            agentModeBranchState: undefined,
+            ...extras,
+            // Older files tell of the shown branch alone.
+            activeLineagePath: messageIds.size > 0 ? extras?.activeLineagePath : choicesAlong(shownBranch, ids[index]!, messages),
+            agentModeBranchState: messageIds.size > 0 ? extras?.agentModeBranchState : undefined,
             ...isOfAgent && { agentModeSessionRuntimeModeId: ASK_MODE_ID },
           }
         : null,

@@ -14,7 +14,7 @@ import { createNewConversationText } from '#ui/data/conversations/conversationTe
 import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults, schemaShadowPersonaOutputs, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { textOfMessage } from '../conversations/messageContent.ts'
 import { stringifyBranched } from './branchedJson.ts'
@@ -74,8 +74,8 @@ beforeEach(async () => {
   ;(await saveNewConversationTextMessages([
     { id: '1', chatSplitId: 's', role: 'user', content: text('First') },
     { id: '2', chatSplitId: 's', role: 'user', content: text('Second') },
-    { id: '3', chatSplitId: 's', role: 'assistant', branchParentId: '2', content: text('Reply'), modelInfo: { id: 'm1', providerId: 'p' } },
-  ].map(message => ({ createdAt: '2026-01-01 00:00:00.000', ...message })))).unwrap()
+    { id: '3', chatSplitId: 's', role: 'assistant', branchParentId: '2', content: text('Reply') },
+  ].map(message => ({ createdAt: '2026-01-01 00:00:00.000', modelInfo: { id: 'm1', providerId: 'p' }, ...message })))).unwrap()
   ;(await saveConversationTextMessageToolCalls([{ messageId: '3', calls: [{ toolName: 'search' }] }])).unwrap()
 })
 
@@ -83,7 +83,7 @@ beforeEach(async () => {
 async function outline(db: WorkspaceDatabase, id: string) {
   const bundle = await readConversationBundle(db, id)
   const branches = toExportedBranches(bundle.messages, bundle)
-  return { title: bundle.conversation.title, prompt: bundle.splits[0]?.systemPrompt?.text, branches: JSON.parse(JSON.stringify(branches)) as unknown }
+  return { title: bundle.conversation.title, prompt: bundle.splits[0]?.systemPrompt?.text, branches: JSON.parse(JSON.stringify(branches), (key, value) => key === 'id' ? undefined : value) as unknown }
 }
 
 const count = async (db = getWorkspaceDb()) => (await db.select().from(schemaConversationTexts)).length
@@ -102,12 +102,14 @@ it('clones a conversation with its branches in order, and gives a split one of i
   expect((await readConversationBundle(getWorkspaceDb(), 'c')).splits).toEqual([])
 })
 
-it('leaves the others in their places when a split moves out', async () => {
+it('leaves the others in their places when a split moves out, and takes its bookmarks along', async () => {
   const db = getWorkspaceDb()
   await db.update(schemaConversationTexts).set({ chatSplitsOrder: ['x', 's', 'w'] })
   ;(await saveConversationTextChatSplit([{ id: 'w', conversationId: 'c' }, { id: 'x', conversationId: 'c' }])).unwrap()
+  await db.insert(schemaBookmarkedEntites).values(['s', '3', 'w'].map(entityId => ({ entity: 'any', entityId, content: '', extras: { conversationId: 'c', role: 'user' } })))
   const moved = (await moveSplitToNewConversation('s')).unwrap()
   expect(await db.select().from(schemaConversationTexts)).toMatchObject([{ id: 'c', chatSplitsOrder: ['x', 'w'] }, { id: moved.id, chatSplitsOrder: ['s'] }])
+  expect((await db.select().from(schemaBookmarkedEntites)).map(({ extras }) => extras)).toEqual([moved.id, moved.id, 'c'].map(conversationId => ({ conversationId, role: 'user' })))
 })
 
 it('takes the chat of a coding agent along whole, but not its session', async () => {
@@ -178,6 +180,24 @@ it('tells whoever moves a conversation that it has grown meanwhile', async () =>
   expect([await hasGrown('work'), await hasGrown('slow')]).toEqual([false, true])
 })
 
+it('moves what shadow personas have written, and tells whose texts cannot go along', async () => {
+  await openOther()
+  const db = getWorkspaceDb()
+  const personas = ['critic', 'poet'].map(id => ({ id, name: id, personaId: 'ada', config: {} as ShadowPersonaConfig }))
+  await db.insert(schemaShadowPersonas).values(personas)
+  await other.insert(schemaShadowPersonas).values(personas[0]!)
+  await db.insert(schemaConversationTextMessageRTD).values({ id: 'search', synthesizedQuery: 'q' })
+  await db.insert(schemaShadowPersonaOutputs).values(personas.map(({ id }) => ({ conversationId: 'c', shadowPersonaId: id, version: 1, content: `By ${id}`, rtdId: 'search', triggerMessageIds: ['3'] })))
+  const carry = async (action: 'copy' | 'move') => (await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: 'Work', slug: 'work' }], action })).unwrap()
+  expect(await carry('copy')).toMatchObject({ writersLeftBehind: [] })
+  const { writersLeftBehind, copies: [copy] } = await carry('move')
+  expect(writersLeftBehind).toEqual(['poet'])
+  const [search] = await other.select().from(schemaConversationTextMessageRTD)
+  const written = await other.select().from(schemaShadowPersonaOutputs)
+  expect(written).toMatchObject([{ shadowPersonaId: 'critic', content: 'By critic', rtdId: search!.id, triggerMessageIds: [copy!.newIds.get('3')] }])
+  expect(await other.select().from(schemaConversationTexts).where(eq(schemaConversationTexts.id, written[0]!.conversationId))).toHaveLength(1)
+})
+
 it('takes a copy for new and in use, whatever became of its source', async () => {
   await openOther()
   const db = getWorkspaceDb()
@@ -196,7 +216,7 @@ it('takes a copy for new and in use, whatever became of its source', async () =>
 it('writes rows into other workspaces and leaves alone what they have', async () => {
   await openOther()
   const preset = { id: 'p', name: 'Trio', templates: [] }
-  const save = (...rows: typeof preset[]) => saveToWorkspaces(['work'], schemaSplitPresets, rows, ['name'])
+  const save = (...rows: typeof preset[]) => saveToWorkspaces(['work'], schemaSplitPresets, rows, { sameIn: ['name'] })
   expect((await save(preset)).unwrap()).toMatchObject([preset])
   expect((await save({ ...preset, name: 'Renamed' }, { ...preset, id: 'q' }, { ...preset, id: 'r', name: 'Duo' })).unwrap()).toMatchObject([{ id: 'r' }])
   expect((await saveToWorkspaces(['damaged'], schemaSplitPresets, [preset])).isErr).toBe(true)
@@ -209,6 +229,39 @@ it.each([['JSON', exportConversationAsJson], ['archive', exportConversationAsZip
   expect(await outline(getWorkspaceDb(), imported.id)).toEqual(await outline(getWorkspaceDb(), 'c'))
   const [split] = (await readConversationBundle(getWorkspaceDb(), imported.id)).splits
   expect(split!.extras?.activeLineagePath).toEqual({ [`__VORN__ROOT__${split!.id}`]: 1 })
+})
+
+it('brings back all that is set on a message, and what an agent planned', async () => {
+  const db = getWorkspaceDb()
+  const extras = {
+    ...{ agentModeData: { messageType: 'agent', agentId: 'claude', turnEvents: [] }, sources: [{ id: 's1', url: 'https://site.invalid/' }], personaContext: { id: 'ada', name: 'Ada', hideAndIsolateSystemPrompt: true } },
+    ...{ crewTargetPersonaIds: ['ada'], sentAsAssistant: true, isFewShotPrompt: true, fewShotPersonaId: 'ada', isManuallyEdited: true, branchLabel: 'The shorter one', hiddenFromCrewContext: true },
+    ...{ status: 'error', errorMessage: 'No answer', wasWhole: true, endReason: 'length', shortened: { promptTokens: 9000, contextSize: 4096 }, withoutPictures: true },
+  }
+  const changes = {
+    createdAt: '2026-01-01 00:00:01.500',
+    modelInfo: { id: 'm1', providerId: 'p', modelParams: { temperature: 0.2 } },
+    visibility: 'hidden' as const,
+    contextShieldInfo: { isEnabled: true, contextSummary: 'They spoke of {VORN_KEY}.' },
+    toolsetsInfo: { toolsetIds: ['t'] },
+    completionTokensUsage: { promptTokens: 1, completionTokens: 2, totalTokens: 3 },
+    toolCallTokensUsageAggregate: { promptTokens: 4, completionTokens: 5, totalTokens: 9 },
+    responseMetricsInfo: { current: { promptTokens: 1 } },
+    forgeContent: { text: '<p><u>Reply</u></p>', type: 'forge' as const },
+    extras,
+  }
+  await db.insert(schemaLiveContextResults).values({ id: 'news', messageId: '2', liveContextId: 'feed', data: { content: 'It rains.' }, isSelected: true })
+  await db.update(schemaConversationTextMessages).set({ liveContextResultsIds: ['news'] }).where(inArray(schemaConversationTextMessages.id, ['2', '3']))
+  await db.update(schemaConversationTextMessages).set(changes).where(eq(schemaConversationTextMessages.id, '3'))
+  await db.update(schemaConversationTextChatSplits).set({ agentId: 'claude', extras: { activeLineagePath: { __VORN__ROOT__s: 1, 1: 2 }, foldingMarkerMessageId: '2' } })
+  await insertAgentModePlans([{ chatSplitId: 's', entries: [{ content: 'Read' }], totalDurationMs: 7 }])
+  await exportConversationAsJson('c')
+  const { splits, plans, messages: [hidden, prompt, reply], liveContextResults } = await readConversationBundle(db, (await importConversationFile(files[0]!, {})).unwrap().id)
+  expect(reply).toMatchObject({ ...changes, contextShieldInfo: { isEnabled: true, contextSummary: 'They spoke of { VORN_KEY}.' } })
+  expect(liveContextResults).toMatchObject([{ messageId: prompt!.id, data: { content: 'It rains.' } }])
+  expect([prompt!.liveContextResultsIds, reply!.liveContextResultsIds]).toEqual([1, 2].map(() => liveContextResults.map(({ id }) => id)))
+  expect(splits[0]!.extras).toMatchObject({ activeLineagePath: { [`__VORN__ROOT__${splits[0]!.id}`]: 1, [hidden!.id]: 2 }, foldingMarkerMessageId: prompt!.id })
+  expect([splits, plans]).toMatchObject([[{ agentId: 'claude' }], [{ entries: [{ content: 'Read' }], totalDurationMs: 7 }]])
 })
 
 it('writes and reads a chat that is deeper than the call stack', () => {
@@ -298,7 +351,7 @@ it('gives a conversation from elsewhere neither the variables, the library nor t
   const { splits: [split], messages } = await readConversationBundle(getWorkspaceDb(), id)
   expect(split!.systemPrompt!.text).toBe('Today is {VORN_LOCAL_DATE}, { VORN_KEY}')
   expect(split!.rtdInfo).toEqual({ isEnabled: true, provider: 'searXng' })
-  expect(split!.extras).toEqual({ activeLineagePath: null, foldingMarkerMessageId: null, isBookmarked: false, promptBeforePersona: { text: '{ VORN_KEY}', joined: '' }, syncState: false })
+  expect(split!.extras).toEqual({ activeLineagePath: null, isBookmarked: false, promptBeforePersona: { text: '{ VORN_KEY}', joined: '' }, syncState: false })
   expect(messages.map(textOfMessage)).toEqual(['Hi { VORN_key}', 'Hello'])
   expect(messages[1]!.extras).toMatchObject({ personaContext: { name: 'Ada' } })
 

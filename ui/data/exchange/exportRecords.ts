@@ -1,6 +1,7 @@
-import type { MessagePart, MessageVisibility } from '#ui/data/schema/messageParts.ts'
-import type { ResponseMetricsInfo, StoredTextContent } from '#ui/data/schema/messageRecords.ts'
-import type { AttachmentRow, ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
+import type { KnownMessageExtra } from '#ui/data/schema/messageExtras.ts'
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
+import type { AttachmentRow, ConversationTextMessageRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
@@ -16,23 +17,80 @@ export interface AttachmentGroups {
 }
 export type ExportedAttachment = AttachmentRow & { isSelected: boolean }
 
-/** What the replies of a coding agent consist of, who has spoken, what the program itself has asked a crew, and what a reply cites by numbers. */
-const MESSAGE_EXTRAS = ['agentModeData', 'personaContext', 'hiddenFromCrewContext', 'sources'] as const
+type ChosenIn<T> = { [Name in keyof T]: T[Name] extends true ? Name : never }[keyof T]
+const chosenIn = <T extends object>(record: T) => Object.entries(record).flatMap(([name, isChosen]) => isChosen ? [name as ChosenIn<T>] : [])
+
+/** Which columns of a message go along as they are. The others are told in words of the file's own, or name what is nowhere else. */
+const MESSAGE_COLUMNS = {
+  /** What a chat remembers of its branches names messages by it. */
+  id: true,
+  createdAt: true,
+  modelInfo: true,
+  visibility: true,
+  contextShieldInfo: true,
+  toolsetsInfo: true,
+  completionTokensUsage: true,
+  toolCallTokensUsageAggregate: true,
+  responseMetricsInfo: true,
+  forgeContent: true,
+  chatSplitId: false,
+  branchParentId: false,
+  role: false,
+  content: false,
+  attachments: false,
+  rtdId: false,
+  knowledgeStackChunksId: false,
+  liveContextResultsIds: false,
+  extras: false,
+  updatedAt: false,
+} as const satisfies Record<keyof ConversationTextMessageRow, boolean>
+export type ExportedColumn = ChosenIn<typeof MESSAGE_COLUMNS>
+
+/** Which extras of a message go along. */
+const MESSAGE_EXTRAS = {
+  /** What the replies of a coding agent consist of. */
+  agentModeData: true,
+  sources: true,
+  personaContext: true,
+  hiddenFromCrewContext: true,
+  crewTargetPersonaIds: true,
+  sentAsAssistant: true,
+  isFewShotPrompt: true,
+  fewShotPersonaId: true,
+  isManuallyEdited: true,
+  branchLabel: true,
+  status: true,
+  errorMessage: true,
+  wasWhole: true,
+  endReason: true,
+  shortened: true,
+  withoutPictures: true,
+  isStreaming: false,
+  /** Nobody reads it again. */
+  providerMetadata: false,
+  /** Holds what the user has told models of themselves. */
+  userPersonaContext: false,
+  /** Bookmarks are the user's own. */
+  isBookmarked: false,
+} as const satisfies Record<KnownMessageExtra | 'agentModeData', boolean>
+export type ExportedExtra = ChosenIn<typeof MESSAGE_EXTRAS>
+
+export const COLUMNS_ALONG = chosenIn(MESSAGE_COLUMNS)
+const EXTRAS_ALONG = chosenIn(MESSAGE_EXTRAS)
 
 /** A message as export files hold it. With `branches` it carries everything that follows it. */
-export interface ExportedMessage {
+export interface ExportedMessage extends Partial<Pick<ConversationTextMessageRow, ExportedColumn>> {
   role: string
   modelName: string
   /** Who has spoken through the model. */
   personaName?: string
   content: MessagePart[] | StoredTextContent | null
   attachments?: AttachmentGroups
-  responseMetricsInfo?: ResponseMetricsInfo
-  visibility?: MessageVisibility
-  extras?: Partial<Record<typeof MESSAGE_EXTRAS[number], unknown>>
+  extras?: Partial<Record<ExportedExtra, unknown>>
   toolCall?: { usage?: unknown, calls: unknown[], extras: Record<string, unknown> }
   rtdInfo?: { extras: Record<string, unknown>, synthesizedQuery: string, sources?: unknown[], provider: string | null }
   knowledgeStackChunks?: { searchQuery: string | null, chunks: unknown[] | null, totalChunksRetrieved: number | null, querySettings?: unknown, extras: Record<string, unknown> }
+  liveContexts?: Pick<LiveContextResultRow, 'liveContextId' | 'data' | 'isSelected'>[]
   branches?: ExportedMessage[]
 }
 
@@ -51,16 +109,19 @@ function withoutPaths(chunk: Record<string, unknown>): Record<string, unknown> {
   return { ...chunk, metadata: { ...metadata, documentMetadata: Object.fromEntries(facts) } }
 }
 
-type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 'realTimeData' | 'attachments'>
+type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 'realTimeData' | 'liveContextResults' | 'attachments'>
 
 export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
-  const { role, modelInfo, content, attachments, visibility, responseMetricsInfo, rtdId, knowledgeStackChunksId, extras } = message
-  const ownExtras = MESSAGE_EXTRAS.flatMap(name => extras?.[name] ? [[name, extras[name]]] : [])
+  const { role, modelInfo, content, attachments, rtdId, knowledgeStackChunksId, liveContextResultsIds } = message
+  // A reply that is still being written goes along as far as it has come.
+  const extras = message.extras?.isStreaming ? { ...message.extras, status: 'aborted' } : message.extras
+  const ownExtras = EXTRAS_ALONG.flatMap(name => extras?.[name] ? [[name, extras[name]]] : [])
   const personaName = (extras?.personaContext as { name?: string } | undefined)?.name
   // Each call of a coding agent has a row of its own.
   const toolCalls = rows.toolCalls.filter(({ messageId }) => messageId === message.id)
   const rtd = rows.realTimeData.find(({ id }) => id === rtdId)
   const chunks = rows.knowledgeStackChunks.find(({ id }) => id === knowledgeStackChunksId)
+  const liveContexts = rows.liveContextResults.filter(({ id }) => liveContextResultsIds?.includes(id))
   const attached = rows.attachments.filter(({ id }) => attachments?.some(reference => reference.id === id))
   return {
     role,
@@ -68,8 +129,7 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
     ...personaName && { personaName },
     content,
     ...attached.length > 0 && { attachments: groupAttachments(attached, attachments) },
-    ...responseMetricsInfo && { responseMetricsInfo },
-    ...visibility && { visibility },
+    ...Object.fromEntries(COLUMNS_ALONG.flatMap(name => message[name] ? [[name, message[name]]] : [])),
     ...ownExtras.length > 0 && { extras: Object.fromEntries(ownExtras) },
     ...toolCalls[0] && { toolCall: { usage: toolCalls[0].usage ?? undefined, calls: toolCalls.flatMap(({ calls }) => calls ?? []), extras: toolCalls[0].extras ?? {} } },
     ...rtd && { rtdInfo: { extras: rtd.extras ?? {}, synthesizedQuery: rtd.synthesizedQuery ?? '', sources: rtd.sources ?? undefined, provider: rtd.provider } },
@@ -82,6 +142,7 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
         extras: { ...chunks.extras, fullContentDocumentReferences: undefined },
       },
     },
+    ...liveContexts.length > 0 && { liveContexts: liveContexts.map(({ liveContextId, data, isSelected }) => ({ liveContextId, data, isSelected })) },
   }
 }
 

@@ -1,4 +1,4 @@
-import type { MessageExtras } from '#ui/chat/tree/messageNode.ts'
+import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatNumber } from '#ui/core/i18n/languageFormats.ts'

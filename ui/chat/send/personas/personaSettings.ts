@@ -1,7 +1,7 @@
+import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
-import type { PersonaContext } from '../../tree/messageNode.ts'
 import type { SplitPersona } from './personaAnswers.ts'
 import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
