@@ -6,7 +6,7 @@ import { fetchAllAttachments, saveAttachments } from '../attachments/attachments
 import { fetchPersonaTagNames, setPersonaTags } from '../tags/tags.ts'
 import { exportPersonas, importPersonas } from './personaArchives.ts'
 import { addPersona, listPersonas } from './personas.ts'
-import { createPersonaVersion, deletePersonaVersion, listPersonaVersions, resolvePersonaVersion, setActivePersonaVersion } from './personaVersions.ts'
+import { createPersonaVersion, deletePersonaVersion, listPersonaVersions, personaVersions, resolvePersonaVersion, setActivePersonaVersion } from './personaVersions.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
@@ -25,6 +25,7 @@ it('carries a persona with its versions, tags and files into another workspace, 
   const [two, three] = [await createPersonaVersion({ ...ann, systemPrompt: { text: 'v2' } }, 'Second'), await createPersonaVersion(ann)].map(version => version.unwrap())
   await createPersonaVersion({ ...ann, systemPrompt: { text: 'v4' } })
   await deletePersonaVersion(three!.id)
+  await personaVersions.updateById(two!.id, { createdAt: '2025-01-01 00:00:00' })
   await setActivePersonaVersion(ann.id, two!.id)
   await setPersonaTags(ann.id, ['work'])
   const archive = (await exportPersonas((await listPersonas()).unwrap(), workspace)).unwrap()
@@ -36,6 +37,7 @@ it('carries a persona with its versions, tags and files into another workspace, 
   const stored = (await listPersonas()).unwrap().find(({ id }) => id === imported!.id)!
   expect(stored.name).not.toBe('Ann')
   expect((await listPersonaVersions(stored.id)).unwrap().map(({ versionNumber, changelog }) => [versionNumber, changelog])).toEqual([[4, null], [2, 'Second'], [1, null]])
+  expect((await listPersonaVersions(stored.id)).unwrap()[1]!.createdAt).toBe('2025-01-01 00:00:00')
   const inForce = (await resolvePersonaVersion(stored)).unwrap()
   expect([inForce.name, inForce.systemPrompt.text]).toEqual([stored.name, 'v2'])
   expect(inForce.partialSelectableAttachments).toEqual([{ id: (await fetchAllAttachments()).unwrap()[0]!.id, isSelected: true }])

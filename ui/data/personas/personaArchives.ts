@@ -9,6 +9,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile } from '#ui/data/attachments/itemArchives.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { databaseTime } from '#ui/data/exchange/databaseTime.ts'
 import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
@@ -44,7 +45,7 @@ const content = z.looseObject({
 })
 const bundle = z.object({
   persona: content,
-  versions: content.extend({ versionNumber: z.int().positive(), changelog: z.string().nullish(), tags: z.string().array().nullish() }).array(),
+  versions: content.extend({ versionNumber: z.int().positive(), changelog: z.string().nullish(), tags: z.string().array().nullish(), createdAt: databaseTime }).array(),
   tags: z.string().array().default([]),
   activeVersionNumber: z.number().nullish(),
 })
@@ -113,6 +114,7 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
             versionNumber: version.versionNumber,
             changelog: version.changelog,
             tags: version.tags,
+            createdAt: version.createdAt ?? undefined,
           }))
           ;(await importPersonaVersions(row.id, ownVersions, activeVersionNumber ?? undefined)).unwrap()
         }

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { fetchResolvedPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
 import { createPromptVersion, fetchPromptVersions, setActiveVersion } from '#ui/data/prompts/promptVersions.ts'
 import { schemaPromptsLibraryPrompts } from '#ui/data/schema/schema.ts'
 import { fetchPromptTagsMap, setPromptTags } from '#ui/data/tags/tags.ts'
@@ -77,6 +78,23 @@ describe('the library', () => {
     const clone = (await store.clonePrompt(source!.id)).unwrap()
     expect(clone).toMatchObject({ title: 'A (Copy)', activeVersionId: null, source: 'custom' })
     expect((await fetchPromptTagsMap()).unwrap().get(clone.id)).toEqual(['work'])
+  })
+
+  it('brings back from a file tags, versions, and the one that holds', async () => {
+    const store = usePromptsLibraryStore()
+    const [source] = (await store.savePrompts([{ title: 'A', text: 'draft', isBookmarked: true }])).unwrap()
+    const first = (await createPromptVersion({ promptId: source!.id, title: 'A', text: 'one', changelog: 'Shorter' })).unwrap()
+    await createPromptVersion({ promptId: source!.id, title: 'A', text: 'two' })
+    await setActiveVersion({ promptId: source!.id, versionId: first.id })
+    await setPromptTags(source!.id, ['work'])
+    await store.reload()
+    const file = (await store.promptsAsFile([source!.id])).unwrap()
+    const { prompts: [copy] } = (await store.importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, file, refuse)).unwrap()
+    expect(copy).toMatchObject({ text: 'draft', isBookmarked: true })
+    expect((await fetchResolvedPromptsLibraryPrompt(copy!.id)).unwrap().text).toBe('one')
+    const past = async (id: string) => (await fetchPromptVersions(id)).unwrap().map(({ id: _, promptId: __, ...version }) => version)
+    expect(await past(copy!.id)).toEqual(await past(source!.id))
+    expect((await fetchPromptTagsMap()).unwrap().get(copy!.id)).toEqual(['work'])
   })
 
   it('names an imported prompt without a title after its text, leaves out an icon that is none, and asks before it gets variables', async () => {

@@ -17,9 +17,10 @@ import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { buildPromptFolderTree, deletePromptsLibraryFolder, ensureBuiltInPromptFolder, fetchPromptFolderRows, savePromptsLibraryFolder, updatePromptsLibraryFolder } from '#ui/data/prompts/promptFolders.ts'
 import { deletePromptsLibraryPrompts, fetchPromptsLibraryPrompts, PROMPT_SOURCES, saveNewPromptsLibraryPrompt, updatePromptsLibraryPrompt, upsertPromptByTitle } from '#ui/data/prompts/prompts.ts'
+import { promptVersions } from '#ui/data/prompts/promptVersions.ts'
 import { fetchPromptTagsMap, setPromptTags } from '#ui/data/tags/tags.ts'
 import { toDatabaseTimestamp } from '#ui/data/timestamps.ts'
-import { readPromptsJson, writePromptsJson } from './promptsJson.ts'
+import { readPromptsJson, toNewPrompt, writePromptsFile, writePromptsJson } from './promptsJson.ts'
 
 export interface PromptsLibraryNode extends TreeNode<PromptsLibraryFolderRow | PromptsLibraryPromptRow> {
   key: string
@@ -229,12 +230,26 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
           throw new Error('Invalid JSON')
         }
         const admitted = await admitItems(read, ({ title }, variables) => describeUseByModel({ name: title }, variables), ask)
-        const saved = (await savePrompts(admitted.map(prompt => ({ ...prompt, folderId, source: PROMPT_SOURCES.CUSTOM })))).unwrap()
+        const incoming = admitted.map(toNewPrompt)
+        const saved = (await savePrompts(incoming.map(({ prompt }) => ({ ...prompt, folderId, source: PROMPT_SOURCES.CUSTOM })))).unwrap()
+        try {
+          for (const { prompt, tags, versions } of incoming) {
+            if (versions.length > 0)
+              await promptVersions.insertRows(versions)
+            if (tags.length > 0)
+              (await setPromptTags(prompt.id, tags)).unwrap()
+          }
+        }
+        catch (error) {
+          await deletePromptsLibraryPrompts(saved.map(({ id }) => id))
+          throw error
+        }
         const folder = folders.value.find(({ id }) => id === folderId)
         return { folder: folder && folderName(folder), prompts: saved }
       })
     },
     promptsAsJson: (ids: readonly string[]): string => writePromptsJson(ids.flatMap(id => prompts.value.get(id) ?? [])),
+    promptsAsFile: (ids: readonly string[]): Promise<Result<string>> => Result.from(() => writePromptsFile(ids.flatMap(id => prompts.value.get(id) ?? []))),
 
     /** Prompts of the discover page that wait to be installed. */
     bulkInstallPendingPromptIds,

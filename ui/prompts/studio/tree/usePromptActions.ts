@@ -84,7 +84,12 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     showSuccess(text('copiedAsJson', ids.length))
   }
 
-  const exportPrompts = (ids: string[]): void => downloadTextAsFile('json', library.promptsAsJson(ids), 'application/json', 'prompts')
+  async function exportPrompts(ids: string[]): Promise<void> {
+    const written = await library.promptsAsFile(ids)
+    if (written.isErr)
+      return showError(t('studio3.conversation.feedback.exportFailed'))
+    downloadTextAsFile('json', written.value, 'application/json', 'prompts')
+  }
 
   async function copyText(id: string): Promise<void> {
     const resolved = await fetchResolvedPromptsLibraryPrompt(id)
