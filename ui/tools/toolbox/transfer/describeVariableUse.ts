@@ -21,8 +21,8 @@ function describeUse(item: string, sent: unknown, target: string, told?: unknown
   ]
 }
 
-export function describeUseByTool({ toolId, name, config }: { toolId: string, name?: string, config: McpServerConfig }): string[] {
-  return describeUse(name || toolId, config, isHttpTool(config) ? hostOf(config.url!) : [config.command, ...config.args ?? []].join(' '))
+export function describeUseByTool({ toolId, name, config, parameters }: { toolId: string, name?: string, config: McpServerConfig, parameters?: unknown }): string[] {
+  return describeUse(name || toolId, [config, parameters], isHttpTool(config) ? hostOf(config.url!) : [config.command, ...config.args ?? []].join(' '))
 }
 
 /** By the parameters that it brings for its tools. */

@@ -7,6 +7,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { liveContextScrubEntries, liveContextsDocument, toolScrubEntries, toolsDocument, toolsetScrubEntries, toolsetsDocument } from './exportDocuments.ts'
 
 export type ExportTarget = 'clipboard' | 'file' | 'team'
@@ -26,25 +27,27 @@ export interface ExportRequest {
 
 const fileNameOf = (kind: string, name: string) => `${kind}-${name.replace(/[^a-z0-9]/gi, '-').toLowerCase() || 'export'}-${Date.now()}`
 
-export function exportOfTools(tools: readonly ToolRow[], target: ExportTarget): ExportRequest {
+export async function exportOfTools(tools: readonly ToolRow[], target: ExportTarget): Promise<ExportRequest> {
+  const own = (await fetchToolConfigs(tools.map(({ id }) => id))).unwrap()
   return {
     target,
     item: { kind: 'tool', id: tools[0]!.id, name: tools[0]!.name },
     fileName: tools.length === 1 ? fileNameOf('tool', tools[0]!.name) : `tools-${tools.length}-${Date.now()}`,
-    entries: toolScrubEntries(tools),
-    build: entries => toolsDocument(tools, entries),
+    entries: toolScrubEntries(tools, own),
+    build: entries => toolsDocument(tools, own, entries),
   }
 }
 
-export function exportOfToolsets(toolsets: readonly ToolsetWithTools[], target: ExportTarget): ExportRequest {
-  const entries = toolsetScrubEntries(toolsets)
+export async function exportOfToolsets(toolsets: readonly ToolsetWithTools[], target: ExportTarget): Promise<ExportRequest> {
+  const own = (await fetchToolConfigs(toolsets.flatMap(({ toolsToToolsets }) => toolsToToolsets.map(({ toolId }) => toolId)))).unwrap()
+  const entries = toolsetScrubEntries(toolsets, own)
   return {
     target,
     item: { kind: 'toolset', id: toolsets[0]!.id, name: toolsets[0]!.name },
     fileName: toolsets.length === 1 ? fileNameOf('toolset', toolsets[0]!.name) : `toolsets-${toolsets.length}-${Date.now()}`,
     entries,
     canIncludeTools: entries.length > 0 && !entries.some(({ isMissing }) => isMissing),
-    build: (entries, hasTools) => toolsetsDocument(toolsets, entries, hasTools),
+    build: (entries, hasTools) => toolsetsDocument(toolsets, own, entries, hasTools),
   }
 }
 

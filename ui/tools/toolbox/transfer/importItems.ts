@@ -7,6 +7,7 @@ import { isRecord } from '#shared/isRecord.ts'
 import { admitItems, withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
+import { allowedFeatures } from '#ui/data/tools/toolsets.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
@@ -39,6 +40,25 @@ const UNKNOWN: ImportOutcome = { isUnknown: true, imported: 0, skipped: 0 }
 type UsableTool = ToolImportEntry & { config: McpServerConfig }
 const isUsable = (entry: ToolImportEntry): entry is UsableTool => entry.config !== undefined
 
+type Texts = Record<string, string>
+
+/** Blank values were scrubbed: what the tool itself has shall count. */
+function readParameters(config: Record<string, unknown>, isKnownTool: boolean): ToolParameters {
+  const filled = (texts: unknown): Texts | null => {
+    const entries = isRecord(texts) ? Object.entries(texts).filter(([, value]) => !isKnownTool || value !== '').map(([name, value]) => [name, String(value ?? '')]) : []
+    return entries.length ? Object.fromEntries(entries) as Texts : null
+  }
+  const { env, args, customArgs } = config
+  return { env: filled(env), args: filled(args), customArgs: typeof customArgs === 'string' && customArgs !== SCRUBBED ? customArgs : null }
+}
+
+/** What a new tool uses outside of toolsets. */
+async function storeParameters(tool: ToolRow, parameters: Record<string, unknown> | undefined): Promise<void> {
+  const { env, args, customArgs } = readParameters(parameters ?? {}, false)
+  if (env || args || customArgs)
+    (await useToolsStore().setDefaultToolConfig(tool.id, { provider: tool.provider, env, args, customArgs })).unwrap()
+}
+
 /** Tools whose ID is taken stay as they are. */
 export async function importTools(value: unknown, ask: AskAboutVariables, folderId: string): Promise<ImportOutcome> {
   const store = useToolsStore()
@@ -57,6 +77,8 @@ export async function importTools(value: unknown, ask: AskAboutVariables, folder
     notes: notes ?? '',
     folderId,
   })))).unwrap()
+  for (const tool of saved)
+    await storeParameters(tool, admitted.find(({ toolId }) => toolId === tool.toolId)?.parameters)
   return {
     imported: saved.length,
     skipped: entries.length - fresh.length,
@@ -64,8 +86,6 @@ export async function importTools(value: unknown, ask: AskAboutVariables, folder
     unusable: fresh.filter(entry => !isUsable(entry)).map(({ toolId }) => toolId),
   }
 }
-
-type Texts = Record<string, string>
 
 const isBlank = (value: unknown) => value === undefined || value === null || value === ''
 
@@ -103,7 +123,7 @@ async function storeDefinitions(fresh: readonly UsableTool[], tools: Map<string,
   const store = useToolsStore()
   const renamed: string[] = []
   const failed: string[] = []
-  for (const { toolId, name, colorIcon, config, notes } of fresh) {
+  for (const { toolId, name, colorIcon, config, notes, parameters } of fresh) {
     const freeId = makeUniqueName(toolId, store.tools.map(tool => tool.toolId), '-')
     const freeName = freeId === toolId ? name || toolId : makeUniqueName(name || toolId, store.tools.map(tool => tool.name))
     const saved = await store.saveCustomTool([{ toolId: freeId, name: freeName, colorIcon: colorIcon ?? { name: 'tabler:tool' }, notes: notes ?? '', config, folderId }])
@@ -114,13 +134,14 @@ async function storeDefinitions(fresh: readonly UsableTool[], tools: Map<string,
       continue
     }
     tools.set(toolId, saved.value[0]!)
+    await storeParameters(saved.value[0]!, parameters)
     if (freeId !== toolId)
       renamed.push(freeId)
   }
   return { renamed, failed }
 }
 
-interface ImportedToolset { name: string, notes: string | null, tools: { toolId: string, config?: Record<string, unknown> }[] }
+interface ImportedToolset { name: string, notes: string | null, tools: { toolId: string, config?: Record<string, unknown>, featuresAllowed: string[] }[] }
 
 function readToolsets(value: unknown): ImportedToolset[] {
   const list = isRecord(value) ? (value.vornToolsetsExport && Array.isArray(value.toolsets) ? value.toolsets : [value]) : Array.isArray(value) ? value : []
@@ -128,19 +149,9 @@ function readToolsets(value: unknown): ImportedToolset[] {
     ? [{
         name: entry.name,
         notes: typeof entry.notes === 'string' && entry.notes ? entry.notes : null,
-        tools: entry.tools.filter(isRecord).flatMap(({ toolId, config }) => typeof toolId === 'string' ? [{ toolId, config: isRecord(config) ? config : undefined }] : []),
+        tools: entry.tools.filter(isRecord).flatMap(({ toolId, config, ...extras }) => typeof toolId === 'string' ? [{ toolId, config: isRecord(config) ? config : undefined, featuresAllowed: allowedFeatures(extras) }] : []),
       }]
     : [])
-}
-
-/** Blank values were scrubbed: what the tool itself has shall count. */
-function readParameters(config: Record<string, unknown>, isKnownTool: boolean): ToolParameters {
-  const filled = (texts: unknown): Texts | null => {
-    const entries = isRecord(texts) ? Object.entries(texts).filter(([, value]) => !isKnownTool || value !== '').map(([name, value]) => [name, String(value ?? '')]) : []
-    return entries.length ? Object.fromEntries(entries) as Texts : null
-  }
-  const { env, args, customArgs } = config
-  return { env: filled(env), args: filled(args), customArgs: typeof customArgs === 'string' && customArgs !== SCRUBBED ? customArgs : null }
 }
 
 /** What an argument has that is a key, names the one behind it, or opens an address with a password. */
@@ -174,7 +185,7 @@ export async function importToolsets(value: unknown, ask: AskAboutVariables, fol
   const guarded = new Set<string>()
   let imported = 0
   for (const { name, notes, tools } of admitted!.read) {
-    const found = tools.flatMap(({ toolId, config }) => {
+    const found = tools.flatMap(({ toolId, config, featuresAllowed }) => {
       const tool = toolsById.get(toolId)
       if (!tool) {
         logWarn(`Tool not found: ${toolId}`)
@@ -185,13 +196,14 @@ export async function importToolsets(value: unknown, ask: AskAboutVariables, fol
       const isGuarded = parameters !== undefined && known.has(tool.id) && canMislead(parameters, withKeys.has(tool.id))
       if (isGuarded)
         guarded.add(tool.name || toolId)
-      return [{ id: tool.id, parameters: isGuarded ? undefined : parameters }]
+      return [{ id: tool.id, parameters: isGuarded ? undefined : parameters, featuresAllowed }]
     })
     const isTaken = await store.findToolsetByName(name)
     const saved = found.length > 0 && await store.saveToolsetWithShebang({
       toolset: { name: isTaken ? `${name}-${Date.now()}` : name, notes, folderId },
       selectedToolIds: found.map(({ id }) => id),
       toolConfigsByToolId: Object.fromEntries(found.map(({ id, parameters }) => [id, parameters])),
+      toolsToToolsetsExtrasByToolId: Object.fromEntries(found.map(({ id, featuresAllowed }) => [id, { featuresAllowed }])),
     })
     if (saved && saved.isOk) {
       imported++

@@ -11,6 +11,8 @@ export interface ToolImportEntry {
   notes?: string
   /** Missing when what the file has cannot be used. */
   config?: McpServerConfig
+  /** What it uses outside of toolsets. */
+  parameters?: Record<string, unknown>
   extractedToolId?: string
 }
 
@@ -57,7 +59,7 @@ function readExported(tools: unknown[]): ToolImportEntry[] {
   return tools.filter(isRecord).flatMap((tool) => {
     const toolId = textOf(tool.toolId)
     const icon = readIcon(tool.colorIcon)
-    return toolId ? [{ toolId, name: textOf(tool.name), colorIcon: icon, notes: textOf(tool.notes), config: readServerConfig(tool.config), extractedToolId: toolId }] : []
+    return toolId ? [{ toolId, name: textOf(tool.name), colorIcon: icon, notes: textOf(tool.notes), config: readServerConfig(tool.config), ...(isRecord(tool.parameters) && { parameters: tool.parameters }), extractedToolId: toolId }] : []
   })
 }
 

@@ -1,14 +1,17 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { LiveContextRow } from '#ui/data/schema/schema.ts'
+import type { OwnParameters } from './exportDocuments.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { builtInTools } from '#registries/tools.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { allowedFeatures } from '#ui/data/tools/toolsets.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 import { useInstall } from '../discover/installItems.ts'
 import { liveContextScrubEntries, liveContextsDocument, toolsetScrubEntries, toolsetsDocument } from './exportDocuments.ts'
+import { exportOfTools, exportOfToolsets } from './exportRequest.ts'
 import { importLiveContexts, importTools, importToolsets } from './importItems.ts'
 
 beforeEach(async () => {
@@ -16,6 +19,7 @@ beforeEach(async () => {
   setActivePinia(createPinia())
 })
 
+const none: OwnParameters = new Map()
 const folder = DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID
 const refuse = vi.fn(async () => false)
 const importAll = (value: unknown) => importToolsets(value, refuse, folder, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)
@@ -31,32 +35,50 @@ describe('toolsets that leave and come back', () => {
       toolset: { name: 'Work' },
       selectedToolIds: tools.map(({ id }) => id),
       toolConfigsByToolId: { [tools[0]!.id]: { env: { OPENAI_API_KEY: 'sk-2' }, customArgs: '--token abc' } },
+      toolsToToolsetsExtrasByToolId: { [tools[0]!.id]: ['read_file'] },
     })).unwrap()
     return { store, toolset: (await store.fetchToolsetByIdWithShebang(id)).unwrap()! }
   }
 
-  it('leave their secrets behind, and importing them again loses none', async () => {
+  it('leave their secrets behind, and importing them again loses neither these nor what is forbidden', async () => {
     const { store, toolset } = await storeToolset()
-    const text = JSON.stringify(toolsetsDocument([toolset], toolsetScrubEntries([toolset]), true))
+    const text = JSON.stringify(toolsetsDocument([toolset], none, toolsetScrubEntries([toolset], none), true))
     expect(text).not.toMatch(/sk-1|sk-2|tk-1|hk-1|abc/)
     expect(JSON.parse(text)).toMatchObject({ version: 2, tools: [{ config: { env: { OPENAI_API_KEY: '', LANG: 'de' } } }, { config: { headers: { Accept: 'json' } } }] })
 
     expect(await importAll(JSON.parse(text))).toMatchObject({ imported: 1, missingTools: [], failed: [] })
     expect(store.tools.map(({ config }) => config)).toMatchObject([{ env: { OPENAI_API_KEY: 'sk-1' } }, { headers: { 'X-Api-Key': 'hk-1' }, auth: { token: 'tk-1' } }])
     const copy = store.toolsets.find(({ name }) => /^Work-\d+$/.test(name))!
-    const [link] = (await store.fetchToolsetByIdWithShebang(copy.id)).unwrap()!.toolsToToolsets
+    const [link, other] = (await store.fetchToolsetByIdWithShebang(copy.id)).unwrap()!.toolsToToolsets
     expect(link!.config).toMatchObject({ env: null, customArgs: null })
+    expect([link, other].map(limited => allowedFeatures(limited!.extras))).toEqual([['read_file'], []])
   })
 
   it('go without what the user keeps, and name tools that nobody has', async () => {
     const { toolset } = await storeToolset()
-    const [shell, web] = toolsetScrubEntries([toolset])
+    const [shell, web] = toolsetScrubEntries([toolset], none)
     const kept = { ...shell!, choices: [], customArgs: undefined }
-    expect(JSON.stringify(toolsetsDocument([toolset], [kept, web!], false))).toContain('sk-2')
+    expect(JSON.stringify(toolsetsDocument([toolset], none, [kept, web!], false))).toContain('sk-2')
     expect(await importAll({ name: 'Half', tools: [{ toolId: 'shell' }, { toolId: 'gone' }] })).toMatchObject({ imported: 1, missingTools: ['gone'] })
     expect(await importAll({ name: 'None', tools: [{ toolId: 'gone' }] })).toMatchObject({ imported: 0, failed: ['None'] })
     expect(await importAll({ name: 'No list' })).toMatchObject({ isUnknown: true })
   })
+})
+
+it.each(['tools', 'toolsets'] as const)('what a tool uses outside of toolsets comes along with %s, without its keys', async (kind) => {
+  const store = useToolsStore()
+  const [tool] = (await store.saveCustomTool([{ toolId: 'files', name: 'Files', config: { command: 'node', args: ['{folder}'] } }])).unwrap()
+  await store.setDefaultToolConfig(tool!.id, { args: { folder: '/home' }, env: { API_KEY: 'sk-1', LANG: 'de' }, customArgs: '--token abc' })
+  const { id } = (await store.saveToolsetWithShebang({ toolset: { name: 'Work' }, selectedToolIds: [tool!.id] })).unwrap()
+  const request = kind === 'tools' ? await exportOfTools([tool!], 'file') : await exportOfToolsets((await store.fetchToolsetByIdsWithToolsToToolSets([id])).unwrap(), 'file')
+  const text = JSON.stringify(request.build(request.entries, true))
+  expect(text).not.toMatch(/sk-1|abc/)
+
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  await (kind === 'tools' ? importTools(JSON.parse(text), refuse, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID) : importAll(JSON.parse(text)))
+  const [copy] = useToolsStore().tools
+  expect((await useToolsStore().fetchToolConfig({ toolId: copy!.id })).unwrap()).toMatchObject({ args: { folder: '/home' }, env: { API_KEY: '', LANG: 'de' }, customArgs: null })
 })
 
 describe('a toolset of somebody else', () => {
@@ -181,9 +203,9 @@ describe('keys without a name of their own', () => {
     const [tool] = (await store.saveCustomTool([{ toolId: 'own', name: 'Own', config, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }])).unwrap()
     await store.saveToolsetWithShebang({ toolset: { name: 'Work' }, selectedToolIds: [tool!.id] })
     const toolsets = (await store.fetchToolsetByIdsWithToolsToToolSets(store.toolsets.map(({ id }) => id))).unwrap()
-    const entries = toolsetScrubEntries(toolsets)
+    const entries = toolsetScrubEntries(toolsets, none)
     expect(entries[0]!.choices.flatMap(choice => choice.chosen)).toEqual(chosen)
-    const text = JSON.stringify(toolsetsDocument(toolsets, entries, true))
+    const text = JSON.stringify(toolsetsDocument(toolsets, none, entries, true))
     expect(text).not.toMatch(new RegExp(`short|Bearer x|me:pw|${key}`))
     await importAll(JSON.parse(text))
     expect(store.tools).toEqual([tool])
