@@ -8,7 +8,7 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
 import { fetchConversationTextById, hasConversations } from '#ui/data/conversations/conversationTexts.ts'
-import { followDeletedWords } from '#ui/data/conversations/deletedWords.ts'
+import { followDeletedWords, forgetOldDeletedWords } from '#ui/data/conversations/deletedWords.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { installActivity } from '#ui/models/discovery/installActivity.ts'
@@ -110,7 +110,8 @@ export const shell: Room = {
       await refreshCachedLocales()
     },
     'auto-archive': regularly(runAutoArchive),
-    'words of deleted messages': followDeletedWords,
+    'notes of deletions': followDeletedWords,
+    'words of deleted messages': regularly(forgetOldDeletedWords),
     'deferred toasts': showDeferredToasts,
     'updates': regularly(checkForUpdatesSilently),
     'texts of the desktop\'s own pages': () => import('./tellHostPageTexts.ts').then(m => m.tellHostPageTexts()),

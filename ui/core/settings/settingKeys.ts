@@ -54,6 +54,8 @@ export const SETTINGS_KEYS = {
     AUTO_ARCHIVE_ENABLED: 'conversation.autoArchiveEnabled',
     AUTO_ARCHIVE_DAYS: 'conversation.autoArchiveDays',
     AUTO_ARCHIVE_LAST_RUN_AT: 'conversation.autoArchiveLastRunAt',
+    /** The first deletion whose words the index of the search still knows. */
+    WORDS_DELETED_AT: 'conversation.wordsDeletedAt',
     SHOW_SYSTEM_PROMPT_IN_EMPTY_STATE: 'conversation.showSystemPromptInEmptyState',
     SHOW_MESSAGE_TIMESTAMPS: 'conversation.showMessageTimestamps',
     IS_EXPERT_MODE_ENABLED: 'conversation.isExpertModeEnabled',
@@ -164,6 +166,7 @@ export const OWN_SETTING_KEYS: readonly string[] = [
   SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD,
   SETTINGS_KEYS.SIDEBAR_CONVERSATIONS,
   SETTINGS_KEYS.CONVERSATION.DEFAULT_USER_PERSONA_ID,
+  SETTINGS_KEYS.CONVERSATION.WORDS_DELETED_AT,
   ...Object.values(SETTINGS_KEYS.DEFAULTS),
   // What a first start has put into the library, which is not copied.
   ...Object.values(SETTINGS_KEYS.ONBOARDING),

@@ -5,11 +5,11 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
-import { schemaConversationTextProjects, schemaPersonas, schemaPersonaVersions } from '../schema/schema.ts'
+import { schemaConversationTextProjects, schemaPersonas, schemaPersonaVersions, schemaSettings } from '../schema/schema.ts'
 import { removeAttachmentFromMessage, removeAttachmentsFromMessages, removeAttachmentsFromPersonas } from './attachmentReferences.ts'
 import { fetchChatSplitsWithMessagesByConversationId, fetchConversationTextWithChatSplits, findChatSplitsUsingAttachment, saveConversationTextChatSplit, updateConversationTextChatSplit } from './chatSplits.ts'
 import { createNewConversationText, fetchConversationTextById, unarchiveConversationTexts, updateConversationText } from './conversationTexts.ts'
-import { forgetDeletedWords } from './deletedWords.ts'
+import { followDeletedWords, forgetOldDeletedWords } from './deletedWords.ts'
 import { deleteConversationTextMessages, fetchChatSplitMessages, fetchConversationTextMessageById, saveNewConversationTextMessages, unhideMessagesOfSplit, updateConversationTextMessage, updateConversationTextMessagesByIds } from './messages.ts'
 import { clearConversationStreamingFlags } from './streamingFlags.ts'
 
@@ -42,13 +42,17 @@ describe('conversations', () => {
     expect(await fetchChatSplitMessages('s')).toMatchObject([{ id: 'm', modelInfo: null, attachments: null }, { id: 'n', extras: { branchLabel: 'Short' } }])
   })
 
-  it('leave no words in the index of the search', async () => {
+  it('leave no words in the index of the search for longer than a day', async () => {
+    followDeletedWords()
     await saveNewConversationTextMessages([message('m', { content: { text: 'Zurich' } }), message('n', { content: { text: 'Geneva' } })])
     const knows = async (word: string) => (await db.values<[number]>(sql`SELECT sum(instr(block, CAST(${word} AS BLOB))) FROM search_data`))[0]![0] > 0
     await deleteConversationTextMessages(['m'])
+    await forgetOldDeletedWords()
     expect(await knows('zurich')).toBe(true)
-    await forgetDeletedWords()
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 25 * 60 * 60 * 1000 })
+    await forgetOldDeletedWords().finally(() => vi.useRealTimers())
     expect([await knows('zurich'), await knows('geneva')]).toEqual([false, true])
+    expect(await db.select().from(schemaSettings)).not.toContainEqual(expect.objectContaining({ key: 'conversation.wordsDeletedAt' }))
   })
 
   it('lay new extras over the stored ones, and replace the value of a key whole', async () => {

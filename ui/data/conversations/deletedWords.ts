@@ -1,10 +1,13 @@
-import { useDebounceFn } from '@vueuse/core'
-import { sql } from 'drizzle-orm'
+import { eq, sql } from 'drizzle-orm'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 
-const DELAY_MS = 3000
+const DAY = 24 * 60 * 60 * 1000
+const KEY = SETTINGS_KEYS.CONVERSATION.WORDS_DELETED_AT
 /** What is written meanwhile waits for one step at most, some 10 ms. */
 const PAGES_PER_STEP = 100
 
@@ -20,9 +23,27 @@ export async function forgetDeletedWords(): Promise<void> {
   }
 }
 
-/** Once per page. */
+const noteDeletion = () => getWorkspaceDb().insert(schemaSettings).values({ key: KEY, value: new Date().toISOString() }).onConflictDoNothing()
+
+/** Once per page. Merging writes the whole index anew, so deletions only leave a note. */
 export function followDeletedWords(): void {
-  const forgetSoon = useDebounceFn(() => forgetDeletedWords().catch(error => logWarn('The search still knows words of deleted messages', error)), DELAY_MS)
   for (const kind of ['conversation', 'split', 'message'] as const)
-    onDeleted(kind, () => void forgetSoon())
+    onDeleted(kind, noteDeletion)
+}
+
+/** Forgets them when the first is a day old. */
+export async function forgetOldDeletedWords(): Promise<void> {
+  const deletedAt = (await fetchSettingValueByKey(KEY)).unwrap(value => value, () => null)
+  // A time to come is from a clock that was wrong.
+  if (!deletedAt || Math.abs(Date.now() - Date.parse(deletedAt)) < DAY)
+    return
+  try {
+    // First the note: what is deleted meanwhile leaves a new one.
+    await getWorkspaceDb().delete(schemaSettings).where(eq(schemaSettings.key, KEY))
+    await forgetDeletedWords()
+  }
+  catch (error) {
+    logWarn('The search still knows words of deleted messages', error)
+    await noteDeletion()
+  }
 }

@@ -56,6 +56,7 @@ const KEPT_KEYS = [
   // No preference: else new conversations might begin with another provider.
   SETTINGS_KEYS.LAST_DEFAULT_MODEL,
   SETTINGS_KEYS.SIDEBAR_CONVERSATIONS,
+  SETTINGS_KEYS.CONVERSATION.WORDS_DELETED_AT,
   // Without its row the program would speak English, whatever the system speaks.
   SETTINGS_KEYS.LOCALE,
   ...MASTER_SETTING_KEYS,
