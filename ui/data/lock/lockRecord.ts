@@ -57,8 +57,13 @@ function checkPassphraseVerifier(key: CryptoKey, verifier: EncryptedEnvelope): P
 
 /** The key that a passphrase opens a record with; nothing when it is the wrong one. */
 export async function openLockRecord({ salt, kdf, verifier }: PassphraseMeta, passphrase: string): Promise<CryptoKey | undefined> {
-  const key = await deriveWorkspaceKey(passphrase, Uint8Array.fromBase64(salt), kdf.iterations)
-  return await checkPassphraseVerifier(key, verifier) ? key : undefined
+  // Keyboards, input methods and copied texts write "é" as one sign or as two.
+  for (const text of new Set([passphrase, passphrase.normalize('NFC'), passphrase.normalize('NFD')])) {
+    const key = await deriveWorkspaceKey(text, Uint8Array.fromBase64(salt), kdf.iterations)
+    if (await checkPassphraseVerifier(key, verifier))
+      return key
+  }
+  return undefined
 }
 
 export async function createLockRecord(passphrase: string, iterations: number): Promise<{ key: CryptoKey, meta: PassphraseMeta }> {

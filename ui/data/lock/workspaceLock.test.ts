@@ -43,6 +43,13 @@ describe('the passphrase of a workspace', () => {
     expect(await provider()).toEqual(before)
   })
 
+  it.each([['one sign', 'two', 'NFC', 'NFD'], ['two signs', 'one', 'NFD', 'NFC']])('opens, set with "é" as %s, also with %s', async (_, __, set, typed) => {
+    await configureWorkspacePassphrase('café'.normalize(set), ITERATIONS)
+    await lockWorkspace()
+    expect((await unlockWorkspace('cafe')).unwrap()).toBe(false)
+    expect((await unlockWorkspace('café'.normalize(typed))).unwrap()).toBe(true)
+  })
+
   it('stays the old one, with every secret readable, when changing it breaks off', async () => {
     await configureWorkspacePassphrase('old', ITERATIONS)
     await db.run(sql`CREATE TRIGGER power_cut BEFORE UPDATE ON languageModelsProviders BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
