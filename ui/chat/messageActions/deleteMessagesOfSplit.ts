@@ -10,10 +10,11 @@ import { Result } from '#ui/core/result.ts'
 import { tellError } from '#ui/core/toast.ts'
 import { findConversationTextChatSplitWithMessagesById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { deleteConversationTextMessages, updateConversationTextMessagesByIds } from '#ui/data/conversations/messages.ts'
+import { findDeletedShields } from './deletedShields.ts'
 
 /** What hangs below a deleted message moves up to the nearest one that stays. */
 export async function deleteMessagesOfSplit(splitId: string, nodes: MessageNode[]): Promise<void> {
-  const { messageTree, activeLineagePath, loadMessageTree, updateTreeOnMessageDeletion } = useMessageTree(splitId)
+  const { messageTree, activeLineagePath, loadMessageTree, updateTreeOnMessageDeletion, updateContextShieldPayload } = useMessageTree(splitId)
   const root = messageTree.value
   if (!root || nodes.length === 0)
     return
@@ -21,7 +22,14 @@ export async function deleteMessagesOfSplit(splitId: string, nodes: MessageNode[
   if (nodes.some(({ id }) => streamingMessageIds.has(id)))
     stopReplies([splitId])
   const { orphans, path } = planDeletion(root, activeLineagePath.value, deletedIds)
+  const shields = findDeletedShields(root, orphans, deletedIds).filter(({ isShared }) => !isShared)
   const deleted = await Result.from(async () => {
+    // Else the model would get back what the user has shut out.
+    for (const { heir, shield } of shields) {
+      const inherited = { contextSummary: '', shortened: null, ...shield, isSummarizing: false }
+      ;(await updateContextShieldPayload(heir.id, inherited)).unwrap()
+      heir.contextShieldInfo = inherited
+    }
     // First the new parents: were the program to end in between, nothing would hang in the air.
     for (const [{ id }, children] of orphans)
       await updateConversationTextMessagesByIds(children.map(child => child.id), { branchParentId: id === root.id ? null : id })

@@ -13,6 +13,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
 import { schemaConversationTextMessages, schemaConversationTextMessageToolCalls, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults } from '#ui/data/schema/schema.ts'
 import { textToSummarize } from './contextShieldSummary.ts'
+import { describeLostShields } from './deletedShields.ts'
 import { useMessageActions } from './useMessageActions.ts'
 
 const afterReadingRows = vi.hoisted(() => vi.fn())
@@ -71,6 +72,30 @@ it.each([
   await actions.applyMiniMapAction('DELETE_MESSAGES', deleted.map(name => messages[name].id))
   expect(split.tree.findNodeInTree(fork.id)!.children.map(textOf)).toEqual(siblings)
   expect(textOf(split.leafNode!)).toBe(shown)
+})
+
+it('leaves shut out what a context shield hid when its message is deleted, and says where it cannot', async () => {
+  const { split, splitId, actions, fork, messages: { a, b, b2 } } = await openBranchedChat()
+  const shield = { isEnabled: true, contextSummary: 'They greeted' }
+  for (const node of [b, b2]) {
+    await split.tree.updateContextShieldPayload(node.id, shield)
+    node.contextShieldInfo = { ...shield }
+  }
+  const below = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [], branchParentId: b2.id }, b2)).unwrap()
+  const shields = async () => (await fetchChatSplitMessages(splitId)).filter(({ contextShieldInfo }) => contextShieldInfo?.isEnabled).map(({ id }) => id)
+  // Nothing that stays is below this one, and its neighbours see what is above it.
+  expect(describeLostShields(splitId, [a.id])).toBeUndefined()
+  expect(describeLostShields(splitId, [b.id])).toContain('shield')
+  await actions.applyMessageAction('DELETE_CURRENT_MESSAGE', b2)
+  expect(await shields()).toEqual([b.id])
+
+  await split.tree.updateContextShieldPayload(b.id, { isEnabled: false })
+  b.contextShieldInfo = null
+  below.contextShieldInfo = { ...shield }
+  await split.tree.appendAndSaveMessageNode({ role: 'user', content: [], branchParentId: below.id }, below)
+  await actions.applyMiniMapAction('DELETE_MESSAGES', b.children.map(({ id }) => id))
+  expect(b.contextShieldInfo).toMatchObject(shield)
+  expect([await shields(), fork.contextShieldInfo]).toEqual([[b.id], null])
 })
 
 it('copies chosen messages into a new split, one below the other, beside their own conversation only', async () => {

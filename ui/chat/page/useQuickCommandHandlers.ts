@@ -2,6 +2,7 @@ import type { useMessageActions } from '#ui/chat/messageActions/useMessageAction
 import type { MessageCommandAction, QuickCommandContext } from '#ui/chat/quickCommands/quickCommand.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { computed } from 'vue'
+import { describeLostShields } from '#ui/chat/messageActions/deletedShields.ts'
 import { askInNewSplit } from '#ui/chat/messages/actions/askInNewSplit.ts'
 import { useDeletionQuestions } from '#ui/chat/messages/actions/deletionQuestions.ts'
 import { portableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
@@ -69,7 +70,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     FOLD_TOGGLE: onTarget(node => applyMessageAction(split.tree.foldingMarkerMessageId ? 'UNFOLD' : 'FOLD_UP', node)),
     HIDE: onTarget(node => applyMessageAction('HIDE', node)),
     ISOLATE_TOGGLE: onTarget(node => applyMessageAction(node.visibility?.startsWith('isolatedContext') ? 'UNISOLATE_CONTEXT' : 'ISOLATE_CONTEXT', node)),
-    DELETE: onTarget(node => askToDelete(() => applyMessageAction('DELETE_CURRENT_MESSAGE', node))),
+    DELETE: onTarget(node => askToDelete(() => applyMessageAction('DELETE_CURRENT_MESSAGE', node), describeLostShields(splitId, [node.id]))),
     DELETE_WITH_CHILDREN: onTarget(node => askToDeleteWithDescendants(() => applyMessageAction('DELETE_CURRENT_MESSAGE_AND_DESCENDANTS', node))),
     CLONE_TO_SPLIT: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_SPLIT', node)),
     CLONE_TO_CONVERSATION: onTarget(node => applyMessageAction('CLONE_ANCESTORS_TO_NEW_CONVERSATION', node)),
