@@ -5,11 +5,13 @@ import { importConversationInto } from '#ui/chat/conversationActions/importConve
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { describeContents } from '../sidebar/projectContents.ts'
 
 const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`project.${name}`, values, count)
 
@@ -54,9 +56,9 @@ export function useProjectActions() {
     },
   })
 
-  const deleteProject = ({ id, name: projectName }: ProjectNode['data']) => confirmDelete({
+  const deleteProject = ({ data: { id, name: projectName }, children }: ProjectNode) => confirmDelete({
     header: text('deleteConfirmation.header'),
-    message: text('deleteConfirmation.message', { projectName }),
+    message: formatSentences([text('deleteConfirmation.message', { projectName }), describeContents(children)]),
     async onConfirm() {
       const deleted = await Result.from(() => projects.deleteProjectNode(id))
       if (deleted.isErr)
@@ -74,7 +76,8 @@ export function useProjectActions() {
     tellDone(text('promoteToRoot.successMessage.detail'))
   }
 
-  return ({ data: project, children }: ProjectNode): MenuItem[] => {
+  return (node: ProjectNode): MenuItem[] => {
+    const { data: project, children } = node
     const isEmpty = !children.some(({ type }) => type === 'conversation')
     return [
       { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)) },
@@ -83,7 +86,7 @@ export function useProjectActions() {
       { separator: true },
       { label: text('archiveAllConversations.title'), icon: 'tabler:archive', disabled: isEmpty, command: () => void archiveConversations(project) },
       { label: text('deleteAllConversations.title'), icon: 'tabler:trash', color: 'error', disabled: isEmpty, command: () => void deleteConversations(project) },
-      { label: text('deleteProject'), icon: 'tabler:folder-x', color: 'error', command: () => void deleteProject(project) },
+      { label: text('deleteProject'), icon: 'tabler:folder-x', color: 'error', command: () => void deleteProject(node) },
     ]
   }
 }

@@ -1,4 +1,3 @@
-import type { ConversationTreeNode } from '#ui/data/projects/projectTree.ts'
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { useNewItemMenu } from './useNewItemMenu.ts'
@@ -19,12 +18,11 @@ import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
 import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { collectTreeLineage, findTreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { conversationsIn, describeContents } from './projectContents.ts'
 import { tellFailure, withTitle } from './treeFeedback.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
 const dialog = (name: string, count = 1) => t(`studio3.conversation.dialogs.${name}`, { count }, count)
-
-const conversationsIn = (nodes: readonly ConversationTreeNode[]): string[] => nodes.flatMap(({ key, type, children }) => type === 'conversation' ? [key] : conversationsIn(children))
 
 /** What the menu of a project in the sidebar offers. */
 export function useProjectNodeActions({ kinds, startConversation }: ReturnType<typeof useNewItemMenu>) {
@@ -80,7 +78,7 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
   async function describeDeletion({ id, name }: ConversationTextProjectRow, message: string, { isDeep }: { isDeep: boolean }): Promise<string> {
     const contents = findTreeNode(id, projects.treeData, 'project')?.children ?? []
     const ids = conversationsIn(isDeep ? contents : contents.filter(({ type }) => type === 'conversation'))
-    return withTitle(name, formatSentences([dialog(message), await hasFiles(ids) && dialog('filesStay', ids.length)]))
+    return withTitle(name, formatSentences([dialog(message), isDeep && describeContents(contents), await hasFiles(ids) && dialog('filesStay', ids.length)]))
   }
 
   const deleteConversations = async (project: ConversationTextProjectRow) => confirmDelete({

@@ -1,0 +1,14 @@
+import type { ConversationTreeNode } from '#ui/data/projects/projectTree.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
+
+export const conversationsIn = (nodes: readonly ConversationTreeNode[]): string[] => nodes.flatMap(({ key, type, children }) => type === 'conversation' ? [key] : conversationsIn(children))
+
+const countProjects = (nodes: readonly ConversationTreeNode[]): number => nodes.reduce((count, { type, children }) => type === 'project' ? count + 1 + countProjects(children) : count, 0)
+
+/** What is deleted with a project, for the question before. */
+export function describeContents(nodes: readonly ConversationTreeNode[]): string | undefined {
+  const counts = { projects: countProjects(nodes), conversations: conversationsIn(nodes).length }
+  const contents = Object.entries(counts).flatMap(([name, count]) => count > 0 ? t(`project.contents.${name}`, { count }, count) : [])
+  return contents.length > 0 ? t('project.contents.goAlong', { contents: formatList(contents) }) : undefined
+}
