@@ -1,15 +1,27 @@
+import type { CellObject } from '@e965/xlsx'
 import type { ReadDocument, TextPiece } from './documentReader.ts'
 import type { UnreadableReason } from './unreadableFile.ts'
 import { CFB, read, utils } from '@e965/xlsx'
 import { onOneLine } from './tableText.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
+/** A narrow column shows bar codes and account numbers as "4.00638E+12", and what a program has written nobody may have calculated yet. */
+function showWhole(cell: CellObject): void {
+  if (cell.t === 'n' && cell.z === 'General')
+    cell.w = String(Number(Number(cell.v).toPrecision(15)))
+  else if (cell.t === 'z' && cell.f)
+    Object.assign(cell, { t: 's', v: `=${cell.f}` })
+}
+
 export function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
   try {
-    const { SheetNames, Sheets } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd' })
+    const { SheetNames, Sheets } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, sheetStubs: true })
     const pieces = SheetNames.map((sheetName): TextPiece => {
+      const sheet = Sheets[sheetName]!
+      for (const cells of sheet['!data'] ?? [])
+        cells?.forEach(showWhole)
       // As a person sees them, formats included.
-      const rows = utils.sheet_to_json<string[]>(Sheets[sheetName]!, { header: 1, raw: false, defval: '', blankrows: false })
+      const rows = utils.sheet_to_json<string[]>(sheet, { header: 1, raw: false, defval: '', blankrows: false })
       const lines = rows.map(cells => cells.map(onOneLine).join('\t').trimEnd())
       return { content: `${[`Sheet: ${sheetName}`, ...lines].join('\n')}\n\n`, sheetName, rowCount: rows.length, columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0) }
     })
