@@ -10,6 +10,7 @@ it.each([
   ['a feed by its first line', '<?xml version="1.0" encoding="ISO-8859-1"?><rss><title>Fähre</title></rss>', 'latin1', 'application/rss+xml', 'Fähre'],
   ['a feed that only claims to take two bytes a letter', '<?xml version="1.0" encoding="utf-16"?><rss><title>Fähre</title></rss>', 'utf8', 'text/xml', 'Fähre'],
   ['what the server says before what the page says', '<?xml version="1.0" encoding="ISO-8859-1"?><p>Fähre</p>', 'utf8', 'text/html; charset=utf-8', 'Fähre'],
+  ['a mark before what the server says', '\uFEFF<p>Die Fähre fährt</p>', 'utf8', 'text/html; charset=ISO-8859-1', 'Die Fähre fährt'],
   ['a page that names nothing', `${nav}<p>Die Fähre fährt</p>`, 'latin1', 'text/html', 'Die Fähre fährt'],
   ['a page of today that names nothing', `${nav}<p>Die Fähre fährt</p>`, 'utf8', '', 'Die Fähre fährt'],
 ] as const)('reads %s', async (_, text, encoding, contentType, expected) => {

@@ -1,6 +1,12 @@
+import { isUtf8 } from './markedEncoding.ts'
+
 const NAMED = /charset\s*=\s*["']?([\w-]+)/i
 const HEAD = 1024
 const [LESS_THAN, GREATER_THAN] = [0x3C, 0x3E]
+
+/** Browsers believe them before anything else. */
+const MARKS = { 'utf-8': [0xEF, 0xBB, 0xBF], 'utf-16le': [0xFF, 0xFE], 'utf-16be': [0xFE, 0xFF] }
+const encodingByMark = (bytes: Uint8Array) => Object.entries(MARKS).find(([, mark]) => mark.every((byte, index) => bytes[index] === byte))?.[0]
 
 /** What the page says at its beginning. That could be read, so it is written in single bytes, whatever some programs claim. */
 function encodingInPage(bytes: Uint8Array): (string | undefined)[] {
@@ -25,21 +31,30 @@ function* foreignTexts(bytes: Uint8Array): Generator<Uint8Array> {
 }
 
 async function decodeByGuess(bytes: Uint8Array): Promise<string> {
-  // What it knows of old encodings is large.
-  const { decoderFor, isUtf8 } = await import('./encodingOf.ts')
   const texts = isUtf8(bytes) ? [] : [...foreignTexts(bytes)]
+  // What it knows of old encodings is large.
+  const { decoderFor } = await import('./encodingOf.ts')
   return decoderFor(texts.length > 0 ? new Uint8Array(await new Blob(texts as BlobPart[]).arrayBuffer()) : bytes).decode(bytes)
 }
 
-/** The text of a page in the encoding that its server or the page itself names, else as it seems to be written. */
-export async function decodePage(bytes: Uint8Array, contentType: string): Promise<string> {
-  for (const encoding of [NAMED.exec(contentType)?.[1], ...encodingInPage(bytes)]) {
+/** The first that is an encoding. */
+function decoderNamed(names: (string | undefined)[]): TextDecoder | undefined {
+  for (const name of names) {
     try {
-      return new TextDecoder(encoding ?? 'none').decode(bytes)
+      return new TextDecoder(name ?? 'none')
     }
     catch {
       // Not named, or by a name that nobody knows.
     }
   }
-  return decodeByGuess(bytes)
+  return undefined
+}
+
+/** By what a page or another file of markup says of itself. */
+export const decoderNamedIn = (bytes: Uint8Array): TextDecoder | undefined => decoderNamed(encodingInPage(bytes))
+
+/** The text of a page in the encoding that its mark, its server or the page itself names, else as it seems to be written. */
+export async function decodePage(bytes: Uint8Array, contentType: string): Promise<string> {
+  const decoder = decoderNamed([encodingByMark(bytes), NAMED.exec(contentType)?.[1], ...encodingInPage(bytes)])
+  return decoder ? decoder.decode(bytes) : decodeByGuess(bytes)
 }

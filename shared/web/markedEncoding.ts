@@ -1,0 +1,33 @@
+import { createTextDecoder } from './textDecoder.ts'
+
+/** Of letters that take two or four bytes each, seen without a mark before them. */
+const PLAIN_LETTERS = /^[\t\n\r\x20-\x7E\xA0-\xFF]{8,}$/
+
+/** The encoding of which the beginning leaves no doubt. */
+export function markedEncoding(bytes: Uint8Array): string | undefined {
+  const [first, second, third, fourth] = bytes
+  if (first === 0xFF && second === 0xFE)
+    return third === 0 && fourth === 0 ? 'utf-32le' : 'utf-16le'
+  if (first === 0 && second === 0 && third === 0xFE && fourth === 0xFF)
+    return 'utf-32be'
+  if (first === 0xFE && second === 0xFF)
+    return 'utf-16be'
+  // Old Japanese mails switch to their letters by this sign.
+  if (new TextDecoder('latin1').decode(bytes.subarray(0, 8000)).includes('\x1B$B'))
+    return 'iso-2022-jp'
+  return ['utf-16le', 'utf-16be', 'utf-32le', 'utf-32be'].find(encoding => PLAIN_LETTERS.test(createTextDecoder(encoding).decode(bytes.subarray(0, 64))))
+}
+
+/** Nobody reads texts in smaller parts. */
+const PART = 16 * 1024
+
+export function isUtf8(bytes: Uint8Array): boolean {
+  try {
+    // The last character of a part may be cut.
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: bytes.length >= PART })
+    return true
+  }
+  catch {
+    return false
+  }
+}
