@@ -2,6 +2,9 @@ import { mediaTypeOf } from '#ui/data/files/mediaTypeOf.ts'
 
 type FileKind = 'picture' | 'media' | 'pdf' | 'zip' | 'oldOffice' | 'rtf' | 'text'
 
+/** So many bytes tell the kind. */
+export const HEAD_LENGTH = 32
+
 const latin = (bytes: Uint8Array, start: number, end: number) => String.fromCharCode(...bytes.subarray(start, end))
 
 const isAt = (bytes: Uint8Array, text: string, offset = 0) => latin(bytes, offset, offset + text.length) === text
@@ -25,7 +28,8 @@ export function sniffMimeType(bytes: Uint8Array): string {
     return 'image/gif'
   if (isAt(bytes, 'RIFF'))
     return isAt(bytes, 'WEBP', 8) ? 'image/webp' : isAt(bytes, 'WAVE', 8) ? 'audio/wav' : ''
-  if (isAt(bytes, '%PDF'))
+  // Some servers send a blank line or a mark before it.
+  if (/^[\s\0\xEF\xBB\xBF]*%PDF-/.test(latin(bytes, 0, HEAD_LENGTH)))
     return 'application/pdf'
   if (bytes.length >= 12 && isAt(bytes, 'ftyp', 4))
     return typeOfBoxes(bytes)
@@ -43,8 +47,6 @@ export function sniffMimeType(bytes: Uint8Array): string {
   return ''
 }
 
-/** So many bytes tell the kind. */
-export const HEAD_LENGTH = 32
 /** Of a text so many tell whether it is a mail. */
 export const MAIL_HEAD_LENGTH = 64 * 1024
 

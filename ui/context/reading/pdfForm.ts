@@ -4,6 +4,9 @@ import { onOneLine } from './tableText.ts'
 
 /** A field of a form, as the reader of PDFs gives it among other things that lie on a page. */
 export interface PdfField {
+  /** "FreeText" is what somebody has typed onto the page. */
+  subtype?: string
+  contentsObj?: { str: string }
   fieldType?: string
   fieldValue?: string | string[] | null
   rect: number[]

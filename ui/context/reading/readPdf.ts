@@ -63,26 +63,46 @@ async function readMetadata(document: pdfjs.PDFDocumentProxy): Promise<DocumentM
   }
 }
 
-async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, isForm: boolean, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
+/** Both halves of a word that was broken at the end of a line. */
+const BROKEN_WORD = /(?<=\p{L}{2})([\u2010\xAD-])\n(?=(\p{Ll}{2,}))/gu
+const LINKING_WORD = /^(?:und|oder|bis|and|or|to)$/
+const MAX_WORD = 60
+
+/** A plain hyphen may be part of the word: "Vor- und Nachteile", "intention-to-treat", an address. */
+function joinWords(text: string): string {
+  return text.replace(BROKEN_WORD, (gap, hyphen: string, rest: string, place: number) => {
+    const isWhole = hyphen !== '-' || (!LINKING_WORD.test(rest) && /(?:^|\s)\p{P}?\p{L}+$/u.test(text.slice(Math.max(0, place - MAX_WORD), place)))
+    return isWhole ? '' : gap
+  })
+}
+
+/** Also what somebody has typed onto the page, as forms without fields are filled in. */
+async function readFields(page: pdfjs.PDFPageProxy): Promise<PdfField[]> {
+  const notes: PdfField[] = await page.getAnnotations().catch((error) => {
+    logWarn('The notes on a page of a PDF cannot be read', page.pageNumber, error)
+    return []
+  })
+  return notes.map(note => note.subtype === 'FreeText' ? { ...note, fieldType: 'Tx', fieldValue: note.contentsObj?.str } : note)
+}
+
+async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
-  const fields = isForm ? await page.getAnnotations() as PdfField[] : []
+  const fields = await readFields(page)
   page.cleanup()
   const texts = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
   // Some fonts have the null character for their blank.
-  return textOfPage(texts, fields, page.getViewport({ scale: 1 })).replaceAll('\0', ' ').trimEnd().slice(0, maxCharsPerPage || undefined)
+  return joinWords(textOfPage(texts, fields, page.getViewport({ scale: 1 })).replaceAll('\0', ' ')).trimEnd().slice(0, maxCharsPerPage || undefined)
 }
 
 async function* readPages(document: pdfjs.PDFDocumentProxy, options: ReadingOptions): AsyncGenerator<TextPiece> {
   const { startPage = 1, signal } = options
   const totalPages = document.numPages
   try {
-    // Looking for fields on each page would make long documents slow.
-    const isForm = await document.getFieldObjects().then(Boolean, () => false)
     for (let pageNumber = Math.max(1, startPage); pageNumber <= totalPages; pageNumber++) {
       signal?.throwIfAborted()
       // One broken page takes no others along.
-      const content = await readPage(document, pageNumber, isForm, options).catch((error) => {
+      const content = await readPage(document, pageNumber, options).catch((error) => {
         logWarn('A page of a PDF cannot be read', pageNumber, error)
         return ''
       })
