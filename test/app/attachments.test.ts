@@ -28,6 +28,9 @@ endstream endobj
 trailer <</Root 1 0 R>>
 %%EOF`
 
+/** As Windows packs large folders, in a way that browsers do not know. */
+const PACKED_FOLDER = 'UEsDBBUAAAAJAAAAIQCXrAQ/CgAAAB0AAAABAAAAYitOTU0pVsBBAgBQSwECPwMVAAAACQAAACEAl6wEPwoAAAAdAAAAAQAAAAAAAAAAACCApIEAAAAAYlBLBQYAAAAAAQABAC8AAAApAAAAAAA='
+
 async function dropFiles(page: Page, files: Record<string, Uint8Array>): Promise<void> {
   const listed = Object.entries(files).map(([name, bytes]) => ({ name, base64: Buffer.from(bytes).toString('base64') }))
   const dataTransfer = await page.evaluateHandle((listed) => {
@@ -61,6 +64,9 @@ it('sends the files of a drop with the next prompt, and says which one cannot be
     'report.docx': await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph('Owls eat mice')] }] })),
     'japanese.pdf': new TextEncoder().encode(JAPANESE_PDF),
     'notes.txt': new TextEncoder().encode('Ducks eat grass'),
+    'old.txt': Uint8Array.fromBase64('zOPt2iDH4eTH0yDt5uHP5uQgw83Rx9HH'),
+    'folder.zip': Uint8Array.fromBase64(PACKED_FOLDER),
+    'mail.eml': new TextEncoder().encode('Subject: Hens\nMIME-Version: 1.0\n\nHens eat corn'),
     'point.png': PICTURE,
   })
   const tray = page.getByRole('list', { name: 'Attachments' })
@@ -73,7 +79,7 @@ it('sends the files of a drop with the next prompt, and says which one cannot be
   const parts = messagesWith('Who eats what?').at(-1).content as { type: string, text?: string, image_url?: { url: string } }[]
   expect(parts.find(({ type }) => type === 'image_url')?.image_url?.url).toMatch(/^data:image\/png;base64,iVBOR/)
   const text = parts.map(part => part.text).join('\n')
-  for (const [name, content] of [['parrots.pdf', 'Parrots eat seeds'], ['report.docx', 'Owls eat mice'], ['japanese.pdf', '日本'], ['notes.txt', 'Ducks eat grass']])
+  for (const [name, content] of [['parrots.pdf', 'Parrots eat seeds'], ['report.docx', 'Owls eat mice'], ['japanese.pdf', '日本'], ['notes.txt', 'Ducks eat grass'], ['old.txt', 'جميع الناس يولدون أحرارا'], ['folder.zip', 'File: b\nseeds seeds seeds seeds seeds'], ['mail.eml', 'Subject: Hens\n\nHens eat corn']])
     expect(text).toContain(['', '<FILE_NAME>', name, '</FILE_NAME>', '<FILE_CONTENT>', content, '</FILE_CONTENT>', ''].join('\n'))
   expect(text).not.toContain('broken')
   await page.getByRole('article', { name: 'You' }).getByRole('button', { name: 'report.docx' }).click()

@@ -1,7 +1,7 @@
 import { utils, write } from '@e965/xlsx'
-import { AlignmentType, CheckBox, Document, FootnoteReferenceRun, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from 'docx'
-import { strToU8, zipSync } from 'fflate'
-import { PDFDocument, StandardFonts } from 'pdf-lib'
+import { AlignmentType, CheckBox, Document, FootnoteReferenceRun, Math as Formula, LevelFormat, MathFraction, MathRun, Packer, Paragraph, SymbolRun, Table, TableCell, TableRow, TextRun } from 'docx'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
+import { PDFDocument, PDFString, StandardFonts } from 'pdf-lib'
 import PptxGenJS from 'pptxgenjs'
 import { describe, expect, it, vi } from 'vitest'
 import { convertFile } from './convertFile.ts'
@@ -71,6 +71,18 @@ async function makeForm(): Promise<Uint8Array> {
   return document.save()
 }
 
+/** As viewers of PDFs do it, by a note of its own kind. */
+async function makeTypedOn(): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const page = document.addPage()
+  const font = await document.embedFont(StandardFonts.Helvetica)
+  for (const [index, line] of ['Name of the landlord:', 'Hyperka-', 'liaemie, the pros-', 'and cons, see https://a.org/vaca-', 'tion'].entries())
+    page.drawText(line, { x: 50, y: 700 - 20 * index, font, size: 12 })
+  const appearance = document.context.stream('BT /F 12 Tf 0 0 Td (Ann Smith) Tj ET', { Type: 'XObject', Subtype: 'Form', BBox: [0, 0, 200, 16], Resources: { Font: { F: font.ref } } })
+  page.node.addAnnot(document.context.register(document.context.obj({ Type: 'Annot', Subtype: 'FreeText', Rect: [200, 696, 400, 712], Contents: PDFString.of('Ann Smith'), DA: PDFString.of('/F 12 Tf'), AP: { N: document.context.register(appearance) } })))
+  return document.save()
+}
+
 async function makeWord(): Promise<Uint8Array> {
   const cell = (text: string, spans = {}) => new TableCell({ ...spans, children: text.split('\n').map(line => new Paragraph(line)) })
   return Packer.toBuffer(new Document({ title: 'Report', creator: 'Ann', sections: [{ children: [
@@ -97,6 +109,33 @@ function makeWordWithNotes(): Promise<Uint8Array> {
   }))
 }
 
+function makeContract(): Promise<Uint8Array> {
+  const levels = ['%1.', '%1.%2.'].map((text, level) => ({ level, text, format: LevelFormat.DECIMAL }))
+  const clause = (text: string, level: number) => new Paragraph({ text, numbering: { reference: 'clauses', level } })
+  const area = new MathFraction({ numerator: [new MathRun('a+b')], denominator: [new MathRun('2')] })
+  return Packer.toBuffer(new Document({
+    numbering: { config: [{ reference: 'clauses', levels }] },
+    sections: [{ children: [
+      clause('Rent', 0),
+      clause('Pets', 0),
+      clause('Parrots', 1),
+      new Paragraph({ children: [new TextRun('The area is '), new Formula({ children: [area] }), new TextRun(' '), new SymbolRun({ char: 'F0FC', symbolfont: 'Wingdings' })] }),
+    ] }],
+  }))
+}
+
+/** Its second chapter lies first in it. */
+function makeBook(): Uint8Array {
+  const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} seeds</p></body></html>`)
+  return zipSync({
+    'mimetype': strToU8('application/epub+zip'),
+    'META-INF/container.xml': strToU8('<container xmlns="urn:oasis:names:tc:opendocument:xmlns:container" version="1.0"><rootfiles><rootfile full-path="book.opf" media-type="application/oebps-package+xml"/></rootfiles></container>'),
+    'a.xhtml': chapter('Two'),
+    'b.xhtml': chapter('One'),
+    'book.opf': strToU8('<package xmlns="http://www.idpf.org/2007/opf" version="3.0"><metadata/><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/><item id="b" href="b.xhtml" media-type="application/xhtml+xml"/></manifest><spine><itemref idref="b"/><itemref idref="a"/></spine></package>'),
+  })
+}
+
 async function makeSlidesWithNotes(): Promise<Uint8Array> {
   const slides = new PptxGenJS()
   slides.addSlide().addText('Parrots', { x: 1, y: 1 })
@@ -111,10 +150,24 @@ function makeWorkbook(bookType: 'xlsx' | 'biff8' | 'ods'): Uint8Array {
   return write(book, { type: 'array', bookType }) as Uint8Array
 }
 
-function openDocumentText(text: string) {
+/** As other systems write them: one byte for each letter, or two, and no word about it. */
+const makeZipWithOldName = (name: string) => Buffer.from(Buffer.from(zipSync({ ['_'.repeat(name.length)]: strToU8('seeds') })).toString('latin1').replaceAll('_'.repeat(name.length), name), 'latin1')
+
+/** As programs write it: nobody has calculated the total yet. */
+function makePriceList(): Uint8Array {
+  const sheet = utils.aoa_to_sheet([['Cage', 4006381333931, 0.1 + 0.2], ['Perch', 4006381333948, 1234.5], ['Total', null, 0]])
+  sheet.C2.z = '#,##0.00'
+  const files = unzipSync(new Uint8Array(write({ SheetNames: ['Prices'], Sheets: { Prices: sheet } }, { type: 'array', bookType: 'xlsx' })))
+  const path = 'xl/worksheets/sheet1.xml'
+  return zipSync({ ...files, [path]: strToU8(strFromU8(files[path]!).replace('<c r="C3"><v>0</v>', '<c r="C3"><f>SUM(C1:C2)</f>')) })
+}
+
+const namespaces = ['office', 'text', 'table', 'drawing', 'presentation'].map(name => `xmlns:${name.replace('drawing', 'draw')}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`).join(' ')
+
+function openDocument(kind: 'text' | 'presentation', content: string) {
   return zipSync({
-    'mimetype': strToU8('application/vnd.oasis.opendocument.text'),
-    'content.xml': strToU8(`<office:document-content><office:text>${text}</office:text></office:document-content>`),
+    'mimetype': strToU8(`application/vnd.oasis.opendocument.${kind}`),
+    'content.xml': strToU8(`<office:document-content ${namespaces} xmlns:dc="http://purl.org/dc/elements/1.1/"><office:body><office:${kind}>${content}</office:${kind}></office:body></office:document-content>`),
   })
 }
 const openDocumentTable = '<text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p><table:table><table:table-row><table:table-cell><text:p>Grey</text:p><text:p>one</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell><text:p>12</text:p></table:table-cell></table:table-row></table:table>'
@@ -146,7 +199,7 @@ Content-Type: text/html
 <p>Parrots</p>
 --b--
 --=a
-Content-Disposition: attachment; filename="?.csv";
+Content-Disposition: attachment;
  filename*0*=UTF-8''K%C3%B6rner%20; filename*1="12.csv"
 Content-Transfer-Encoding: base64
 
@@ -168,15 +221,21 @@ describe('files become text', () => {
   it.each([
     ['Word', makeWord, 'a.docx', /^Parrots eat seeds\n\nGrey\t\t12 seeds\n\t\t7\nGreen\t\t3$/],
     ['Word with a footnote and a ticked box', makeWordWithNotes, 'a.docx', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts ☒$/],
+    ['Word with numbered clauses, a formula and a sign', makeContract, 'a.docx', /^1\. Rent\n2\. Pets\n {2}2\.1\. Parrots\n\nThe area is \$\\frac\{a\+b\}\{2\}\$ ✓$/],
+    ['a book, in its order', makeBook, 'a.epub', /^One\n\nOne seeds\n\nTwo\n\nTwo seeds$/],
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
     ['slides with what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 2\s+Seeds\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
+    ['Excel with bar codes and formulas', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50\nTotal\t\t=SUM\(C1:C2\)$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
-    ['an OpenDocument text', () => openDocumentText(openDocumentTable), 'a.odt', /^Parrots\neat {2}seeds\nGrey one\t\t\t12$/],
-    ['an OpenDocument text with changes, remarks and notes', () => openDocumentText(revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
-    ['OpenDocument slides with what their speaker wants to say', () => openDocumentText(speakerNotes), 'a.odp', /^---\nSlide 1\nSeeds\nNotes:\nPass some round\n+---\nSlide 2\nNuts$/],
+    ['an OpenDocument text', () => openDocument('text', openDocumentTable), 'a.odt', /^Parrots\n\neat {2}seeds\n\nGrey one\t\t\t12$/],
+    ['tables in each other', () => openDocument('text', `${'<table:table><table:table-row><table:table-cell>'.repeat(40)}<text:p>Grey</text:p>${'</table:table-cell></table:table-row></table:table>'.repeat(40)}`), 'a.odt', /^Grey$/],
+    ['an OpenDocument text with changes, remarks and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
+    ['OpenDocument slides with what their speaker wants to say', () => openDocument('presentation', speakerNotes), 'a.odp', /^---\nSlide 1\nSeeds\nNotes:\nPass some round\n+---\nSlide 2\nNuts$/],
     ['a form that was filled in', makeForm, 'a.pdf', /^Item Colour Price\nCage\t\t99\nPerch\tred\t5\nLopez\n\(Last name\)\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\n☐ Cat ☒ Dog ☐ None\nSmoker ☐ ☒$/],
+    ['a PDF with broken words, on which somebody has typed', makeTypedOn, 'a.pdf', /^Name of the landlord: Ann Smith\nHyperkaliaemie, the pros-\nand cons, see https:\/\/a\.org\/vaca-\ntion$/],
+    ['a PDF behind a blank line', async () => Buffer.concat([Buffer.from('\r\n'), await makePdf(1)]), 'a.pdf', /^Page 1/],
     ['rich text of Word', () => Buffer.from(wordRtf, 'latin1'), 'a.rtf', /^Größe “groß” – 日本, x\u00B2\nGrey\t\t12 seeds\nGreen\t\t3\nEnd note$/],
     ['rich text of TextEdit', () => Buffer.from(textEditRtf, 'latin1'), 'a.rtf', /^Grüße an \{Ann\}\nこ😀$/],
     ['rich text with a footnote of LibreOffice', () => Buffer.from(String.raw`{\rtf1\ansi Parrots eat seeds{{\super \chftn{\*\footnote \chftn\pard\plain {\tab Smith 2020,\par p. 12}}}} and nuts}`, 'latin1'), 'a.rtf', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
@@ -185,9 +244,14 @@ describe('files become text', () => {
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
     ['a mail', () => Buffer.from(mail), 'a.eml', /^Received: from a\.org\n by Jörg\nSubject: Grüße\n\nParrots mögen Körner\.\n\nFile: Körner 12\.csv\nKörner;12\s+File: message\/rfc822\nSubject: Nuts\n\nNüsse auch$/],
     ['a mail of markup alone', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/html\n\n<style>p { color: red }</style><!--[if mso]>x<![endif]--><table><tr><td><p>Gr&uuml;&szlig;e</p><table><tr><td><p>Nuts</p></td> <td>5</td></tr></table></td></tr></table>'), 'a.eml', /^Subject: Hi\n\nGrüße\n\nNuts \| 5$/],
+    ['a mail that calls itself packed and is not, its subject cut within a letter', () => Buffer.from('Subject: =?utf-8?B?R3LD?=\n =?utf-8?B?vMOfZQ==?=\nMIME-Version: 1.0\nContent-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: quoted-printable\n\n3 € for “x”'), 'a.eml', /^Subject: Grüße\n\n3 € for “x”$/],
+    ['a web page that was saved as one file', () => Buffer.from('From: <Saved by a browser>\nMIME-Version: 1.0\nContent-Type: multipart/related; boundary=a\n\n--a\nContent-Type: text/html\n\n<p>Nuts</p>\n--a\nContent-Type: text/css\n\np { color: red }\n--a--\n'), 'a.mhtml', /^From: <Saved by a browser>\n\nNuts$/],
     ['a file of many mails', () => Buffer.from(`From b Fri Dec 25 09:05:00 2026\nSubject: Hi\n\nPlain\n\nFrom a Fri Dec 25 09:10:00 2026\n${mail}`), 'a.mbox', /^Subject: Hi\n\nPlain\s+Received[\s\S]*Grüße\n\nParrots mögen[\s\S]*Nüsse auch$/],
     ['a note that begins like a mail', () => Buffer.from('From Rome to Bari\nTrain: 12\n'), 'a.txt', /^From Rome to Bari\nTrain: 12\n$/],
     ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
+    ['a packed folder with a name of old China', () => makeZipWithOldName('\xBA\xCF\xCD\xAC\xCB\xB5\xC3\xF7'), 'a.zip', /^File: 合同说明\nseeds$/],
+    ['a packed folder with a name of DOS', () => makeZipWithOldName('\x9Abergr\x94\xE1e'), 'a.zip', /^File: Übergröße\nseeds$/],
+    ['a folder that Windows packed in its own way', () => Uint8Array.fromBase64('UEsDBBUAAAAJAAAAIQCXrAQ/CgAAAB0AAAABAAAAYitOTU0pVsBBAgBQSwECPwMVAAAACQAAACEAl6wEPwoAAAAdAAAAAQAAAAAAAAAAACCApIEAAAAAYlBLBQYAAAAAAQABAC8AAAApAAAAAAA='), 'a.zip', /^File: b\nseeds seeds/],
   ])('%s', async (_, make, name, expected) => {
     expect(await convert(fileOf(name, await make()))).toMatch(expected)
   })
@@ -215,6 +279,12 @@ it('names packed files that should have a text, but not fonts and pictures', asy
   expect(await convertFile(fileOf('all.zip', zipSync({ 'b.zip': zipSync({ 'c.txt': strToU8('nuts') }) })))).toMatchObject({ content: expect.stringMatching(/^File: b\.zip\s+\[.*: b\.zip\]$/), hasText: false })
 })
 
+it('reads mails in mails, but not without end', async () => {
+  const nested = (depth: number): string => depth === 0 ? 'Subject: Nuts\n\nseeds' : `Subject: ${depth}\nMIME-Version: 1.0\nContent-Type: message/rfc822\n\n${nested(depth - 1)}`
+  expect(await convert(fileOf('a.eml', nested(10)))).toMatch(/Subject: Nuts\n\nseeds$/)
+  expect(await convertFile(fileOf('a.eml', nested(1000)))).toMatchObject({ content: expect.stringMatching(/^Subject: 1000\n[\s\S]*could not be read/), gaps: { files: 1 } })
+})
+
 describe('files that stay as they are', () => {
   it.each([
     ['a text', 'notes.txt', 'Parrots', 'text/plain'],
@@ -234,13 +304,16 @@ describe('files that stay as they are', () => {
 describe('files that cannot be read say why', () => {
   const large = Object.defineProperty(fileOf('a.txt', ''), 'size', { value: 2 ** 31 })
   const gone = Object.assign(fileOf('a.txt', 'a'), { slice: () => ({ arrayBuffer: () => Promise.reject(new DOMException('', 'NotReadableError')) }) })
-  /** Its list names the same 45 MB ten times. */
+  /** Its list says that each of ten files has the same 45 MB. */
   const bomb = () => {
     const archive = Buffer.from(zipSync({ 'word/document.xml': new Uint8Array(45 * 1024 * 1024) }))
     const list = archive.subarray(archive.lastIndexOf('PK\x01\x02', archive.length, 'latin1'), -22)
     const end = archive.subarray(-22)
     end.writeUInt16LE(10, 8)
-    return Buffer.concat([archive.subarray(0, -22 - list.length), ...Array.from<Buffer>({ length: 10 }).fill(list), end])
+    end.writeUInt16LE(10, 10)
+    end.writeUInt32LE(10 * list.length, 12)
+    const lists = Array.from({ length: 10 }, (_, number) => Buffer.from(list.toString('latin1').replace('document', number ? `documen${number}` : 'document'), 'latin1'))
+    return Buffer.concat([archive.subarray(0, -22 - list.length), ...lists, end])
   }
   it.each([
     ['damaged', async () => fileOf('a.pdf', (await makePdf(1)).slice(0, 200))],
@@ -248,8 +321,11 @@ describe('files that cannot be read say why', () => {
     ['damaged', () => fileOf('a.docx', zipSync({ 'word/document.xml': strToU8('<w:document><w:body><w:p>&c;</w:p></w:body></w:document>') }))],
     ['damaged', () => fileOf('a.png', '', 'image/png')],
     ['unpacksTooLarge', () => fileOf('a.docx', bomb())],
+    ['unknownFormat', () => fileOf('a.webarchive', 'bplist00\xD1\x01')],
     ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],
     ['unknownFormat', () => fileOf('a.pages', zipSync({ 'Index/Document.iwa': strToU8('\0\x01'), 'Metadata/BuildVersionHistory.plist': strToU8('<plist/>') }))],
+    // A folder comes first in it.
+    ['protected', () => fileOf('a.zip', Uint8Array.fromBase64('UEsDBBQAAAAAAAAAIQAAAAAAAAAAAAAAAAACAAAAZC9QSwMEFAABAAAAAAAhAN3tKfIRAAAABQAAAAMAAABkL2H9lYMf3ppoKsCWe4WRe7le4lBLAQI/AxQAAAAAAAAAIQAAAAAAAAAAAAAAAAACAAAAAAAAAAAAEIDtQQAAAABkL1BLAQI/AxQAAQAAAAAAIQDd7SnyEQAAAAUAAAADAAAAAAAAAAAAIICkgSAAAABkL2FQSwUGAAAAAAIAAgBhAAAAUgAAAAAA'))],
     ['tooLarge', () => large],
     ['vanished', () => gone],
   ])('%s', async (reason, make) => {

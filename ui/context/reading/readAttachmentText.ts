@@ -4,7 +4,9 @@ import { isGoing, textCachePath } from '#ui/data/attachments/textCaches.ts'
 import { deleteWorkspaceFile, getWorkspaceFile, readWorkspaceFile, workspaceFileExists, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { TRUNCATION_NOTE } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf, MAIL_HEAD_LENGTH } from './fileKind.ts'
+import { isMail } from './mailHead.ts'
 import { convertBesidePage } from './readBesidePage.ts'
+import { decodeText } from './readPlainText.ts'
 import { readBytes } from './unreadableFile.ts'
 
 interface AttachmentTextRequest {
@@ -39,10 +41,8 @@ async function resolveMigratedAttachmentPath(path: string): Promise<string> {
 async function readStoredText(file: Blob, path: string, maxChars: number): Promise<string> {
   const maxBytes = (maxChars + 1) * MAX_BYTES_PER_CHARACTER
   const bytes = await readBytes(file.slice(0, maxBytes))
-  // What it knows of old encodings is large.
-  const { decodeText } = await import('./readPlainText.ts')
   // Texts of PDFs were once stored with null characters for blanks.
-  const text = decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
+  const text = await decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
   // What was left out of the text makes it shorter, not whole.
   return text.length > maxChars || file.size > maxBytes ? `${text.slice(0, maxChars)}${TRUNCATION_NOTE}\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
 }
@@ -92,7 +92,7 @@ export async function readAttachmentText(request: AttachmentTextRequest): Promis
   const head = await readBytes(file.slice(0, MAIL_HEAD_LENGTH))
   const kind = kindOf(head.subarray(0, HEAD_LENGTH))
   // Earlier versions stored mails as they were.
-  if (kind === 'text' && !(await import('./readMail.ts')).isMail(head))
+  if (kind === 'text' && !isMail(head))
     return readStoredText(file, path, maxChars)
 
   const cachePath = textCachePath(path, cacheScope)

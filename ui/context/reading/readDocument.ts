@@ -1,17 +1,20 @@
 import type { ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
 import { nameOfPacked } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
-import { isMail, readMails } from './readMail.ts'
+import { isMail } from './mailHead.ts'
 import { decodeText } from './readPlainText.ts'
 import { packPlainly, unpack } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
+/** Each mail may hold another one. */
+const MAX_DEPTH = 20
+
 /** Pictures within office files are large and have no text. */
-const isOfficeText = (path: string) => !/\/(?:media|embeddings|Pictures)\/|^Pictures\//.test(path)
+const isOfficeText = (path: string) => !/\/(?:media|embeddings|Pictures)\/|^Pictures\/|\.(?:jpe?g|png|gif|webp|[ot]tf|woff2?|mp[34])$/i.test(path)
 const isHidden = (path: string) => path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.'))
 
 /** What lies in a packed folder or came with a mail, each file under its path; what has no text is only named. */
-async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], options: ReadingOptions): AsyncGenerator<TextPiece> {
+async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], options: ReadingOptions, depth: number): AsyncGenerator<TextPiece> {
   for (const [path, bytes] of files) {
     options.signal?.throwIfAborted()
     const kind = kindOf(bytes.subarray(0, HEAD_LENGTH))
@@ -19,60 +22,68 @@ async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], opti
     if (kind === 'picture' || kind === 'media')
       continue
     try {
-      for await (const piece of (await readDocument(bytes, path, { ...options, startPage: 1, onProgress: undefined }, true)).pieces)
+      for await (const piece of (await readDocument(bytes, path, { ...options, startPage: 1, onProgress: undefined }, depth + 1)).pieces)
         yield { ...piece, filePath: path }
     }
     catch (error) {
       if (!(error instanceof UnreadableFile))
         throw error
       // A font or a program, which are of no known kind, is no failure.
-      if (kind !== 'text')
+      if (kind !== 'text' || error.reason === 'damaged')
         yield { content: '', filePath: path, isUnreadable: true }
     }
     yield { content: '\n\n', filePath: path }
   }
 }
 
-async function* readWholeMails(bytes: Uint8Array, options: ReadingOptions): AsyncGenerator<TextPiece> {
+async function* readWholeMails(bytes: Uint8Array, options: ReadingOptions, depth: number): AsyncGenerator<TextPiece> {
+  const { readMails } = await import('./readMail.ts')
   for await (const { text, files } of readMails(bytes)) {
     yield { content: `${text}\n\n` }
-    yield* readPackedFiles(files, options)
+    yield* readPackedFiles(files, options, depth)
   }
 }
 
-async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOptions, isPacked: boolean): Promise<ReadDocument> {
+async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOptions, depth: number): Promise<ReadDocument> {
   const paths = new Set<string>()
-  unpack(bytes, path => !paths.add(path))
+  await unpack(bytes, path => !paths.add(path))
   const has = (path: string) => paths.has(path)
-  const office = await import('./readOfficeFile.ts')
-  if (has('word/document.xml'))
-    return office.readWordDocument(unpack(bytes, isOfficeText))
+  const readOffice = async (fileType: Parameters<typeof import('./readOfficeFile.ts')['readOfficeFile']>[1]) =>
+    (await import('./readOfficeFile.ts')).readOfficeFile(await unpack(bytes, isOfficeText), fileType)
+  // Some programs number it.
+  if (paths.keys().some(path => /^word\/document\d*\.xml$/.test(path)))
+    return readOffice('docx')
   if (has('xl/workbook.xml') || has('xl/workbook.bin'))
-    return (await import('./readSpreadsheet.ts')).readSpreadsheet(packPlainly(unpack(bytes, isOfficeText)), fileName)
+    return (await import('./readSpreadsheet.ts')).readSpreadsheet(packPlainly(await unpack(bytes, isOfficeText)), fileName)
   if (has('ppt/presentation.xml'))
-    return office.readPresentation(unpack(bytes, office.isPresentationText))
+    return readOffice('pptx')
   if (has('mimetype') && has('content.xml')) {
-    const files = unpack(bytes, isOfficeText)
-    if (decodeText(files.mimetype!).includes('spreadsheet'))
+    const files = await unpack(bytes, isOfficeText)
+    const type = await decodeText(files.mimetype!)
+    if (type.includes('spreadsheet'))
       return (await import('./readSpreadsheet.ts')).readSpreadsheet(packPlainly(files), fileName)
-    if (files['META-INF/manifest.xml'] && decodeText(files['META-INF/manifest.xml']).includes('encryption-data'))
+    if (files['META-INF/manifest.xml'] && (await decodeText(files['META-INF/manifest.xml'])).includes('encryption-data'))
       throw new UnreadableFile('protected')
-    return office.readOpenDocument(files)
+    return (await import('./readOfficeFile.ts')).readOfficeFile(files, type.includes('text') ? 'odt' : 'odp')
   }
+  if (has('mimetype') && has('META-INF/container.xml'))
+    return readOffice('epub')
   // An archive in an archive stays shut: each could hold the next. Pages, Numbers and Keynote have a format of their own, with only notes beside it that are texts.
-  if (isPacked || has('Index/Document.iwa') || has('Index.zip'))
+  if (depth > 0 || has('Index/Document.iwa') || has('Index.zip'))
     throw new UnreadableFile('unknownFormat')
-  return { pieces: readPackedFiles(Object.entries(unpack(bytes, path => !isHidden(path))), options) }
+  return { pieces: readPackedFiles(Object.entries(await unpack(bytes, path => !isHidden(path))), options, depth) }
 }
 
-/** The text of any file that has one. */
-export async function readDocument(bytes: Uint8Array, fileName: string, options: ReadingOptions = {}, isPacked = false): Promise<ReadDocument> {
+/** The text of any file that has one; those in others lie the deeper. */
+export async function readDocument(bytes: Uint8Array, fileName: string, options: ReadingOptions = {}, depth = 0): Promise<ReadDocument> {
+  if (depth > MAX_DEPTH)
+    throw new UnreadableFile('damaged')
   switch (kindOf(bytes.subarray(0, HEAD_LENGTH))) {
     case 'pdf': return (await import('./readPdf.ts')).readPdf(bytes, options)
-    case 'zip': return readZip(bytes, fileName, options, isPacked)
+    case 'zip': return readZip(bytes, fileName, options, depth)
     case 'oldOffice': return (await import('./readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
     case 'rtf': return { pieces: [{ content: (await import('./readRtf.ts')).readRtf(bytes) }] }
-    case 'text': return { pieces: isMail(bytes) ? readWholeMails(bytes, options) : [{ content: decodeText(bytes) }] }
+    case 'text': return { pieces: isMail(bytes) ? readWholeMails(bytes, options, depth) : [{ content: await decodeText(bytes) }] }
     default: throw new UnreadableFile('noText')
   }
 }

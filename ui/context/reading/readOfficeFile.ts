@@ -1,176 +1,80 @@
+import type { OfficeContentNode, OfficeError, OfficeMetadata } from 'officeparser/slim'
 import type { DocumentMetadata, ReadDocument } from './documentReader.ts'
 import type { ArchiveFiles } from './unpack.ts'
-import type { WordDocument } from './wordText.ts'
-import { readMarkup } from './readMarkup.ts'
+import { hex as findDingbat } from 'dingbat-to-unicode'
+import { parseOffice } from 'officeparser/slim'
 import { noteInText, onOneLine } from './tableText.ts'
 import { packPlainly } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
-import { textOfWord } from './wordText.ts'
 
-const NOTES_HEADING = 'Notes:\n'
-
-const PROPERTIES: Record<string, keyof DocumentMetadata> = {
-  'dc:title': 'title',
-  'dc:creator': 'author',
-  'dc:subject': 'subject',
-  'cp:keywords': 'keywords',
-  'dcterms:created': 'createdDate',
-  'dcterms:modified': 'modifiedDate',
-  'meta:creation-date': 'createdDate',
-  'dc:date': 'modifiedDate',
+/** Ticked boxes and arrows of Word, by the place that they have in a font. Of fonts with letters it is the letter itself. */
+function nameSymbol(symbol: string): string {
+  const valueOf = (name: string) => new RegExp(`w:${name}="([^"]*)"`).exec(symbol)?.[1] ?? ''
+  const [font, place] = [valueOf('font'), valueOf('char')]
+  const sign = findDingbat(font, place)?.string ?? findDingbat(font, place.replace(/^F0/i, ''))?.string
+  return `<w:t>${sign ?? (/^(?!F0)[\dA-F]{4}$/i.test(place) ? `&#x${place};` : '')}</w:t>`
 }
 
-function readProperties(properties: Uint8Array | undefined): DocumentMetadata | undefined {
-  if (!properties)
-    return undefined
-  const found: Record<string, string> = {}
-  let current: string | undefined
-  readMarkup(properties, {
-    open: name => current = PROPERTIES[name],
-    close: () => current = undefined,
-    text: text => current && (found[current] = (found[current] ?? '') + text),
-  })
-  const { keywords, ...texts } = Object.fromEntries(Object.entries(found).flatMap(([key, text]) => text.trim() ? [[key, text.trim()]] : []))
-  return { ...texts, ...keywords && { keywords: keywords.split(/[,;]/).map(word => word.trim()).filter(Boolean) } }
+/** The reader of these files passes over such signs. */
+function writeSymbols(files: ArchiveFiles): ArchiveFiles {
+  return Object.fromEntries(Object.entries(files).map(([path, bytes]) => {
+    const text = /^word\/[^/]+\.xml$/.test(path) ? new TextDecoder().decode(bytes) : ''
+    return [path, text.includes('<w:sym ') ? new TextEncoder().encode(text.replace(/<w:sym [^<>]*\/>/g, nameSymbol)) : bytes]
+  }))
 }
 
-export async function readWordDocument(files: ArchiveFiles): Promise<ReadDocument> {
-  const { default: mammoth } = await import('mammoth')
-  const archive = packPlainly(files)
-  let text = ''
-  // Its own way to a text loses the columns of tables.
-  const transformDocument = (document: WordDocument) => {
-    text = textOfWord(document, document.notes)
-    return { ...document, children: [] }
+/** Each value stays in its column, also beside cells that reach over several columns or rows. */
+function textOfRow({ children = [] }: OfficeContentNode): string {
+  const cells: string[] = []
+  for (const cell of children)
+    cells[(cell.type === 'cell' ? cell.metadata?.col : undefined) ?? cells.length] = onOneLine(textOfAll(cell.children))
+  return `${Array.from(cells, cell => cell ?? '').join('\t').trimEnd()}\n`
+}
+
+const textOfAll = (nodes: OfficeContentNode[] = []): string => nodes.map(textOf).join('')
+
+/** Paragraphs with a blank line between them, entries of lists and rows of tables with one line for each. */
+function textOf(node: OfficeContentNode): string {
+  const { type, metadata, children, notes = [] } = node
+  if (type === 'row')
+    return textOfRow(node)
+  const text = (children?.length ? textOfAll(children) : node.text ?? '') + notes.map(({ children }) => noteInText(textOfAll(children))).join('')
+  switch (type) {
+    case 'image': return ''
+    case 'break': return /^(?:textWrapping|carriageReturn|page|column)$/.test(metadata?.breakType ?? '') ? '\n' : ''
+    case 'code': return metadata?.math ? `$${text}$` : `\n${text}\n\n`
+    case 'list': {
+      const { indentation = 0, marker, listType, itemIndex = 0 } = metadata ?? {}
+      const shownMarker = marker ?? (listType === 'ordered' ? `${itemIndex + 1}.` : '-')
+      return `${'  '.repeat(indentation)}${shownMarker && `${shownMarker} `}${text.trim()}\n`
+    }
+    case 'table': return `\n${text}\n`
+    // Slides have their own number as a text.
+    case 'text': return metadata?.field ? '' : text
+    default: return `\n${text}\n\n`
   }
-  // Its form for browsers takes the one, that for Node the other.
-  await mammoth.convertToHtml({ arrayBuffer: archive.buffer, buffer: archive } as unknown as { buffer: Buffer }, { transformDocument }).catch((error) => {
-    throw new UnreadableFile('damaged', { cause: error })
+}
+
+function describe({ title, author, subject, keywords, created, modified }: OfficeMetadata): DocumentMetadata {
+  const dateOf = (date: Date | undefined) => date && !Number.isNaN(date.getTime()) ? date.toISOString() : undefined
+  return { title, author, subject, keywords: keywords?.split(/[,;]/).map(word => word.trim()).filter(Boolean), createdDate: dateOf(created), modifiedDate: dateOf(modified) }
+}
+
+/** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams. */
+export async function readOfficeFile(files: ArchiveFiles, fileType: 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'): Promise<ReadDocument> {
+  const archive = packPlainly(fileType === 'docx' ? writeSymbols(files) : files)
+  const { content, metadata } = await parseOffice(archive.buffer, { fileType, ignoreComments: true, ignoreHeadersAndFooters: true, ignoreSlideMasters: true, allowRemoteAssets: false }).catch((error: OfficeError) => {
+    throw new UnreadableFile((error.officeIssue?.code ?? '').startsWith('PASSWORD') ? 'protected' : 'damaged', { cause: error })
   })
-  return { metadata: readProperties(files['docProps/core.xml']), pieces: [{ content: text.replace(/\n{3,}/g, '\n\n') }] }
-}
-
-const slideNumber = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(path)?.[1])
-
-/** What is read of a presentation. */
-export const isPresentationText = (path: string): boolean => slideNumber(path) > 0 || path.startsWith('ppt/notesSlides/') || path === 'docProps/core.xml'
-
-/** A page of notes also has the number of its slide, a date and the like, in placeholders of their own. */
-function textOfSlide(slide: Uint8Array, isNotesPage = false): string {
-  let text = ''
-  let isText = false
-  let isWanted = true
-  readMarkup(slide, {
-    open(name, { type }) {
-      if (name === 'p:sp')
-        isWanted = true
-      else if (name === 'p:ph' && isNotesPage)
-        isWanted = type === 'body'
-      isText = name === 'a:t' && isWanted
-      text += isWanted && (name === 'a:p' || name === 'a:br') ? '\n' : ''
-    },
-    close: () => isText = false,
-    text: piece => text += isText ? piece : '',
-  })
-  return text
-}
-
-/** What the speaker wants to say, by the file name of the slide: notes are numbered in an order of their own. */
-function readSpeakerNotes(files: ArchiveFiles): Map<string, string> {
-  const notes = new Map<string, string>()
-  for (const [path, relations] of Object.entries(files)) {
-    const page = files[path.replace(/_rels\/(.+)\.rels$/, '$1')]
-    if (!path.endsWith('.rels') || !page)
-      continue
-    const text = textOfSlide(page, true).trim()
-    readMarkup(relations, {
-      open: (_, { Type = '', Target = '' }) => text && Type.endsWith('/slide') && notes.set(Target.split('/').at(-1)!, `\n${NOTES_HEADING}${text}`),
-      text: () => {},
-    })
-  }
-  return notes
-}
-
-export function readPresentation(files: ArchiveFiles): ReadDocument {
-  const slides = Object.keys(files).filter(slideNumber).sort((a, b) => slideNumber(a) - slideNumber(b))
-  const notes = readSpeakerNotes(files)
+  const slides = content.filter(({ type }) => type === 'slide')
+  const tidy = (text: string, gap: string) => text.replace(/\n{2,}/g, gap).trim()
   return {
-    metadata: readProperties(files['docProps/core.xml']),
-    pieces: slides.map((path, index) => ({
-      content: `\n---\nSlide ${index + 1}\n${textOfSlide(files[path]!)}${notes.get(path.split('/').at(-1)!) ?? ''}`,
-      pageNumber: index + 1,
-      totalPages: slides.length,
-    })),
+    metadata: describe(metadata),
+    pieces: slides.length === 0
+      ? [{ content: tidy(textOfAll(content), '\n\n') }]
+      : slides.map(({ children, notes }, index) => {
+          const said = tidy(textOfAll(notes), '\n')
+          return { content: `\n---\nSlide ${index + 1}\n${tidy(textOfAll(children), '\n')}\n${said && `Notes:\n${said}\n`}`, pageNumber: index + 1, totalPages: slides.length }
+        }),
   }
-}
-
-/** What was deleted while changes were tracked, what somebody remarked, the numbers of notes, which stand in the text themselves, and those of pages, which slides have as "<number>". */
-const NOT_IN_TEXT = new Set(['text:tracked-changes', 'office:annotation', 'text:note-citation', 'text:page-number'])
-
-/** Texts and presentations of the OpenDocument kind; their spreadsheets are read as other spreadsheets are. */
-export function readOpenDocument(files: ArchiveFiles): ReadDocument {
-  const lines: string[] = []
-  /** Of the paragraph or row that is being read: cutting in all of a long text takes minutes. */
-  let text = ''
-  let slides = 0
-  let paragraphs = 0
-  let rows = 0
-  let noteStart = 0
-  /** Waits for the first words of a speaker's notes: most slides have an empty page for them. */
-  let heading = ''
-  const cells: { start: number, columns: number }[] = []
-  readMarkup(files['content.xml']!, {
-    open(name, attributes) {
-      if (name === 'text:p' || name === 'text:h')
-        paragraphs++
-      else if (name === 'table:table-row')
-        rows++
-      else if (name === 'draw:page')
-        text += `\n---\nSlide ${++slides}\n`
-      else if (name === 'presentation:notes')
-        heading = NOTES_HEADING
-      else if (name === 'text:note-body')
-        noteStart = text.length
-      else if (name === 'text:tab')
-        text += '\t'
-      else if (name === 'text:line-break')
-        text += '\n'
-      else if (name === 'text:s')
-        text += ' '.repeat(Math.min(Number(attributes['text:c']) || 1, 100))
-      else if (name === 'table:table-cell' || name === 'table:covered-table-cell')
-        cells.push({ start: text.length, columns: Math.min(Number(attributes['table:number-columns-repeated']) || 1, 100) })
-    },
-    close(name) {
-      if (name === 'text:p' || name === 'text:h') {
-        paragraphs--
-        text += '\n'
-      }
-      else if (name === 'presentation:notes') {
-        heading = ''
-      }
-      else if (name === 'text:note-body') {
-        text = text.slice(0, noteStart) + noteInText(text.slice(noteStart))
-      }
-      else if (name === 'table:table-cell' || name === 'table:covered-table-cell') {
-        const { start, columns } = cells.pop()!
-        text = text.slice(0, start) + `${onOneLine(text.slice(start))}\t`.repeat(columns)
-      }
-      else if (name === 'table:table-row') {
-        rows--
-        text = `${text.trimEnd()}\n`
-      }
-      if (rows === 0 && paragraphs === 0) {
-        lines.push(text)
-        text = ''
-      }
-    },
-    text(piece) {
-      if (paragraphs === 0)
-        return
-      text += heading + piece
-      heading = ''
-    },
-    skipped: NOT_IN_TEXT,
-  })
-  return { metadata: readProperties(files['meta.xml']), pieces: [{ content: lines.join('') + text }] }
 }

@@ -21,12 +21,24 @@ it.each([
   ['typographic quotes, one without a blank', 'SXSScyBmaW5lLCCTZG9uknQgd29ycnmUYW5kIGdvLgo=', 'It’s fine, “don’t worry”and go.\n'],
   ['a table with four bytes for each letter', '//4AAEcAAAByAAAA9gAAAN8AAABlAAAAOwAAACAAAAAA9gEACgAAAA==', 'Größe; 😀\n'],
   ['a table with four bytes for each letter and no mark', 'AAAAUAAAAGwAAABhAAAAaQAAAG4AAAAgAAAAYQAAAG4AAABkAAAAIAAAAGcAAAByAAAA9gAAAN8AAABlAAAAcgAAAAo=', 'Plain and größer\n'],
-])('reads %s in its encoding', (_, bytes, text) => {
-  expect(decodeText(Uint8Array.fromBase64(bytes))).toBe(text)
+  ['an Arabic text', 'zOPt2iDH4eTH0yDt5uHP5uQgw83Rx9HH', 'جميع الناس يولدون أحرارا'],
+  ['a Hebrew text', '6+wg4fDpIOTg4+0g8OXs4+Ug4fDpIOfl+Onv', 'כל בני האדם נולדו בני חורין'],
+  ['a Thai text', 'wbnYycLst9Hpp8vF0sLgodS0wdLB1c3UysPQ', 'มนุษย์ทั้งหลายเกิดมามีอิสระ'],
+  ['a Russian text of DOS', 'guGlIKvupKgg4K6mpKDu4uHvIOGirqGupK3rrKg=', 'Все люди рождаются свободными'],
+  ['a Lithuanian text', 'VmlzaSD+bW9u63MgZ2ltc3RhIGxhaXN2aSBpciBseWf7cyBzYXZvIG9ydW11', 'Visi žmonės gimsta laisvi ir lygūs savo orumu'],
+  ['a Croatian text', 'QnVkdeZpIGRhIHN1IHByaXpuYXZhbmplIHVyb/Blbm9nIGRvc3RvamFuc3R2YSBpIGplZG5ha2loIHByYXZhIHRlbWVsaiBzbG9ib2Rl', 'Budući da su priznavanje urođenog dostojanstva i jednakih prava temelj slobode'],
+  ['a Polish text', 'VXpuYW5pZSBwcnp5cm9kem9uZWogZ29kbm+2Y2kgamVzdCBwb2RzdGF3sSB3b2xub7ZjaSwgc3ByYXdpZWRsaXdvtmNpIGkgcG9rb2p1', 'Uznanie przyrodzonej godności jest podstawą wolności, sprawiedliwości i pokoju'],
+  ['an Italian line', 'cGVyY2jpIGxhIGNpdHTgIOggcGn5', 'perché la città è più'],
+  ['a measurement', 'MjAgsEMsILE1ICU=', '20 °C, ±5 %'],
+  ['a word whose last letter is its only other one', 'Y2Fm6Q==', 'café'],
+  ['a page that names its encoding', 'PG1ldGEgY2hhcnNldD0iaXNvLTg4NTktNyI+PHA+0NHPz8nMyc88L3A+', '<meta charset="iso-8859-7"><p>ΠΡΟΟΙΜΙΟ</p>'],
+  ['a page that claims to be of today', 'PG1ldGEgY2hhcnNldD0idXRmLTgiPjxwPkdy9t9lPC9wPg==', '<meta charset="utf-8"><p>Größe</p>'],
+])('reads %s in its encoding', async (_, bytes, text) => {
+  expect(await decodeText(Uint8Array.fromBase64(bytes))).toBe(text)
 })
 
-it('knows the encoding of a long list by its first letters that are not plain', () => {
+it('knows the encoding of a long list by its first letters that are not plain', async () => {
   const plain = 'A line of plain letters\n'.repeat(5000)
-  expect(decodeText(Buffer.concat([Buffer.from(plain), Uint8Array.fromBase64('yOz/O8Pu8O7kCsDt7eA7zO7x6uLgCg==')])).slice(plain.length)).toBe('Имя;Город\nАнна;Москва\n')
-  expect(decodeText(Buffer.from(`${plain}Grüße an Jörg, schöne Töne für Käthe und Günther \xFF`, 'utf8')).slice(plain.length)).toMatch(/^Grüße an Jörg/)
+  expect((await decodeText(Buffer.concat([Buffer.from(plain), Uint8Array.fromBase64('yOz/O8Pu8O7kCsDt7eA7zO7x6uLgCg==')]))).slice(plain.length)).toBe('Имя;Город\nАнна;Москва\n')
+  expect((await decodeText(Buffer.from(`${plain}Grüße an Jörg, schöne Töne für Käthe und Günther \xFF`, 'utf8'))).slice(plain.length)).toMatch(/^Grüße an Jörg/)
 })

@@ -1,15 +1,29 @@
-import { decoderFor, isUtf8, markedEncoding } from '#shared/web/encodingOf.ts'
+import { decoderNamedIn } from '#shared/web/decodePage.ts'
+import { isUtf8, markedEncoding } from '#shared/web/markedEncoding.ts'
 import { createFileDataFilter } from './createFileDataFilter.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 const HEAD = 8000
-
-/** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
-export function decodeText(bytes: Uint8Array): string {
-  if (!markedEncoding(bytes) && bytes.subarray(0, HEAD).includes(0))
-    throw new UnreadableFile('unknownFormat')
-  return createFileDataFilter()(decoderFor(bytes).decode(bytes))
-}
+/** Web pages that Safari saves begin with letters. */
+const isBinary = (bytes: Uint8Array) => bytes.subarray(0, HEAD).includes(0) || new TextDecoder('latin1').decode(bytes.subarray(0, 8)) === 'bplist00'
 
 /** Its bytes are the text already. */
-export const isPlainUtf8 = (bytes: Uint8Array): boolean => !markedEncoding(bytes) && !bytes.subarray(0, HEAD).includes(0) && isUtf8(bytes)
+export const isPlainUtf8 = (bytes: Uint8Array): boolean => !markedEncoding(bytes) && !isBinary(bytes) && isUtf8(bytes)
+
+async function decoderOf(bytes: Uint8Array): Promise<Pick<TextDecoder, 'decode'>> {
+  if (isPlainUtf8(bytes))
+    return new TextDecoder()
+  const named = isUtf8(bytes) ? undefined : decoderNamedIn(bytes)
+  // Markup may claim to be what it is not.
+  if (named && named.encoding !== 'utf-8')
+    return named
+  // What it knows of old encodings is large.
+  return (await import('#shared/web/encodingOf.ts')).decoderFor(bytes)
+}
+
+/** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
+export async function decodeText(bytes: Uint8Array): Promise<string> {
+  if (!markedEncoding(bytes) && isBinary(bytes))
+    throw new UnreadableFile('unknownFormat')
+  return createFileDataFilter()((await decoderOf(bytes)).decode(bytes))
+}

@@ -1,4 +1,6 @@
-import { unzipSync, zipSync } from 'fflate'
+import type { FileEntry } from '@zip.js/zip.js'
+import { zipSync } from 'fflate'
+import { readZipEntries, unpackEntry } from '#ui/data/files/zipEntries.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 export type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
@@ -6,23 +8,34 @@ export type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
 /** A few kilobytes can unpack to more than any machine holds. */
 const MAX_UNPACKED = 400 * 1024 * 1024
 
-const ENCRYPTED = 1
+/** Other systems write names in their old encodings, which shows best in all of them together. */
+async function decodeNames(entries: FileEntry[]): Promise<string[]> {
+  const isOld = ({ filenameUTF8, rawFilename }: FileEntry) => !filenameUTF8 && rawFilename.some(byte => byte > 0x7F)
+  const old = entries.filter(isOld).flatMap(({ rawFilename }) => [...rawFilename, 0x0A])
+  // What it knows of old encodings is large.
+  const decoder = old.length > 0 ? (await import('#shared/web/encodingOf.ts')).decoderFor(Uint8Array.from(old)) : undefined
+  // In those of Windows such bytes are quotation marks and dashes. The package reads names as DOS wrote them.
+  const isDos = ({ rawFilename }: FileEntry) => decoder instanceof TextDecoder && decoder.encoding === 'windows-1252' && rawFilename.some(byte => byte > 0x7F && byte < 0xA0)
+  return entries.map(entry => isOld(entry) && !isDos(entry) ? decoder!.decode(entry.rawFilename) : entry.filename)
+}
 
-/** The wanted files of an archive, in its order. What is larger than the archive says is cut at that length. */
-export function unpack(bytes: Uint8Array, isWanted: (path: string) => boolean = () => true): ArchiveFiles {
-  if (bytes[6]! & ENCRYPTED)
-    throw new UnreadableFile('protected')
-  let size = 0
+/** The wanted files of an archive, in its order. */
+export async function unpack(bytes: Uint8Array, isWanted: (path: string) => boolean = () => true): Promise<ArchiveFiles> {
+  const files: ArchiveFiles = {}
   try {
-    return unzipSync(bytes, {
-      filter({ name, originalSize }) {
-        const isTaken = !name.endsWith('/') && isWanted(name)
-        size += isTaken ? originalSize : 0
-        if (size > MAX_UNPACKED)
-          throw new UnreadableFile('unpacksTooLarge')
-        return isTaken
-      },
-    }) as ArchiveFiles
+    const entries = await readZipEntries(bytes)
+    const names = await decodeNames(entries)
+    const wanted = new Map(entries.flatMap((entry, index) => isWanted(names[index]!) ? [[names[index]!, entry]] : []))
+    let size = 0
+    for (const [name, entry] of wanted) {
+      if (entry.encrypted)
+        throw new UnreadableFile('protected')
+      size += entry.uncompressedSize
+      if (size > MAX_UNPACKED)
+        throw new UnreadableFile('unpacksTooLarge')
+      files[name] = await unpackEntry(entry)
+    }
+    return files
   }
   catch (error) {
     throw error instanceof UnreadableFile ? error : new UnreadableFile('damaged', { cause: error })
