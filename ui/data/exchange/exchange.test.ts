@@ -409,7 +409,7 @@ it.each<[string, string, string]>([
   ['x.json', 'not JSON', 'Invalid conversation file'],
   ['x.json', '{"title":"x","branches":[]}', 'Invalid export data: splits missing'],
   ['x.json', '{"splits":[],"attachmentFiles":[{"fileId":"../../x","base64Data":"AA=="}]}', 'Invalid conversation file'],
-  ['x.vornconv', 'not a ZIP', 'invalid zip data'],
+  ['x.vornconv', 'not a ZIP', 'not recognized'],
   ['x.json', '{"splits":[{"branches":[{"role":"user","content":[{"type":"text","text":5}]}]}]}', 'Invalid'],
 ])('refuses %s with %s', async (name, content, message) => {
   expect(await importConversationFile(new File([content], name), {})).toMatchObject({ error: { message: expect.stringContaining(message) } })

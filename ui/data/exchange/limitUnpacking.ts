@@ -5,7 +5,7 @@ const UNPACKED_LIMIT = 400 * 1024 * 1024
 const PACKING_LIMIT = 50
 
 /** A filter that takes all files of an archive of this size, as long as they can have come out of it. */
-export function limitUnpacking(packedSize: number): (file: UnzipFileInfo) => boolean {
+export function limitUnpacking(packedSize: number): (file: Pick<UnzipFileInfo, 'originalSize'>) => boolean {
   let size = 0
   return ({ originalSize }) => {
     size += originalSize
