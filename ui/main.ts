@@ -16,6 +16,7 @@ import { forgetWorkspacesInStorage } from './core/pageStorage.ts'
 import { keepComposingKeys } from './core/plugins/composingKeys.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
+import { pressHeldKeysOnce } from './core/plugins/heldKeys.ts'
 import { keepFocus } from './core/plugins/keptFocus.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
 import { tellMissingParts } from './core/plugins/missingParts.ts'
@@ -58,6 +59,7 @@ globalThis.requestIdleCallback ??= run => window.setTimeout(() => run({ didTimeo
 
 async function start(): Promise<void> {
   keepComposingKeys()
+  pressHeldKeysOnce()
   tellMissingParts()
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
   await waitUntilAdmitted()

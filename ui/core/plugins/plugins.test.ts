@@ -7,6 +7,7 @@ import { onAltTap } from './altTap.ts'
 import { findMenuAction, toApplicationMenu } from './applicationMenu.ts'
 import { keepComposingKeys } from './composingKeys.ts'
 import { resizeDialog } from './dialogResize.ts'
+import { pressHeldKeysOnce } from './heldKeys.ts'
 
 it.each([
   ['a pull to the right and down', 40, 10, false, [440, 310]],
@@ -50,6 +51,14 @@ it('an input method has its keys for itself, but for shortcuts', () => {
   field.value = '한'
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 's', ctrlKey: true, isComposing: true, bubbles: true }))
   expect(text.value).toBe('한')
+})
+
+it('a held key presses a button once, and goes on writing and scrolling', () => {
+  pressHeldKeysOnce()
+  document.body.innerHTML = '<button></button><input><textarea></textarea><p contenteditable="true"></p><ul></ul>'
+  const goesOn = (key: string) => [...document.body.children].filter(element => element.dispatchEvent(new KeyboardEvent('keydown', { key, repeat: true, bubbles: true, cancelable: true }))).map(({ localName }) => localName)
+  expect(goesOn('Enter')).toEqual(['textarea', 'p'])
+  expect(goesOn(' ')).toEqual(['input', 'textarea', 'p', 'ul'])
 })
 
 describe('application menu', () => {

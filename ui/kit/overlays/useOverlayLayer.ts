@@ -9,6 +9,9 @@ interface OverlayLayerOptions {
   closeOnEscape?: () => boolean
 }
 
+/** Milliseconds in which the second half of a double click still comes. */
+const DOUBLE_CLICK = 500
+
 /** Holds an overlay's place in the stack while it is open; `content` keeps Escape from closing any but the top one. */
 export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true }: OverlayLayerOptions) {
   const { registerOverlay, unregisterOverlay, isTopOverlay } = useOverlayStack()
@@ -22,12 +25,14 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
   }
 
   let opener: HTMLElement | null = null
+  let openedAt = 0
 
   watch(isOpen, (open) => {
     leave()
     if (!open)
       return
     opening.value++
+    openedAt = performance.now()
     handle = registerOverlay({ name, type })
     opener = menuOpener()
   }, { immediate: true })
@@ -42,6 +47,11 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
     content: {
       onEscapeKeyDown(event: KeyboardEvent) {
         if (!canEscape())
+          event.preventDefault()
+      },
+      // It lands beside what the first half has opened, and would close it.
+      onPointerDownOutside(event: Event) {
+        if (performance.now() - openedAt < DOUBLE_CLICK)
           event.preventDefault()
       },
       // One starts in a field, or where there is none on the overlay itself: not on the close button.
