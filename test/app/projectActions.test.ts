@@ -38,3 +38,29 @@ it('archives the conversations of a project, and takes an exported one into it',
   await page.getByText('Hello there').waitFor()
   expect(page.url()).not.toContain('talk')
 })
+
+it('names all that a selection deletes, and takes neither a held key nor a double click for an answer', async () => {
+  const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
+    for (const name of ['One', 'Two', 'Three'])
+      addConversation({ id: name, title: `Talk ${name}`, model: 'm-ok', chats: { [`chat${name}`]: [{ id: `message${name}`, text: 'Hello there' }] } })
+  }, { path: '/c/t/One' })
+  const dialog = page.getByRole('dialog')
+  const row = (name: string) => page.locator(`[role=treeitem][data-node-key=${name}]`)
+  await page.locator('#message-messageOne').hover()
+  await page.getByRole('button', { name: 'Delete Message' }).dblclick()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+
+  await row('Two').click({ modifiers: ['Control'] })
+  await row('Two').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).focus()
+  for (const _ of Array.from({ length: 10 })) {
+    await page.keyboard.down('Enter')
+    await page.waitForTimeout(50)
+  }
+  await page.keyboard.up('Enter')
+  await dialog.getByText(/Talk One\s+Talk Two$/).waitFor()
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await row('Two').waitFor({ state: 'detached' })
+  expect(await page.getByRole('treeitem', { name: 'Talk' }).allInnerTexts()).toContain('Talk Three')
+})

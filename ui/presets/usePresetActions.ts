@@ -69,6 +69,7 @@ export function usePresetActions() {
     deletePresets: (presets: readonly SplitPresetRow[]): Promise<void> => confirmDelete({
       header: t('splitPreset.delete.deleteConfirmation.header', {}, presets.length),
       message: t('splitPreset.delete.deleteConfirmation.description', { presetName: presets[0]?.name }, presets.length),
+      names: presets.map(({ name }) => name),
       async onConfirm() {
         const deleted = await store.deleteSplitPresets(presets.map(({ id }) => id))
         if (deleted.isErr)

@@ -63,6 +63,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
     await confirmDelete({
       header: text(items.length === 1 ? 'dialogs.deleteContext' : 'dialogs.deleteItems'),
       message: items.length === 1 ? text('dialogs.deleteNamedContextMessage', { name: first.name }) : text('dialogs.deleteItemsMessage', {}, items.length),
+      names: items.map(({ name }) => name),
       async onConfirm() {
         (await deleteAttachments(items, await currentSlug())).unwrap(
           deleted => tellDone(text('messages.deleted', {}, deleted.length)),

@@ -1,5 +1,6 @@
 import type { ButtonSeverity } from '../ButtonCustom.vue'
 import { useOverlay } from '@nuxt/ui/composables'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
 import ConfirmDialog from './ConfirmDialog.vue'
@@ -12,6 +13,10 @@ interface ConfirmRequest {
   /** Also of those who hold Shift: the question tells them something new, or Shift is a part of what they pressed. */
   isAlwaysAsked?: boolean
 }
+interface DeletionRequest extends ConfirmRequest {
+  /** Of all that goes. Several are listed, and always asked about: the open one may be among them unseen. */
+  names?: readonly (string | undefined)[]
+}
 interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
   rejectLabel?: string
@@ -19,6 +24,14 @@ interface ActionRequest extends ConfirmRequest {
   /** A third answer, and what it does. Such a question is always asked: Shift can only say yes. */
   otherLabel?: string
   onOther?: () => unknown
+}
+
+const MOST_NAMES = 10
+const LONGEST_NAME = 60
+
+function listNames(names: readonly string[]): string {
+  const lines = names.slice(0, MOST_NAMES).map(name => name.length > LONGEST_NAME ? `${beginningOf(name, LONGEST_NAME)}…` : name)
+  return [...lines, ...names.length > MOST_NAMES ? ['…'] : []].join('\n')
 }
 
 /** Questions before something that cannot be undone. Who holds Shift means it and is not asked. */
@@ -40,11 +53,23 @@ export function useConfirmDialogs() {
       await onConfirm()
   }
 
+  function confirmDelete({ names = [], message, isAlwaysAsked, ...request }: DeletionRequest): Promise<void> {
+    const known = names.filter(name => name !== undefined)
+    const areSeveral = names.length > 1
+    return confirmAction({
+      ...request,
+      message: areSeveral ? `${message}\n\n${listNames(known)}` : message,
+      isAlwaysAsked: isAlwaysAsked || areSeveral,
+      acceptLabel: t('deleteIt'),
+      acceptSeverity: 'danger',
+    })
+  }
+
   return {
     isShiftHeld,
     confirmAction,
     confirmTyped,
-    confirmDelete: (request: ConfirmRequest) => confirmAction({ ...request, acceptLabel: t('deleteIt'), acceptSeverity: 'danger' }),
+    confirmDelete,
     confirmDiscard: (request: ConfirmRequest) => confirmAction({ ...request, acceptLabel: t('discard'), acceptSeverity: 'danger' }),
   }
 }

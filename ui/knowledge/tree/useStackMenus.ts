@@ -76,6 +76,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
   const deleteStacks = (ids: string[], folderId?: string) => confirmDelete({
     header: t('knowledgeStack.delete.header', {}, ids.length),
     message: t('knowledgeStack.delete.message', { name: store.knowledgeStacksById.get(ids[0]!)?.title }, ids.length),
+    names: ids.map(id => store.knowledgeStacksById.get(id)?.title),
     async onConfirm() {
       const open = ids.find(isOpen)
       const next = folderId ?? (open && (store.knowledgeStacksById.get(open)?.folderId ?? DEFAULT_ORPHANAGE_FOLDER_ID))

@@ -134,12 +134,16 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
   }
 
   async function confirmDeletion(conversations: ConversationTextRow[]): Promise<void> {
-    const ids = [...new Set(conversations.map(({ id }) => id))]
+    // The open one comes first: its row may be out of sight, and a long list ends early.
+    const openFirst = conversations.toSorted((one, other) => Number(isOpen(other.id)) - Number(isOpen(one.id)))
+    const titles = new Map(openFirst.map(({ id, title }) => [id, title || t('conversation.title')]))
+    const ids = [...titles.keys()]
     const dialogFor = (name: string) => t(`studio3.conversation.dialogs.${name}`, { count: ids.length }, ids.length)
     const message = formatSentences([dialogFor('deleteConversationMessage'), await hasFiles(ids) && dialogFor('filesStay')])
     await confirmDelete({
       header: dialogFor('deleteConversationTitle'),
-      message: ids.length > 1 ? message : withTitle(conversations[0]?.title || t('conversation.title'), message),
+      message: ids.length > 1 ? message : withTitle(titles.get(ids[0]!)!, message),
+      names: [...titles.values()],
       onConfirm: () => deleteConversations(ids),
     })
   }

@@ -31,6 +31,7 @@ export function usePersonaActions({ open, editFolder, onDeleted }: PersonaAction
   const deletePersonas = (ids: string[]): Promise<void> => confirmDelete({
     header: text('deleteHeader', {}, ids.length),
     message: text('deleteMessage', { name: store.personas.find(({ id }) => id === ids[0])?.name }, ids.length),
+    names: store.personas.filter(({ id }) => ids.includes(id)).map(({ name }) => name),
     async onConfirm() {
       if ((await store.deletePersonas(ids)).isErr)
         return tellError(text('deleteError', {}, ids.length))

@@ -26,6 +26,7 @@ export function useCrewActions({ open, editFolder, onDeleted }: CrewActionsOptio
   const deleteCrews = (ids: string[]): Promise<void> => confirmDelete({
     header: text('deleteHeader', {}, ids.length),
     message: text('deleteMessage', { name: store.findCrewById(ids[0]!)?.name }, ids.length),
+    names: ids.map(id => store.findCrewById(id)?.name),
     async onConfirm() {
       if ((await store.deleteCrews(ids)).isErr)
         return tellError(text('deleteError'))

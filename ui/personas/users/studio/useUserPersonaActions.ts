@@ -34,6 +34,7 @@ export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPerso
   const deleteUserPersonas = (ids: string[]): Promise<void> => confirmDelete({
     header: text('deleteHeader', {}, ids.length),
     message: text('deleteMessage', { name: store.findLoaded(ids[0]!)?.name }, ids.length),
+    names: ids.map(id => store.findLoaded(id)?.name),
     onConfirm: async () => await remove(ids) && tellDone(text('deleted', {}, ids.length)),
   })
 

@@ -35,6 +35,7 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
     await confirmDelete({
       header: t(isBulk ? 'skills.deleteItems' : 'skills.deleteSkillHeader'),
       message,
+      names: skillIds.map(id => store.findSkill(id)?.meta.name),
       async onConfirm() {
         const deleted = await store.deleteSkills(skillIds)
         onSkillsDeleted(deleted.isOk ? skillIds : [])

@@ -32,6 +32,7 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
   const deleteTurnstiles = (ids: string[], isBulk = false): Promise<void> => confirmDelete({
     header: text(isBulk ? 'deleteItems' : 'deleteHeader'),
     message: isBulk ? text('deleteItemsMessage', ids.length) : text('deleteMessage', 1, { name: store.turnstiles.find(({ id }) => id === ids[0])?.name }),
+    names: store.turnstiles.filter(({ id }) => ids.includes(id)).map(({ name }) => name),
     async onConfirm() {
       if ((await store.deleteTurnstiles(ids)).isErr)
         return showError(text('deleteError', ids.length))

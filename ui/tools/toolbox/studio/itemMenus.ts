@@ -93,6 +93,7 @@ export function useItemMenus(shell: ToolboxShell) {
     await confirmDelete({
       header: t('toolbox.studio.deleteHeader', { item }),
       message: only ? t('toolbox.studio.deleteOne', { name: only.name }) : t('toolbox.studio.deleteMany', { count: ids.length, item }),
+      names: shell.sections[section].items().filter(({ id }) => ids.includes(id)).map(({ name }) => name),
       onConfirm: async () => {
         isDone = await shell.deleteItems(section, ids)
         if (isDone && ids.includes(String(router.currentRoute.value.params.item)))
