@@ -87,6 +87,24 @@ describe('code', () => {
   })
 })
 
+it('copies code also where the browser refuses the newer way, and shows no tick when it refuses both', async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await show('```js\none()\n```')
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('refused'))
+    document.execCommand = () => false
+  })
+  const copy = page.locator('.copy-code-button')
+  await copy.click()
+  await page.waitForTimeout(200)
+  expect(await copy.getAttribute('class')).not.toContain('copied')
+
+  await page.evaluate(() => Reflect.deleteProperty(document, 'execCommand'))
+  await copy.click()
+  await expect.poll(() => copy.getAttribute('class')).toContain('copied')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('one()')
+})
+
 it('copies selected text with formulas as their source and with folded code', async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await show('Let $x^2$ be.\n\n```js\none()\n\n\ntwo()\n```\n\nThe end')

@@ -1,3 +1,6 @@
+import { t } from './i18n/i18n.ts'
+import { tellError } from './toast.ts'
+
 const COPIED_PROPERTIES = [
   'font-family',
   'font-size',
@@ -93,4 +96,43 @@ export async function copyRichHtml(element: HTMLElement): Promise<boolean> {
     selection.removeAllRanges()
     container.remove()
   }
+}
+
+/** Answers whether the text lies in the clipboard now. */
+export async function copyText(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text)
+    return true
+  }
+  catch {
+    return copyTheOlderWay(text)
+  }
+}
+
+/** For pages without a secure address, and browsers that refuse the newer way. Focus and selection stay. */
+function copyTheOlderWay(text: string): boolean {
+  function putText(event: ClipboardEvent): void {
+    event.preventDefault()
+    // Else the listener for marked text would put that in its place.
+    event.stopImmediatePropagation()
+    event.clipboardData?.setData('text/plain', text)
+  }
+  document.addEventListener('copy', putText, { capture: true })
+  try {
+    return document.execCommand('copy')
+  }
+  catch {
+    return false
+  }
+  finally {
+    document.removeEventListener('copy', putText, { capture: true })
+  }
+}
+
+/** Copies, or tells that it was not possible. */
+export async function copyOrTell(text: string): Promise<boolean> {
+  const isCopied = await copyText(text)
+  if (!isCopied)
+    tellError(t('copiedToClipboard.error'))
+  return isCopied
 }

@@ -1,5 +1,6 @@
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { createGlobalState, useLocalStorage } from '@vueuse/core'
+import { copyOrTell } from '#ui/core/clipboard.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 
 /** How differences are shown, everywhere in the program. */
@@ -34,6 +35,6 @@ export function diffViewMenu(settings: DiffDisplaySettings, copyText: () => stri
     flag('wrap'),
     flag('lineNumbers'),
     { separator: true },
-    { label: t('agentMode.diff.copy'), icon: 'tabler:copy', disabled: () => !copyText(), command: () => void navigator.clipboard.writeText(copyText()) },
+    { label: t('agentMode.diff.copy'), icon: 'tabler:copy', disabled: () => !copyText(), command: () => void copyOrTell(copyText()) },
   ]
 }

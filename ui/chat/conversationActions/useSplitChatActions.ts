@@ -6,6 +6,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { copyOrTell } from '#ui/core/clipboard.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -70,10 +71,10 @@ export function useSplitChatActions(splitId: string) {
     const fileName = `${titleAsFileName(titleOfConversation())}${name}.${format}`
     try {
       const text = await write(format, messageIds)
-      if (action === 'copy')
-        await navigator.clipboard.writeText(text)
-      else
+      if (action === 'export')
         downloadBlobAsFile(new Blob([text], { type: MEDIA_TYPES[format] }), fileName)
+      else if (!await copyOrTell(text))
+        return
       tellDone(t(successKey, { action: t(`chatSplitActions.exportOrCopyChat.action.${action}`), format: t(format === 'json' ? 'json' : 'markdown') }))
     }
     catch (error) {

@@ -10,6 +10,7 @@ import { isHiddenMessage, showAgain } from '#ui/chat/messages/useShownMessages.t
 import { answerQuickCommands } from '#ui/chat/quickCommands/quickCommandBus.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { copyOrTell } from '#ui/core/clipboard.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { tellError } from '#ui/core/toast.ts'
@@ -42,7 +43,6 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     }
   })
 
-  const copy = (node: MessageNode) => navigator.clipboard.writeText(portableMarkdown(node))
   /** Nobody else hears of a command that fails. */
   const onTarget = (act: (node: MessageNode) => unknown, role?: string, isTyped?: boolean) => async () => {
     const node = findTarget(role, isTyped)
@@ -55,7 +55,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     }
   }
   answerQuickCommands(splitId, {
-    COPY: onTarget(copy),
+    COPY: onTarget(node => copyOrTell(portableMarkdown(node))),
     BOOKMARK: onTarget(node => applyMessageAction(node.extras?.isBookmarked ? 'REMOVE_BOOKMARK' : 'BOOKMARK', node)),
     REGENERATE: onTarget(node => resendMessage(node), USER_ROLE),
     CONTINUE: onTarget(messageInAction => continueGeneration({ messageInAction }), ASSISTANT_ROLE),

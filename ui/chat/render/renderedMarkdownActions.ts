@@ -1,3 +1,4 @@
+import { copyOrTell } from '#ui/core/clipboard.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { spokenNews } from '#ui/core/spokenNews.ts'
 import { copySelectedText } from './copySelectedText.ts'
@@ -7,13 +8,8 @@ const COPIED_MS = 3000
 const contentOf = (pre: Element | null | undefined) => pre?.querySelector<HTMLElement>('[data-code-content]')
 
 async function copyCode(pre: Element | null | undefined, button?: Element): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(contentOf(pre)?.textContent ?? '')
-  }
-  catch {
-    // The button then shows no tick.
+  if (!await copyOrTell(contentOf(pre)?.textContent ?? ''))
     return
-  }
   spokenNews.value = t('copiedToClipboard.summary')
   button?.classList.add('copied')
   setTimeout(() => button?.classList.remove('copied'), COPIED_MS)

@@ -1,8 +1,9 @@
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { copyOrTell } from '../clipboard.ts'
 
 function offerToCopy(summary: string, detail: string, label: string): void {
-  useAppToast().add({ severity: 'warn', summary, detail, action: { label, run: () => void navigator.clipboard.writeText(detail) } })
+  useAppToast().add({ severity: 'warn', summary, detail, action: { label, run: () => void copyOrTell(detail) } })
 }
 
 /** A link or folder that the system cannot open is at least an address to copy. */

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tellError } from '#ui/core/toast.ts'
 
 /** What is done to the block at a place of the document. */
 export function buildForgeBlockMenu(editor: Editor, position: () => number): MenuItem[] {
@@ -15,7 +16,8 @@ export function buildForgeBlockMenu(editor: Editor, position: () => number): Men
   function copy(): void {
     editor.chain().setMeta('hideDragHandle', true).setNodeSelection(position()).focus(null, { scrollIntoView: false }).run()
     editor.view.focus()
-    document.execCommand('copy')
+    if (!document.execCommand('copy'))
+      tellError(t('copiedToClipboard.error'))
   }
   function duplicate(): void {
     const { from, node } = block()

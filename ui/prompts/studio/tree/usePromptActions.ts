@@ -1,7 +1,8 @@
 import type { PromptsLibraryFolderRow, PromptsLibraryPromptRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { PromptsLibraryNode } from '../../library/promptsLibraryStore.ts'
-import { useClipboard, useFileDialog } from '@vueuse/core'
+import { useFileDialog } from '@vueuse/core'
+import { copyOrTell } from '#ui/core/clipboard.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { folderName } from '#ui/core/folderName.ts'
@@ -28,12 +29,12 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   const { showError, showSuccess, showInfo, cloneSuccess, cloneError } = usePromptStudioNotifications()
   const { confirmDelete } = useConfirmDialogs()
   const askAboutVariables = useVariableQuestion()
-  const { copy } = useClipboard({ legacy: true })
   const text = (key: string, count: number) => t(`promptStudio.tree.${key}`, {}, count)
 
   async function deletePrompts(ids: string[], question = { header: text('deletePrompts', ids.length), message: text('deletePromptsMessage', ids.length) }): Promise<void> {
     await confirmDelete({
       ...question,
+      names: ids.map(id => library.prompts.get(id)?.title),
       async onConfirm() {
         if ((await library.deletePrompts(ids)).isErr)
           return showError(text('deleteError', ids.length))
@@ -80,8 +81,8 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   }
 
   async function copyAsJson(ids: string[]): Promise<void> {
-    await copy(library.promptsAsJson(ids))
-    showSuccess(text('copiedAsJson', ids.length))
+    if (await copyOrTell(library.promptsAsJson(ids)))
+      showSuccess(text('copiedAsJson', ids.length))
   }
 
   async function exportPrompts(ids: string[]): Promise<void> {
@@ -95,8 +96,8 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     const resolved = await fetchResolvedPromptsLibraryPrompt(id)
     if (resolved.isErr)
       return showError(t('promptStudio.tree.copyError'))
-    await copy(resolved.value.text)
-    showSuccess(t('promptStudio.tree.copied'))
+    if (await copyOrTell(resolved.value.text))
+      showSuccess(t('promptStudio.tree.copied'))
   }
 
   async function clone(id: string): Promise<void> {

@@ -2,6 +2,7 @@ import type { SharedItem } from '#ui/core/teamSharing.ts'
 import type { LiveContextRow, ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import type { ScrubEntry } from './scrubbing.ts'
+import { copyOrTell } from '#ui/core/clipboard.ts'
 import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -77,8 +78,8 @@ export async function finishExport({ item, fileName, build }: ExportRequest, tar
   try {
     if (target === 'file')
       downloadTextAsFile('json', text, 'application/json', fileName)
-    else
-      await navigator.clipboard.writeText(text)
+    else if (!await copyOrTell(text))
+      return false
   }
   catch (error) {
     logError('Failed to export', error)
