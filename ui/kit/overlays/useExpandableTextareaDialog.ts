@@ -5,18 +5,21 @@ import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 interface ExpandableText {
   value: string
   header?: string
+  /** What is written belongs to a form, whose draft follows it. */
+  onChange?: (value: string) => void
   onSave?: (value: string) => void
 }
 
 /** One editor serves every text area of the program. */
-const state = reactive({ visible: false, value: '', header: '', onSave: undefined as ExpandableText['onSave'] })
+const state = reactive({ visible: false, value: '', header: '', onChange: undefined as ExpandableText['onChange'], onSave: undefined as ExpandableText['onSave'] })
 
-function open({ value, header = '', onSave }: ExpandableText): void {
-  Object.assign(state, { value, header, onSave, visible: true })
+function open({ value, header = '', onChange, onSave }: ExpandableText): void {
+  Object.assign(state, { value, header, onChange, onSave, visible: true })
 }
 
 function cancel(): void {
   state.visible = false
+  state.onChange = undefined
   state.onSave = undefined
 }
 
