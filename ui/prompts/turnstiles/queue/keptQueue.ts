@@ -1,6 +1,6 @@
 import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import type { KeptQueue, TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
-import { computed, effectScope, watch } from 'vue'
+import { computed, watch } from 'vue'
 import { z } from 'zod'
 import { draftOwner } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -9,7 +9,7 @@ import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { nameQuestions } from './questions.ts'
-import { useSplitTurnstileQueue } from './splitQueues.ts'
+import { useSplitTurnstileQueue, watchWithQueue } from './splitQueues.ts'
 
 const storedQueue = z.looseObject({ steps: z.looseObject({ id: z.string(), status: z.string(), entry: z.looseObject({}) }).array() })
 
@@ -48,7 +48,7 @@ export function keepQueue(splitId: string, queue: TurnstileQueue): void {
     return
   followed.add(queue)
   const session = useActiveTextConversationSession()
-  effectScope(true).run(() => {
+  watchWithQueue(splitId, () => {
     /** A saved split goes on owning its steps while another conversation shows. */
     const owner = computed<string | undefined>(before => findOwner(splitId) ?? (before === splitId ? splitId : undefined))
     const { data: kept } = storedQueue.safeParse(owner.value && tryParseJson(useSplitDraft(owner.value, 'turnstile-queue').value))

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { leaveRequest, mayLeavePage } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -86,6 +87,17 @@ it('a studio puts its steps behind those that wait from all chats side by side, 
     // Each choice has its own answer.
     expect(allQueuedEntries.value.map(({ entry }) => entry)).toEqual(['both', '{{select:tea|milk}}', '{{red_blue:select:red|blue}}', prompt].map(prompt => ({ prompt })))
   }
+})
+
+it('a queue goes with what is kept for its split, unless steps wait in it', async () => {
+  const { splitId } = await world.openNewChat()
+  const queue = useSplitTurnstileQueue(splitId)
+  queue.applyTurnstileSyncState({ entries: [{ prompt: 'one' }] })
+  cleanupSplitState({ chatSplitId: splitId })
+  expect(useSplitTurnstileQueue(splitId)).toBe(queue)
+  queue.clear()
+  cleanupSplitState({ chatSplitId: splitId })
+  expect(useSplitTurnstileQueue(splitId)).not.toBe(queue)
 })
 
 it('does not let the page go between two steps without a word', async () => {

@@ -1,8 +1,10 @@
+import type { EffectScope } from 'vue'
 import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { until, useEventBus } from '@vueuse/core'
-import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { effectScope } from 'vue'
+import { onSplitCleanup, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { followedChild } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -19,7 +21,15 @@ import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { createTurnstileQueue } from './turnstileQueue.ts'
 
-const queues = new Map<string, TurnstileQueue>()
+interface KeptQueue {
+  queue: TurnstileQueue
+  /** What watches it ends with it. */
+  scope: EffectScope
+  /** Lets go of it when its split is left, unless steps wait there. */
+  leave: () => void
+}
+
+const queues = new Map<string, KeptQueue>()
 let isWatching = false
 
 async function findPersona(id: string): Promise<SplitPersona | undefined> {
@@ -53,29 +63,44 @@ function watchSurroundings(): void {
   if (isWatching)
     return
   isWatching = true
-  const all = (act: (queue: TurnstileQueue) => void) => queues.forEach(act)
+  const all = (act: (queue: TurnstileQueue) => void) => queues.forEach(({ queue }) => act(queue))
   // What comes next would be written into the other workspace.
   onBeforeQuit(() => all(queue => queue.stop()))
   // The next step could not read its provider's key.
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => useWorkspaceLockStore().isWorkspaceLocked && all(queue => queue.pause()))
   onDeleted('split', ids => ids.forEach((id) => {
-    queues.get(id)?.clear()
-    queues.delete(id)
+    queues.get(id)?.queue.clear()
+    forget(id)
   }))
 }
 
-/** The queue of a split. It outlasts the split's screens. */
-export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
-  watchSurroundings()
-  const queue = queues.get(splitId) ?? createTurnstileQueue({
+function forget(splitId: string): void {
+  queues.get(splitId)?.scope.stop()
+  queues.delete(splitId)
+}
+
+function createQueue(splitId: string): KeptQueue {
+  const queue = createTurnstileQueue({
     untilFree: () => until(() => isBusy(splitId)).toBe(false),
     findPersona,
     findObstacle,
     followReply: () => followReply(splitId),
   })
-  queues.set(splitId, queue)
+  const kept = { queue, scope: effectScope(true), leave: () => queue.allQueuedEntries.value.length === 0 && forget(splitId) }
+  queues.set(splitId, kept)
+  return kept
+}
+
+/** The queue of a split. It outlasts the split's screens for as long as steps wait in it. */
+export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
+  watchSurroundings()
+  const { queue, leave } = queues.get(splitId) ?? createQueue(splitId)
+  onSplitCleanup(splitId, leave)
   return queue
 }
+
+/** Watches something for as long as the split has its queue. */
+export const watchWithQueue = (splitId: string, watch: () => void): void => queues.get(splitId)?.scope.run(watch)
 
 /** Puts a turnstile into the queue, also into those of the splits in sync. Each is started by hand. */
 export function loadIntoQueue(splitId: string, turnstile: TurnstileSyncState): void {
