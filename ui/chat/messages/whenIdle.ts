@@ -1,16 +1,27 @@
-const waiting: (() => void)[] = []
+const waiting = new Set<() => void>()
+let isPlanned = false
 
 /** What the page draws of them costs more than the tasks themselves, and has to fit between two frames. */
 const MOST_PER_FRAME = 20
 
 function work(): void {
-  waiting.splice(0, MOST_PER_FRAME).forEach(task => task())
-  if (waiting.length > 0)
+  let count = 0
+  for (const task of waiting) {
+    if (count++ === MOST_PER_FRAME)
+      break
+    waiting.delete(task)
+    task()
+  }
+  isPlanned = waiting.size > 0
+  if (isPlanned)
     requestAnimationFrame(() => requestIdleCallback(work))
 }
 
-/** Does something once the page has nothing else to do. Thousands may ask for it at once. */
-export function whenIdle(task: () => void): void {
-  if (waiting.push(task) === 1)
+/** Does something once the page has nothing else to do. Thousands may ask for it at once. Answers how to call it off. */
+export function whenIdle(task: () => void): () => void {
+  waiting.add(task)
+  if (!isPlanned)
     requestIdleCallback(work)
+  isPlanned = true
+  return () => waiting.delete(task)
 }
