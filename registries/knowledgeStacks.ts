@@ -1,5 +1,7 @@
 export interface StarterStack {
   name: string
+  /** Who has it from an earlier version needs no second one. */
+  formerName?: string
   description: string
   notes: { title: string, content: string }[]
 }
@@ -7,7 +9,8 @@ export interface StarterStack {
 /** Stacks that are offered ready-made. Their notes are short, so that a question finds the right one. */
 export const starterStacks: StarterStack[] = [
   {
-    name: 'ZideZarezi Handbook',
+    name: 'Vorn Studio Handbook',
+    formerName: 'ZideZarezi Handbook',
     description: 'Lets any chat explain this program.',
     notes: [
       { title: 'First steps', content: `The program brings no models. Open Settings with Ctrl+, (Cmd+, on a Mac), go to Model Providers and add one: a service with its API key, or a server on your own machine or network. Its models can then be chosen below the prompt field.

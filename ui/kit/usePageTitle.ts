@@ -1,6 +1,6 @@
 import { onScopeDispose, watchEffect } from 'vue'
 
-const PROGRAM = 'ZideZarezi'
+const PROGRAM = 'Vorn Studio'
 let shownPage: symbol | undefined
 
 /** Names the browser's tab, or the program's window, after what the page shows. */

@@ -26,7 +26,7 @@ export function useDocsGuide() {
   const stackId = ref('')
   const personaId = ref<string>()
 
-  const findHandbook = () => [...stacks.knowledgeStacksById.values()].find(({ title }) => title === handbook.name)
+  const findHandbook = () => [...stacks.knowledgeStacksById.values()].find(({ title }) => [handbook.name, handbook.formerName].includes(title))
 
   /** A server may have a newer one, which is composed already. */
   async function fetchHandbook(): Promise<KnowledgeStackRow | undefined> {
