@@ -79,7 +79,8 @@ describe('the conversation tree', () => {
     const ids = ({ children }: GroupNode) => children.map(({ data }) => data.id).join('')
     const first = list(['archived', '5', 'vapor', '4', '3', '2', '1'])
     const afterUse = list(['1', '5', '4', '3', '2'], first)
-    expect([first, afterUse, list(['6', '1', '5', '4', '3', '2'], afterUse)].map(ids)).toEqual(['54321', '54321', '65431'])
+    const afterDeletion = list(['5', '4', '3', '2', '6'], afterUse)
+    expect([first, afterUse, afterDeletion, list(['6', '1', '5', '4', '3', '2'], afterUse)].map(ids)).toEqual(['54321', '54321', '54326', '65431'])
   })
 
   it('takes a conversation whose project is gone out of the archive into "Misc"', async () => {
