@@ -37,6 +37,7 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
   },
   general('shown-add-ons', 'shownAddOns', { words: () => [t('studio3.settings.general.addOnsTitle')] }),
   'workspaceLock',
+  { id: 'app-info', title: 'studio3.settings.general.appInfoTitle', description: 'studio3.settings.search.entries.appInfo.description' },
   ...offersUpdates ? [general('update-channel', 'updateChannel'), general('automatic-updates', 'automaticUpdates')] : [],
   general('web-security', 'webSecurity', { isDesktopOnly: true }),
   { id: 'app-data', title: 'studio3.settings.general.appDataTitle', isDesktopOnly: true },
