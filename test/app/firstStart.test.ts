@@ -56,8 +56,6 @@ it.runIf(process.platform === 'linux')('a first model comes while its user goes 
   await page.getByText('Added to your library:').waitFor()
   await page.getByRole('link', { name: /persona/ }).click()
   await page.getByText('Research Analyst').first().waitFor()
-  await page.goBack()
-  await page.getByRole('complementary').getByRole('button', { name: 'Close' }).click()
   await quit()
 
   const again = await start()
