@@ -27,7 +27,7 @@ function chooseDocuments({ structuredQueryResult, chunks, stacks }: WholeDocumen
   })
 }
 
-/** Whole documents in the place of chunks, when the question asks for them. Empty when the chunks have to do. */
+/** Whole documents in the place of chunks, when the question asks for them. Where one cannot be had, the other chunks stay behind them. Empty when the chunks have to do. */
 export async function findWholeDocuments(request: WholeDocumentsRequest): Promise<FoundChunk[]> {
   const { structuredQueryResult, fullContentContextLimit, chunks, stacks, piiModelInfo, signal } = request
   if (structuredQueryResult?.contentContext !== 'fullContent' || fullContentContextLimit <= 0)
@@ -68,7 +68,9 @@ export async function findWholeDocuments(request: WholeDocumentsRequest): Promis
       isFullContent: true,
     }
   })
-  if (found.length > 0)
-    logDebug('processFullContentContext: Replaced chunks with full content', found.length)
-  return found
+  if (found.length === 0)
+    return []
+  logDebug('processFullContentContext: Replaced chunks with full content', found.length)
+  const isLacking = found.length < documents.length
+  return [...found, ...chunks.filter(chunk => isLacking && !found.some(({ knowledgeStackId, metadata }) => knowledgeStackId === chunk.knowledgeStackId && metadata.itemId === chunk.metadata.itemId))]
 }
