@@ -1,5 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
+import type { Joint } from './questionWords.ts'
+import { createWordShare, longest, splitQuestion, toSimilarity, toTextQuery, wordsIn } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
@@ -7,36 +9,11 @@ const MAX_HITS = 30
 const MOST_NEIGHBOURS = 4096
 /** Softens how much the first ranks of a list weigh against the later ones. */
 const RANK_OFFSET = 60
-/** Any of them in all texts: a thousand take seconds, a long text minutes. */
-const MOST_WORDS = 50
 /** Beside what fits by its meaning. More of them would only share common words with the question, and take its places. */
 const MOST_PARTIAL_HITS = 3
 
 type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
 interface Candidate { row: number, score: number }
-
-/** Between words: all of them must occur, or any. */
-type Joint = ' ' | ' OR '
-
-/** Of a long text the words that tell most: short ones are common. */
-const longest = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
-
-/** Each word as a text of its own, so that nothing a user types is an operator. */
-function toTextQuery(text: string, joint: Joint = ' '): string {
-  const terms = text.trim().split(/\s+/).filter(Boolean)
-  return (joint === ' ' ? terms : longest(terms)).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
-}
-
-/** For the index a sentence of these scripts is one word, or a word with its endings another one. */
-const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
-const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
-
-/** The words of a question that an index does not know, and the rest of it. */
-export function splitQuestion(text: string): { unspaced: string[], indexed: string } {
-  const terms = text.split(/\s+/)
-  return { unspaced: wordsIn(terms.filter(term => UNSPACED.test(term)).join(' ')), indexed: terms.filter(term => !UNSPACED.test(term)).join(' ') }
-}
 
 /** Most files hold one stack with nothing left out. The filters, which cost more than the search, are then needless. */
 function hasOnly(db: DatabaseSync, stackId: string, isSearchable: boolean): boolean {
@@ -125,15 +102,21 @@ function fuse(lists: Hit[][]): Hit[] {
   return [...fused.values()].sort((first, second) => second.score - first.score)
 }
 
-export function withSimilarity(hits: Hit[]): KnowledgeStackSearchResult[] {
-  const scores = hits.map(({ score }) => score)
-  const lowest = Math.min(...scores)
-  const range = Math.max(...scores) - lowest
-  return hits.map(hit => ({ ...hit, similarity: range > 0 ? (hit.score - lowest) / range : 1 }))
+/** The order stays as the search has found it. */
+function withSimilarity(db: DatabaseSync, hits: Hit[], { queryText = '', queryEmbedding, ordinaryLikeness }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
+  const shareWords = createWordShare(queryText)
+  const compare = queryEmbedding && db.prepare(`
+    SELECT 1 - vec_distance_cosine(embedding, ?) AS cosine
+    FROM knowledgeStackChunks chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid WHERE chunk.id = ?`)
+  return hits.map((hit) => {
+    const cosine = compare?.get(queryEmbedding!, hit.chunkId)?.cosine as number | null | undefined
+    return { ...hit, similarity: toSimilarity(shareWords(hit.chunkText), cosine, ordinaryLikeness) }
+  })
 }
 
 /** The best hits first. */
-export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
+export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
+  const { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount } = request
   const limit = Math.min(matchCount, MAX_HITS)
   /** Hardly a text holds all words of a question. The rare ones then count most. */
   const byWords = (text: string, count: number, partialCount = count) => {
@@ -154,19 +137,19 @@ export function searchStore(db: DatabaseSync, { knowledgeStackId, searchType, qu
   if (searchType === 'keyword') {
     if (!queryText)
       throw new Error('queryText is required for keyword search')
-    return withSimilarity(byWords(queryText, limit))
+    return withSimilarity(db, byWords(queryText, limit), request)
   }
   if (searchType === 'semantic') {
     if (!queryEmbedding)
       throw new Error('queryEmbedding is required for semantic search')
-    return withSimilarity(byMeaning(queryEmbedding, limit))
+    return withSimilarity(db, byMeaning(queryEmbedding, limit), request)
   }
   if (searchType === 'hybrid') {
     if (!queryText || !queryEmbedding)
       throw new Error('queryText and queryEmbedding are required for hybrid search')
     if (!toTextQuery(queryText))
       return []
-    return withSimilarity(fuse([byWords(queryText, 2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit))
+    return withSimilarity(db, fuse([byWords(queryText, 2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit), request)
   }
   throw new Error(`Invalid search type: ${searchType}`)
 }

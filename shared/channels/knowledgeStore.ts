@@ -34,7 +34,14 @@ export interface KnowledgeStackChunkInput {
 export interface KnowledgeStackVectorInput { chunkId: string, vector: Float32Array }
 
 /** How much of a source search cannot find: pages without a text, as scans have them, and unreadable files of an archive. */
-export interface TextGaps { pages: number, files: number }
+export interface TextGaps {
+  pages: number
+  files: number
+  /** The first documents with gaps, where several may have them. */
+  names?: string[]
+  /** It is the source itself that has them. */
+  isOwn?: boolean
+}
 
 export interface KnowledgeStackDocumentAnalytics {
   gaps?: TextGaps
@@ -103,6 +110,8 @@ export interface KnowledgeStackSearchRequest extends StoreRequest {
   queryText?: string
   /** For "semantic" and "hybrid". */
   queryEmbedding?: Float32Array
+  /** How alike the embedding model finds texts that have nothing in common, below 1. */
+  ordinaryLikeness?: number
   /** At most 30. */
   matchCount: number
 }
@@ -119,7 +128,7 @@ export interface KnowledgeStackSearchResult {
   }
   /** Its meaning depends on the kind of search; larger is better. */
   score: number
-  /** From 0 for the search's worst hit to 1 for its best. */
+  /** How well it fits the question, from 0 to 1, whatever else was found. Not always in the order of the hits. */
   similarity: number
   searchType: KnowledgeStackSearchType
   scrubbedChunk?: string

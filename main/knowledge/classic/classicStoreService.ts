@@ -9,9 +9,10 @@ import { join } from 'node:path'
 import pLimit from 'p-limit'
 import { renamePatiently } from '../../shell/system/files.ts'
 import { knowledgeFolders, versionFile } from '../knowledgeFolders.ts'
-import { splitQuestion, withSimilarity } from '../storeSearch.ts'
+import { createWordShare, splitQuestion, toSimilarity } from '../questionWords.ts'
 import { deleteChunks, deleteDocuments, forgetPaths, insertChunks, insertVectors, replaceDocument, updateDocument, updateScrubbedChunk, updateStackId, upsertDocument, vectorText } from './classicDocuments.ts'
 import { searchQueries, VIEW_QUERIES } from './classicQueries.ts'
+import { createPgliteSchema } from './classicSchema.ts'
 import { packStore } from './cleanStore.ts'
 import { confineDatabase } from './confineDatabase.ts'
 import { createClassicStore, openClassicStore } from './openClassicStore.ts'
@@ -52,7 +53,7 @@ function unlessEmpty<Name extends string, Request extends Record<Name, unknown[]
   return (request: Request): Answer | Promise<Answer> => request[name].length === 0 ? nothing : work(request)
 }
 
-async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, searchType, queryText = '', queryEmbedding, matchCount }: KnowledgeStackSearchRequest): Promise<KnowledgeStackSearchResult[]> {
+async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, searchType, queryText = '', queryEmbedding, ordinaryLikeness, matchCount }: KnowledgeStackSearchRequest): Promise<KnowledgeStackSearchResult[]> {
   const { unspaced, indexed } = splitQuestion(queryText)
   const query = searchQueries(dimensions, unspaced.length > 0)[searchType]
   if (!query)
@@ -66,17 +67,36 @@ async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, sear
     hybrid: () => [words, vectorText(queryEmbedding!), matchCount, RANK_OFFSET, ...more],
   }[searchType]()
   const rows = await select<KnowledgeStackSearchResult & { chunkOrder: number }>(db, query.text, knowledgeStackId, ...params)
-  return withSimilarity(rows.map(({ chunkOrder, scrubbedChunk, ...row }) => ({ ...row, searchType, ...scrubbedChunk != null && { scrubbedChunk } })))
+  const compared = searchType === 'keyword'
+    ? []
+    : await select<{ chunkId: string, cosine: number }>(db, `SELECT "chunkId", 1 - ("embedding" <=> $1::vector) AS "cosine" FROM "knowledgeStackVectors" WHERE "chunkId" = ANY($2::text[])`, vectorText(queryEmbedding!), rows.map(({ chunkId }) => chunkId))
+  const cosines = new Map(compared.map(({ chunkId, cosine }) => [chunkId, cosine]))
+  // What is found by words alone holds all of them, in whatever form.
+  const shareWords = searchType === 'keyword' ? () => 1 : createWordShare(queryText)
+  return rows.map(({ chunkOrder, scrubbedChunk, ...row }) => ({
+    ...row,
+    searchType,
+    similarity: toSimilarity(shareWords(row.chunkText), cosines.get(row.chunkId), ordinaryLikeness),
+    ...scrubbedChunk != null && { scrubbedChunk },
+  }))
+}
+
+/** A link would lead the database to files that are none of its own, and whoever follows it in circles. */
+async function assertPlainFiles(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.isDirectory())
+      await assertPlainFiles(join(folder, entry.name))
+    else if (!entry.isFile())
+      throw new Error('The store holds more than files and folders')
+  }
 }
 
 /** Makes a store that comes from elsewhere the one of a stack here. */
 async function settle(folder: string, carriedId: string, stackId: string): Promise<void> {
-  const entries = await readdir(folder, { withFileTypes: true, recursive: true })
-  // A link would lead the database to files that are none of its own.
-  if (!entries.every(entry => entry.isFile() || entry.isDirectory()))
-    throw new Error('The store holds more than files and folders')
-  const { db } = await openClassicStore(folder)
+  await assertPlainFiles(folder)
+  const { db, dimensions } = await openClassicStore(folder)
   try {
+    await db.exec(createPgliteSchema(dimensions))
     await updateStackId(db, carriedId, stackId)
     await forgetPaths(db)
   }

@@ -1,6 +1,6 @@
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
 
-/** Low, because the worst hit of a search counts 0 however well it fits. */
+/** Low: only what has hardly anything in common with the question is left out. */
 const DEFAULT_SIMILARITY_THRESHOLD = 0.1
 
 /** How a chat searches its stacks unless the user says otherwise. */

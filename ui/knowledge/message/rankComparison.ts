@@ -10,8 +10,10 @@ export const getChunkSimilarity = ({ similarity, score }: StoredChunk): number =
 export function buildRerankRankComparison(chunks: readonly StoredChunk[]): Map<string, RankComparison> {
   if (!chunks.some(({ rerankScore }) => rerankScore !== undefined))
     return new Map()
-  const bySimilarity = chunks.toSorted((a, b) => getChunkSimilarity(b) - getChunkSimilarity(a))
-  const similarityRanks = new Map(bySimilarity.map((chunk, position) => [getChunkRankKey(chunk, position), position + 1]))
+  // The search has its own order, in which a chunk that is less alike may stand ahead.
+  const scoreOf = (chunk: StoredChunk) => chunk.score ?? getChunkSimilarity(chunk)
+  const asFound = chunks.toSorted((a, b) => scoreOf(b) - scoreOf(a))
+  const similarityRanks = new Map(asFound.map((chunk, position) => [getChunkRankKey(chunk, position), position + 1]))
   return new Map(chunks.map((chunk, position) => {
     const key = getChunkRankKey(chunk, position)
     const rerankRank = position + 1

@@ -39,7 +39,7 @@ let desktop: ReturnType<typeof openKnowledge>
 beforeEach(async () => {
   world = await startChatWorld()
   onTestFinished(openRoomForTest(knowledge))
-  embed.mockReset().mockImplementation(async (text: string) => vectorOf(text))
+  embed.mockReset().mockImplementation(async (texts: string | string[]) => typeof texts === 'string' ? vectorOf(texts) : texts.map((_, index) => texts.map((_, place) => Number(place === index))))
   desktop = openKnowledge()
   vi.stubEnv('VITE_DISABLE_DESKTOP_FETCH', 'true')
 })
@@ -96,7 +96,7 @@ it('gives the model what the stacks hold, keeps it with the reply, and brings it
   expect(await warnings()).toEqual([expect.stringContaining('"Gone" could not be searched')])
   expect(await getWorkspaceDb().select().from(schemaKnowledgeStacks)).toContainEqual(expect.objectContaining({ id: 'Gone', extras: { ks2: {}, embeddingIndexNeedsRebuild: true } }))
 
-  expect(embed).toHaveBeenCalledOnce()
+  expect(embed.mock.calls.filter(([text]) => typeof text === 'string')).toHaveLength(1)
 
   await send('And the cat?')
   expect(world.chatRequests().at(-1).messages[0].content).toContain('06:40')
@@ -124,7 +124,7 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   await assignPiiModel()
   const { records: [record] } = await send('Ferry: can Bo cook?')
   expect(jina.requests.map(({ body }) => body)).toMatchObject([{ top_n: 2, documents: ['You said: Ann steers the ferry.', 'You said: Bob cooks.'] }])
-  expect(record!.chunks).toMatchObject([{ chunkText: 'You said: Bob cooks.', similarity: 0 }, { chunkText: 'You said: Ann steers the ferry.', similarity: 1 }])
+  expect(record!.chunks).toMatchObject([{ chunkText: 'You said: Bob cooks.', similarity: expect.closeTo(0.37) }, { chunkText: 'You said: Ann steers the ferry.', similarity: 1 }])
   // Scrubbed once and for all.
   const asked = world.chatRequests().length
   await send('And who steers?')
@@ -188,6 +188,21 @@ it('gives whole documents where the question asks for them, as many as allowed a
   }])
 })
 
+it('gives the passages of what it cannot give whole behind the whole documents', async () => {
+  const { send } = await openKnowingChat({ Ferries: ['The ferry leaves at 06:40.'], Crew: ['Ann steers the ferry.', 'Bob cooks.'] }, { querySettingsMode: 'custom', fullContentContextLimit: 2 })
+  const { records } = await send('Who is on the ferry at 06:40?')
+  expect(records).toMatchObject([{
+    chunks: [{ chunkText: 'Ann steers the ferry.\nBob cooks.', isFullContent: true }, { chunkText: 'The ferry leaves at 06:40.', knowledgeStackName: 'Ferries' }],
+    extras: { fullContentDocumentReferences: ['/docs/Crew.txt'] },
+  }])
+})
+
+it('says when nothing fits closely enough', async () => {
+  const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'], Crew: ['Ann steers the ferry.'] }, { querySettingsMode: 'custom', similarityThreshold: 0.5 })
+  expect((await send('What do cats eat?')).records).toEqual([])
+  expect(await warnings()).toEqual([expect.stringMatching(/Harbour, Crew.+lower threshold/)])
+})
+
 it('looks for the words alone while the embedding service is away, and says so, as of a stack that has nothing yet', async () => {
   const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'], New: [] })
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ vectorInfo: null }).where(eq(schemaKnowledgeStacks.id, 'New'))
@@ -206,7 +221,7 @@ it('stops a search at once and keeps nothing of it', async () => {
   await sending
   await world.untilIdle(split)
   expect(world.chatRequests()).toHaveLength(0)
-  expect((await send('Again')).records).toHaveLength(1)
+  expect((await send('Is there a ferry?')).records).toHaveLength(1)
 })
 
 it('keeps what an endpoint has found in stacks of its own', async () => {

@@ -6,6 +6,7 @@ import type { StructuredQueryResult } from '#ui/webdata/query/generateStructured
 import type { FoundChunk } from './foundChunk.ts'
 import type { EffectiveStacksInfo } from './querySettings.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useAppToast } from '#ui/core/toast.ts'
@@ -14,6 +15,7 @@ import { synthesizeSearchQuery } from '#ui/webdata/query/synthesizeSearchQuery.t
 import { isLeftHalfway } from '../composing/queuedItems.ts'
 import { fetchKnowledgeStacksByIds } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { knowledgeStackQueryDefaults } from './querySettings.ts'
 import { searchStack } from './searchKnowledgeStack.ts'
 import { findWholeDocuments } from './wholeDocuments.ts'
 
@@ -103,6 +105,8 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
 
   onWaitingMessageUpdate?.('waitingMessage.queryingKnowledgeStack')
   const found: FoundChunk[] = []
+  /** The stacks that had anything to offer. */
+  const answering: string[] = []
   const vectors = new Map<string, Promise<number[]>>()
   for (const stack of stacks) {
     const search = { query: searchQuery, matchCount: numberOfChunks, searchType, enablePiiScrubbing, piiModelInfo, rerankModel, signal, vectors }
@@ -119,6 +123,8 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
     if (result.isOk) {
       tellMissingPart(stack)
       found.push(...result.value.filter(({ similarity }) => similarity >= similarityThreshold).map(chunk => ({ ...chunk, knowledgeStackName: stack.title })))
+      if (result.value.length > 0)
+        answering.push(stack.title)
       continue
     }
     if (enablePiiScrubbing && isPiiFailure(result.error))
@@ -128,11 +134,15 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
   }
 
   const documents = await findWholeDocuments({ structuredQueryResult: structuredQueryMetadata, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })
+  const chunks = documents.length > 0 ? documents : found
+  // The lowest threshold leaves out what nobody would miss, and a model that searches by itself may ask in other words.
+  if (chunks.length === 0 && answering.length > 0 && similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && settings.mode === 'push')
+    warn('search', t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
   return {
-    chunks: documents.length > 0 ? documents : found,
+    chunks,
     totalChunksRetrieved: found.length,
     searchQuery,
     structuredQueryMetadata,
-    fullContentDocumentReferences: documents.map(({ metadata }) => String(metadata.documentMetadata.filePath ?? metadata.itemId)),
+    fullContentDocumentReferences: documents.filter(({ isFullContent }) => isFullContent).map(({ metadata }) => String(metadata.documentMetadata.filePath ?? metadata.itemId)),
   }
 }

@@ -7,6 +7,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { embedQuery } from '../embedding/embedQuery.ts'
+import { findOrdinaryLikeness } from '../embedding/ordinaryLikeness.ts'
 import { withLostIndex } from '../records/indexState.ts'
 import { changeKnowledgeStack, fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
@@ -25,6 +26,9 @@ export interface StackSearch {
   /** The query's vectors by model: stacks of one model share them. */
   vectors?: Map<string, Promise<number[]>>
 }
+
+/** The next search has what a busy service does not tell until then. */
+const PATIENCE_MS = 3000
 
 /** The model that made the stack's vectors. Another one may be chosen since, for the next compose. */
 function embeddingModelOf({ composeSettings, vectorInfo }: KnowledgeStackRow) {
@@ -46,8 +50,11 @@ async function findChunks(stack: KnowledgeStackRow, { query, matchCount, searchT
   const key = `${model.providerId} ${model.id} ${hasMarkedTexts}`
   const embedding = vectors.get(key) ?? embedQuery(query, model, { signal, hasMarkedTexts })
   vectors.set(key, embedding)
-  const vector = await (signal ? untilAborted(embedding, signal) : embedding)
-  return askStore('search', { ...request, queryText: query, queryEmbedding: Float32Array.from(vector) }, signal)
+  const stoppable = <T>(work: Promise<T>) => signal ? untilAborted(work, signal) : work
+  const ordinary = findOrdinaryLikeness(model, hasMarkedTexts)
+  const vector = await stoppable(embedding)
+  const ordinaryLikeness = await stoppable(Promise.race([ordinary, new Promise<undefined>(resolve => setTimeout(resolve, PATIENCE_MS))]))
+  return askStore('search', { ...request, queryText: query, queryEmbedding: Float32Array.from(vector), ordinaryLikeness }, signal)
 }
 
 /** Searches one stack; the best chunks come first. Personal data is gone before anybody else sees a text. */

@@ -39,7 +39,7 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
     inputSchema: z.object({
       query: z.string().describe('What to look for, as a question or in keywords that stand on their own'),
       numberOfChunks: z.int().min(1).max(30).optional().describe('How many chunks each stack gives at most'),
-      similarityThreshold: z.number().min(0).max(1).optional().describe('Leaves out what fits less well, from 0 to 1'),
+      similarityThreshold: z.number().min(0).max(1).optional().describe('Leaves out what fits less well, from 0 to 1: 0.1 leaves out hardly anything, 0.5 keeps only what clearly fits'),
       searchType: z.enum(['keyword', 'semantic', 'hybrid']).optional(),
       synthesizePrompt: z.boolean().optional().describe('Rewrites the query with the conversation in mind'),
       enablePiiScrubbing: z.boolean().optional().describe('Removes personal data from the results'),

@@ -1,0 +1,50 @@
+/** Any of them in all texts: a thousand take seconds, a long text minutes. */
+const MOST_WORDS = 50
+
+/** Between words: all of them must occur, or any. */
+export type Joint = ' ' | ' OR '
+
+/** Of a long text the words that tell most: short ones are common. */
+export const longest = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
+
+/** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. */
+export const withoutVowelSigns = (text: string): string => text.replace(/[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]/g, '')
+
+/** Each word as a text of its own, so that nothing a user types is an operator. */
+export function toTextQuery(text: string, joint: Joint = ' '): string {
+  const terms = withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
+  return (joint === ' ' ? terms : longest(terms)).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
+}
+
+/** For the index a sentence of these scripts is one word, or a word with its endings another one. */
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+export const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
+
+/** The words of a question that an index does not know, and the rest of it. */
+export function splitQuestion(text: string): { unspaced: string[], indexed: string } {
+  const terms = text.split(/\s+/)
+  return { unspaced: wordsIn(terms.filter(term => UNSPACED.test(term)).join(' ')), indexed: terms.filter(term => !UNSPACED.test(term)).join(' ') }
+}
+
+const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+
+/** How much of a question's words stands in a text, from 0 to 1. Long words count more: they are the rare ones. */
+export function createWordShare(question: string): (text: string) => number {
+  const words = longest(wordsIn(question).map(plain))
+  const weigh = (some: string[]) => some.reduce((sum, { length }) => sum + length ** 2, 0)
+  const all = weigh(words)
+  return (text) => {
+    const found = plain(text)
+    return all && weigh(words.filter(word => found.includes(word))) / all
+  }
+}
+
+/**
+ * How well a hit fits the question, from 0 to 1, whatever else was found. For some models texts that have
+ * nothing in common are alike as well: what they reach "ordinarily" counts as nothing.
+ */
+export function toSimilarity(wordShare: number, cosine: number | null | undefined, ordinaryLikeness = 0): number {
+  const likeness = ((cosine ?? 0) - ordinaryLikeness) / (1 - ordinaryLikeness)
+  return Math.min(1, Math.max(0, wordShare, likeness || 0))
+}
