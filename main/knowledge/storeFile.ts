@@ -4,6 +4,7 @@ import { dirname } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from '@photostructure/sqlite-vec'
 import { renameSyncPatiently } from '../shell/system/files.ts'
+import { withoutVowelSigns } from './questionWords.ts'
 
 const LOCKED_MS = 5000
 const NO_DIMENSIONS = 'Vector dimensions are required to initialize sqlite-vec database'
@@ -62,7 +63,7 @@ function numberRows(vectorDimensions: number) {
   DROP TABLE knowledgeStackVectors;
   ${schema(vectorDimensions)}
   INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId)
-    SELECT chunk.rowid, chunkText, chunk.id, documentId, knowledgeStackId
+    SELECT chunk.rowid, withoutVowelSigns(chunkText), chunk.id, documentId, knowledgeStackId
     FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId;
   INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId)
     SELECT chunk.rowid, embedding, chunk.id, knowledgeStackId
@@ -152,8 +153,10 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
     if (!isNumbered) {
       inTransaction(db, () => {
         db.exec(schema(dimensions))
-        if (!isNew)
+        if (!isNew) {
+          db.function('withoutVowelSigns', text => withoutVowelSigns(String(text)))
           db.exec(numberRows(dimensions))
+        }
         db.exec(`PRAGMA user_version = ${NUMBERED_ROWS}`)
       })
     }

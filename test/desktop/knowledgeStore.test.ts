@@ -50,10 +50,12 @@ describe('search', () => {
     ['words with a hyphen beside each other', 'alpha-gamma', ['a-2']],
     ['the rare words of a question', 'Where is the gamma?', ['a-2']],
     ['words beside a sign', 'beta - alpha', ['a-0', 'a-1']],
+    ['words without their vowel signs', 'أخيرا', ['a-3']],
+    ['words with them', 'שָׁלוֹם', ['a-3']],
     ['nothing by signs alone', '--- *', []],
     ['nothing by blanks', '  ', []],
   ])('finds %s', async (_, query, expected) => {
-    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta', [0, 1]], ['alpha gamma', [-1, 0]]])
+    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta', [0, 1]], ['alpha gamma', [-1, 0]], ['وصلت أخيرًا שלום', [0, -1]]])
     expect((await find('keyword', query)).sort()).toEqual(expected)
   })
 
@@ -73,11 +75,22 @@ describe('search', () => {
   it('ranks by meaning, and by both in one list', async () => {
     await compose(knowledge, 'a', [['ferry', [0.9, 0]], ['lighthouse keeper', [0, 1]], ['ferry at noon, or never', [1, 0]], ['sand', [0.5, 0]]])
     const near = await store('search', { searchType: 'semantic', queryEmbedding: Float32Array.from([1, 0]), matchCount: 3 })
-    expect(near.map(({ chunkId, score, similarity }) => [chunkId, +score.toFixed(3), +similarity.toFixed(3)])).toEqual([['a-2', 1, 1], ['a-0', 0.9, 0.8], ['a-3', 0.5, 0]])
+    expect(near.map(({ chunkId, score }) => [chunkId, +score.toFixed(3)])).toEqual([['a-2', 1], ['a-0', 0.9], ['a-3', 0.5]])
     const both = await store('search', { searchType: 'hybrid', queryText: 'lighthouse', queryEmbedding: Float32Array.from([1, 0]), matchCount: 2 })
     // The keeper is first by words and fourth by meaning, which beats the first by meaning alone.
     expect(both.map(({ chunkId, score }) => [chunkId, score])).toEqual([['a-1', 1 / 61 + 1 / 64], ['a-2', 1 / 61]])
     expect((await find('hybrid', 'Where is the lighthouse?'))[0]).toBe('a-1')
+  })
+
+  it.each<[string, string, { searchType?: 'keyword', ordinaryLikeness?: number }, (number | undefined)[]]>([
+    ['as its meaning does', 'boat', {}, [0.8, 0]],
+    ['without what the model finds alike in all texts', 'boat', { ordinaryLikeness: 0.6 }, [0.5, 0]],
+    ['as its words do, where they fit better', 'DUNÈ', {}, [0.8, 1]],
+    ['by the words that tell most', 'Is dune it?', { searchType: 'keyword' }, [undefined, 16 / 24]],
+  ])('says how well a text fits, whatever else was found: %s', async (_, queryText, request, expected) => {
+    await compose(knowledge, 'a', [['ferry', [0.8, 0.6]], ['a dune', [-1, 0]]])
+    const found = new Map((await store('search', { searchType: 'hybrid', queryText, queryEmbedding: request.searchType ? undefined : Float32Array.from([1, 0]), matchCount: 5, ...request })).map(({ chunkId, similarity }) => [chunkId, similarity]))
+    expect(['a-0', 'a-1'].map(id => found.get(id))).toEqual(expected.map(similarity => similarity === undefined ? undefined : expect.closeTo(similarity)))
   })
 
   it('does not bury what fits by its meaning under common words', async () => {
