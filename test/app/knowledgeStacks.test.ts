@@ -14,7 +14,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   const { home, remove } = await makeHome()
   onTestFinished(remove)
   await mkdir(join(home, 'docs'))
-  await writeFile(join(home, 'docs', 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
+  await writeFile(join(home, 'docs', 'times.html'), `<script>track("page")</script><p>The ferry leaves at nine every morning but Sunday. ${'It takes the mail along. '.repeat(20)}</p>`)
   await fillWorkspace(home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok', 'text-embed-1'])
     addConversation({ id: 'talk', title: 'Talk about piers', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
@@ -64,14 +64,14 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByText('Typed and not added').first().waitFor()
 
   await page.getByRole('button', { name: 'Browse Files' }).click()
-  await typePath(join(home, 'docs', 'times.txt'))
-  await page.getByText('times.txt').first().hover()
-  await chooseFromMenu('Actions for times.txt', 'Follow Changes...')
+  await typePath(join(home, 'docs', 'times.html'))
+  await page.getByText('times.html').first().hover()
+  await chooseFromMenu('Actions for times.html', 'Follow Changes...')
   await page.getByText('Static', { exact: true }).click()
   await page.getByRole('button', { name: 'Apply' }).click()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
   // The stack has a copy of its own, once that is made.
-  await expect.poll(async () => (await readdir(home, { recursive: true })).filter(path => path.endsWith('_times.txt'))).toHaveLength(1)
+  await expect.poll(async () => (await readdir(home, { recursive: true })).filter(path => path.endsWith('_times.html'))).toHaveLength(1)
   await rm(join(home, 'docs'), { recursive: true })
 
   await page.getByRole('button', { name: 'Compose Settings' }).click()
@@ -101,6 +101,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByPlaceholder('Ask this stack...').fill('When does the ferry leave?')
   await page.keyboard.press('Enter')
   await page.getByText('The ferry leaves at nine every morning but Sunday.').waitFor()
+  expect(await page.getByText('track(').count()).toBe(0)
 
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await page.getByRole('treeitem', { name: 'Talk about piers' }).click({ button: 'right' })

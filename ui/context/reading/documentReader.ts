@@ -34,8 +34,16 @@ export const isCutOff = (text: string): boolean => text.slice(-500).includes(`${
 /** Whether there is anything to read in a piece. */
 export const hasText = ({ content, filePath }: TextPiece): boolean => content.trim() !== '' && (!filePath || content !== nameOfPacked(filePath).content)
 
+/** With its pictures in it. What is larger is no page but a log or a table, and too much to be read at once. */
+const LARGEST_PAGE = 30_000_000
+
+/** A saved web page that can be read as it is shown. */
+export const isWebPage = (name: string, size = 0): boolean => /\.x?html?$/i.test(name) && size <= LARGEST_PAGE
+
 export interface ReadingOptions {
   signal?: AbortSignal
+  /** Web pages as they are shown, else as they are written. */
+  asShown?: boolean
   /** Of a PDF. */
   startPage?: number
   maxPages?: number

@@ -1,5 +1,5 @@
 import type { ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
-import { nameOfPacked } from './documentReader.ts'
+import { isWebPage, nameOfPacked } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
 import { isMail } from './mailHead.ts'
 import { decodeText } from './readPlainText.ts'
@@ -74,6 +74,11 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   return { pieces: readPackedFiles(Object.entries(await unpack(bytes, path => !isHidden(path))), options, depth) }
 }
 
+/** As it stands; a web page as browsers show it, where that is wished. */
+async function readText(bytes: Uint8Array, fileName: string, { asShown }: ReadingOptions): Promise<string> {
+  return asShown && isWebPage(fileName, bytes.length) ? (await import('./readWebPage.ts')).readWebPage(bytes) : decodeText(bytes)
+}
+
 /** The text of any file that has one; those in others lie the deeper. */
 export async function readDocument(bytes: Uint8Array, fileName: string, options: ReadingOptions = {}, depth = 0): Promise<ReadDocument> {
   if (depth > MAX_DEPTH)
@@ -83,7 +88,7 @@ export async function readDocument(bytes: Uint8Array, fileName: string, options:
     case 'zip': return readZip(bytes, fileName, options, depth)
     case 'oldOffice': return (await import('./readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
     case 'rtf': return { pieces: [{ content: (await import('./readRtf.ts')).readRtf(bytes) }] }
-    case 'text': return { pieces: isMail(bytes) ? readWholeMails(bytes, options, depth) : [{ content: await decodeText(bytes) }] }
+    case 'text': return { pieces: isMail(bytes) ? readWholeMails(bytes, options, depth) : [{ content: await readText(bytes, fileName, options) }] }
     default: throw new UnreadableFile('noText')
   }
 }

@@ -3,7 +3,7 @@ import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackItemStatus, KnowledgeStackNote, KnowledgeStackWebLink, KnowledgeStackYouTubeLink } from '#ui/data/schema/knowledgeRecords.ts'
 import type { SourceOfFile } from './stackFiles.ts'
 import { createFileDataFilter } from '#ui/context/reading/createFileDataFilter.ts'
-import { hasText } from '#ui/context/reading/documentReader.ts'
+import { hasText, isWebPage } from '#ui/context/reading/documentReader.ts'
 import { HEAD_LENGTH, kindOf } from '#ui/context/reading/fileKind.ts'
 import { streamAttachmentFileContents } from '#ui/context/reading/streamFileContents.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
@@ -72,6 +72,9 @@ async function fetchLargeDocument(source: SourceOfFile, { mimeType: type, size }
   return new File(pieces, source.name, { type })
 }
 
+/** In a web page a word may be in parts, as "HbA<sub>1c</sub>", or have its reading within. Search would not find it. */
+const withWholeWords = (text: string): string => text.replace(/<\/?(?:sub|ruby|rb)>|<(rt|rp)>[^<]*<\/\1>/g, '')
+
 /** The text of a document piece by piece: a page, a sheet. An archive names each of its files, also when none of them can be read. */
 async function* streamDocument(document: File, { signal, lastCompletedPage }: StreamOptions): AsyncGenerator<TextPiece> {
   let [isArchive, isRead, isLacking] = [false, false, false]
@@ -81,14 +84,14 @@ async function* streamDocument(document: File, { signal, lastCompletedPage }: St
       isRead ||= hasText(piece)
       // Pictures need no text; a scan or a locked document should have one.
       isLacking ||= piece.isUnreadable === true || piece.pageNumber !== undefined
-      yield piece
+      yield isWebPage(piece.filePath ?? document.name) ? { ...piece, content: withWholeWords(piece.content) } : piece
     }
   }
   if (isArchive && !isRead)
     throw new UnreadableFile(isLacking ? 'noneReadable' : 'noText')
 }
 
-/** A text as it stands, or that of a document. What is large comes in pieces. */
+/** A text as it stands, or that of a document or web page. What is large comes in pieces. */
 async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): AsyncGenerator<TextPiece> {
   const { signal, streamingThresholdBytes = 0 } = options
   const source = { ...resolveFileSourcePath(file), name: file.name }
@@ -97,16 +100,17 @@ async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): As
   if (isRunningAsApp && streamingThresholdBytes > 0 && (size >= streamingThresholdBytes || size === 0)) {
     const info = await fetchStackFileInfo(source)
     const isLarge = info.size >= streamingThresholdBytes
-    if (isLarge && !info.isBinary) {
+    const isPage = isWebPage(file.name, info.size)
+    if (isLarge && !info.isBinary && !isPage) {
       for await (const content of streamStackText(source, signal))
         yield { content: withoutFileData(content) }
       return
     }
-    if (isLarge && !isFileStitchable(file.name, info.mimeType))
+    if (isLarge && (isPage || !isFileStitchable(file.name, info.mimeType)))
       return yield* streamDocument(await fetchLargeDocument(source, info, signal), options)
   }
   const answer = await fetchStackFile(source)
-  if (!answer.isBinary || isFileStitchable(file.name, answer.mimeType))
+  if (!isWebPage(file.name, answer.data.length) && (!answer.isBinary || isFileStitchable(file.name, answer.mimeType)))
     yield { content: withoutFileData(await decode(answer.data)) }
   else
     yield* streamDocument(convertibleFile(answer, file), options)
@@ -135,7 +139,7 @@ export async function readItemContent(item: ComposeItem, signal?: AbortSignal): 
       const { title, url, storagePath } = item.data
       if (!storagePath)
         throw new Error(`Missing cached content for web link: ${title || url}`)
-      return readCachedText(storagePath, title || 'web-link')
+      return withWholeWords(await readCachedText(storagePath, title || 'web-link'))
     }
     case 'conversation':
       return (await exportConversationAsMarkdown(item.data.conversationId, item.data.branchMode)).content

@@ -1,0 +1,18 @@
+import { decodePage } from '#shared/web/decodePage.ts'
+import { convertHtmlToMarkdown } from '#ui/chat/render/htmlToMarkdown.ts'
+import { createFileDataFilter } from './createFileDataFilter.ts'
+import { decodeText } from './readPlainText.ts'
+
+/** Comments, scripts and styles. As in browsers, one that is never closed takes all the rest. */
+const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(script|style)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)/gi
+/** A page with more takes minutes, and other files wait. */
+const MOST_LETTERS = 3_000_000
+/** Fewer come out of the start page of a program: what it says stands in its source. */
+const FEWEST_LETTERS = 300
+
+/** What a reader sees of a saved page; its source where that cannot be told. */
+export async function readWebPage(bytes: Uint8Array): Promise<string> {
+  const page = createFileDataFilter()(await decodePage(bytes, '')).replace(UNSEEN, '')
+  const text = page.length > MOST_LETTERS ? '' : convertHtmlToMarkdown(page)
+  return (text.match(/\p{L}/gu)?.length ?? 0) < FEWEST_LETTERS ? decodeText(bytes) : text
+}
