@@ -46,7 +46,7 @@ interface StoredChunk { knowledgeStackId?: string, knowledgeStackName?: string, 
 
 function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity, metadata }: StoredChunk): string {
   const attributes = [
-    ` source="${knowledgeStackName ?? stackName ?? ''}"`,
+    ` source="${(knowledgeStackName ?? stackName ?? '').replaceAll('"', '&quot;')}"`,
     similarity ? ` similarity_score="${similarity.toFixed(4)}"` : '',
     metadata ? ` metadata="${JSON.stringify(metadata).replaceAll('"', '&quot;')}"` : '',
   ].join('')
