@@ -13,7 +13,7 @@ import { schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
 import { isPausedByUser } from '../records/usersPause.ts'
-import { setItemLock, unlockItem } from '../store/itemActions.ts'
+import { setItemLock, setItemWatchMode, unlockItem } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { startBackgroundWatch } from './backgroundWatch.ts'
@@ -94,21 +94,35 @@ it('no longer finds what was said in a conversation that was deleted', async () 
   expect(store.knowledgeStacksById.get(id)?.conversations).toMatchObject([{ processingStatus: 'error' }])
 })
 
-it.each(['conversations', 'conversationProjects'] as const)('no longer finds a message that was deleted at the end of followed %s', async (list) => {
+it.each([
+  ['conversations', 'watchCompose'],
+  ['conversationProjects', 'watchCompose'],
+  ['conversations', 'manual'],
+  ['conversationProjects', 'manual'],
+  ['conversations', 'ignore'],
+] as const)('no longer finds a message that was deleted from %s in the mode %s', async (list, watchMode) => {
   const projectId = 'harbour'
   await getWorkspaceDb().insert(schemaConversationTextProjects).values({ id: projectId, name: 'Harbour' })
   const { id: conversationId } = (await createNewConversationText({ title: 'Ferry', projectId })).unwrap()
   const [split] = (await saveConversationTextChatSplit([{ conversationId }])).unwrap()
   const write = async (text: string) => (await saveNewConversationTextMessages([{ chatSplitId: split!.id, role: 'user', content: [{ type: 'text', text }] }])).unwrap().id
   await write('When does the ferry leave?')
-  const last = await write('My password is swordfish.')
-  const { id, store } = await composeStack({ [list]: [{ id: 'c', processingStatus: 'pending', conversationId, projectId, title: 'Ferry', name: 'Ferry', watchMode: 'watchCompose' }] })
+  const secret = await write('My password is swordfish.')
+  const { id, store } = await composeStack({ [list]: [{ id: 'c', processingStatus: 'pending', conversationId, projectId, title: 'Ferry', name: 'Ferry' }], composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkingMethod: 'sentence', chunkSizesToIgnore: 0 } })
+  store.applyUpdatedStack((await setItemWatchMode(id, ['c'], list, watchMode)).unwrap())
   await watchAll()
   const find = (queryText: string) => desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:search', { knowledgeStackId: id, workspaceSlug: 'default', searchType: 'keyword', queryText, matchCount: 5 })
   expect(await find('swordfish')).toHaveLength(1)
-  await deleteConversationTextMessages([last])
-  await expect.poll(() => find('swordfish'), { timeout: 5000 }).toEqual([])
-  expect(await find('ferry')).toHaveLength(1)
+  // It has no fewer messages than when it was composed.
+  await write('It leaves at nine.')
+  await write('Thank you.')
+  await deleteConversationTextMessages([secret])
+  await expect.poll(() => find('swordfish')).toEqual([])
+  expect(await find('leave')).not.toEqual([])
+  if (watchMode !== 'watchCompose')
+    await expect.poll(() => store.knowledgeStacksById.get(id)![list]).toMatchObject([{ processingStatus: watchMode === 'ignore' ? 'completed' : 'needsReprocessing' }])
+  else
+    await expect.poll(() => find('nine'), { timeout: 5000 }).not.toEqual([])
   await store.whenComposed(id)
 })
 

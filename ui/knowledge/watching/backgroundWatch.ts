@@ -27,6 +27,7 @@ import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { findSourceChange, FOLLOWED_LISTS, followedItemsOf } from './changedSources.ts'
 import { FILE_RETURN_DELAY, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
 import { forgetConversations } from './forgetConversations.ts'
+import { forgetMessages } from './forgetMessages.ts'
 import { tellClassicFailures } from './tellClassicFailures.ts'
 
 /** One look at the conversations for all that is written close together. */
@@ -242,8 +243,10 @@ export async function startBackgroundWatch(): Promise<() => void> {
   stops.push(
     useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(() => void lookAtConversations()),
     useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(() => void lookAtConversations()),
-    onDeleted('message', () => void lookAtConversations()),
-    onDeleted('split', () => void lookAtConversations()),
+    ...(['message', 'split'] as const).map(kind => onDeleted(kind, () => {
+      void lookAtConversations()
+      void forgetMessages()
+    })),
     onDeleted('conversation', forgetConversations),
   )
 

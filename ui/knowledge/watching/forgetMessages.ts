@@ -1,0 +1,73 @@
+import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
+import type { WatchedItem } from './changedSources.ts'
+import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { listDocumentsOfItems } from '../composing/itemDocument.ts'
+import { askStore } from '../retrieval/askStore.ts'
+import { deleteKnowledgeStackChunksBatch } from '../retrieval/stackChunks.ts'
+import { countMessages, exportConversationAsMarkdown } from '../sources/conversationSources.ts'
+import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+
+const LISTS = ['conversations', 'conversationProjects'] as const
+
+const withoutBlanks = (text: string) => text.replace(/[\s\0]+/g, '')
+
+const conversationOf = ({ documentMetadata }: KnowledgeStackDocumentSummary) => String(documentMetadata.conversationId)
+
+/** Those whose conversation is still there and no longer as it was read. */
+async function findChanged(documents: KnowledgeStackDocumentSummary[]): Promise<KnowledgeStackDocumentSummary[]> {
+  if (documents.length === 0)
+    return []
+  const { id, lastActivityAt } = schemaConversationTexts
+  const activity = new Map((await getWorkspaceDb().select({ id, lastActivityAt }).from(schemaConversationTexts)).map(row => [row.id, row.lastActivityAt]))
+  const countOf = await countMessages(documents.map(conversationOf))
+  return documents.filter((document) => {
+    const { messageCount, lastActivityAt } = document.documentMetadata
+    const conversationId = conversationOf(document)
+    return activity.has(conversationId) && (countOf(conversationId) !== messageCount || activity.get(conversationId) !== lastActivityAt)
+  })
+}
+
+/** Deletes the chunks that hold what no longer stands in their conversation. Answers whether there were any. */
+async function forgetChunks(knowledgeStackId: string, document: KnowledgeStackDocumentSummary): Promise<boolean> {
+  const text = withoutBlanks((await exportConversationAsMarkdown(conversationOf(document))).content)
+  const chunks = await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: document.itemId })
+  const chunkIds = chunks.filter(({ chunkText }) => !text.includes(withoutBlanks(chunkText))).map(({ chunkId }) => chunkId)
+  return (await deleteKnowledgeStackChunksBatch({ knowledgeStackId, chunkIds, reason: 'Messages deleted from conversation' })).unwrap() > 0
+}
+
+/** Messages that were deleted can no longer be found by a search, whether a stack follows their conversation or not. */
+export async function forgetMessages(): Promise<void> {
+  const store = useKnowledgeStackV2Store()
+
+  async function forget(knowledgeStackId: string): Promise<void> {
+    const stack = store.knowledgeStacksById.get(knowledgeStackId)
+    const sources = LISTS.flatMap(list => (stack?.[list] as WatchedItem[] | null | undefined ?? []).map(item => ({ list, item })))
+    const changed = new Set<string>()
+    for (const document of await findChanged(await listDocumentsOfItems(knowledgeStackId, sources.map(({ item }) => item)))) {
+      if (await forgetChunks(knowledgeStackId, document))
+        changed.add(document.itemId.split('::')[0]!)
+    }
+    // Followed ones are marked with all their changes, and the user hears of it.
+    for (const { list, item: { id, processingStatus, watchMode = 'manual' } } of sources) {
+      if (changed.has(id) && processingStatus === 'completed' && watchMode === 'manual')
+        await store.markItemForReprocessing({ knowledgeStackId, itemId: id, itemType: list })
+    }
+  }
+
+  async function tryToForget(knowledgeStackId: string): Promise<void> {
+    const forgotten = await Result.from(() => forget(knowledgeStackId))
+    if (forgotten.isErr)
+      logError('[ks2] deleted messages may still be found', { knowledgeStackId, error: forgotten.error })
+  }
+
+  for (const { id, conversations, conversationProjects } of [...store.knowledgeStacksById.values()]) {
+    if (!conversations?.length && !conversationProjects?.length)
+      continue
+    await tryToForget(id)
+    // A run may just be reading them.
+    void store.whenComposed(id)?.then(() => tryToForget(id))
+  }
+}
