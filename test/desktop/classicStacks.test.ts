@@ -2,7 +2,7 @@ import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArc
 import type { ClassicLibrary } from '../world/classicStore.ts'
 import type { Knowledge } from './knowledgeClient.ts'
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -306,17 +306,36 @@ it.each([['0.2', archives[0]!], ['0.4', archives[1]!]] as const)('carries an old
   expect(storesOf(there)).toEqual(['old-new'])
 })
 
-it('takes in no store that leads to files elsewhere, and leaves nothing of it behind', async () => {
-  const knowledge = openKnowledge()
-  const pack = join(knowledge.userDataPath, 'pack')
+/** An archive as a stranger may write it, of a folder with this in it. */
+async function packStrange(userDataPath: string, folder: string, name: string): Promise<string> {
+  const pack = join(userDataPath, 'pack')
   mkdirSync(join(pack, 'pglite-data'), { recursive: true })
-  symlinkSync(homedir(), join(pack, 'base'))
-  execFileSync('tar', ['-czf', join(pack, 'pglite-data/data.tar.gz'), '-C', pack, 'base'])
+  execFileSync('tar', ['-czf', join(pack, 'pglite-data/data.tar.gz'), '-C', folder, name])
   writeFileSync(join(pack, 'metadata.json'), JSON.stringify(archives[0]))
-  rmSync(join(pack, 'base'))
-  const filePath = join(knowledge.userDataPath, 'evil.vornks')
+  const filePath = join(userDataPath, 'strange.vornks')
   const { signal } = new AbortController()
   await writeZip(filePath, listFiles(pack, '', signal), signal)
+  return filePath
+}
+
+it.each(['0.2', '0.4'] as const)('takes in a store of library %s whose triggers never end, without them', async (library) => {
+  const knowledge = openOld(library)
+  const store = join(knowledge.userDataPath, 'data.vectors/old')
+  const { db } = await openClassicStore(store)
+  await db.exec(`
+    CREATE FUNCTION forever() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN LOOP PERFORM 1; END LOOP; END $$;
+    CREATE TRIGGER a BEFORE UPDATE ON "knowledgeStackDocuments" FOR EACH ROW EXECUTE FUNCTION forever();
+    CREATE FUNCTION always() RETURNS event_trigger LANGUAGE plpgsql AS $$ BEGIN LOOP PERFORM 1; END LOOP; END $$;
+    CREATE EVENT TRIGGER b ON ddl_command_start EXECUTE FUNCTION always()`)
+  await db.close()
+  expect(await knowledge.call('knowledgeStackV2:import', { importId: 'i', filePath: await packStrange(knowledge.userDataPath, store, '.'), workspaceSlug: 'w' })).toMatchObject({ success: true, count: 1 })
+  expect(await search(knowledge, 'old-new')).toHaveLength(2)
+})
+
+it('takes in no store that leads to files elsewhere, and leaves nothing of it behind', async () => {
+  const knowledge = openKnowledge()
+  symlinkSync(homedir(), join(knowledge.userDataPath, 'base'))
+  const filePath = await packStrange(knowledge.userDataPath, knowledge.userDataPath, 'base')
   expect(await knowledge.call('knowledgeStackV2:import', { importId: 'i', filePath })).toEqual({ success: false, error: 'The store holds more than files and folders' })
   expect(storesOf(knowledge)).toEqual([])
 })

@@ -1,15 +1,24 @@
 import { hasHalfPrecision, searchQueries, vectorExpression, VIEW_QUERIES } from './classicQueries.ts'
 
 const DEFAULT_DIMENSIONS = 384
+/** The database keeps the ids below for what it comes with. */
+const FIRST_OWN_ID = 16384
 
-/** All that a classic store holds. On one that is there it renews functions and triggers; tables and rows stay. */
+/** All that a classic store holds. On one that is there it renews functions and triggers, whoever made them; tables and rows stay. */
 export function createPgliteSchema(vectorDimensions = DEFAULT_DIMENSIONS): string {
   const { keyword, semantic, hybrid } = searchQueries(vectorDimensions)
   const functions = { keywordSearchKnowledgeStack: keyword, semanticSearchKnowledgeStack: semantic, hybridSearchKnowledgeStack: hybrid, ...VIEW_QUERIES }
-  const names = Object.keys(functions).map(name => `'${name.toLowerCase()}'`).join(', ')
   const operators = hasHalfPrecision(vectorDimensions) ? 'halfvec_cosine_ops' : 'vector_cosine_ops'
 
   return `
+  -- What a stranger's store runs by itself may never end. Event triggers go first: they would run when the others go.
+  DO $$ DECLARE name text; BEGIN
+    FOREACH name IN ARRAY ARRAY(SELECT quote_ident(evtname) FROM pg_event_trigger) LOOP EXECUTE 'DROP EVENT TRIGGER ' || name; END LOOP;
+    FOREACH name IN ARRAY ARRAY(
+      SELECT oid::regprocedure::text FROM pg_proc WHERE oid >= ${FIRST_OWN_ID}
+        AND NOT EXISTS (SELECT FROM pg_depend WHERE classid = 'pg_proc'::regclass AND objid = pg_proc.oid AND deptype = 'e')
+    ) LOOP EXECUTE 'DROP ROUTINE IF EXISTS ' || name || ' CASCADE'; END LOOP;
+  END $$;
   CREATE EXTENSION IF NOT EXISTS vector;
 
   CREATE TABLE IF NOT EXISTS "knowledgeStackDocuments" (
@@ -58,19 +67,13 @@ export function createPgliteSchema(vectorDimensions = DEFAULT_DIMENSIONS): strin
   CREATE INDEX IF NOT EXISTS idx_vectors_chunkId ON "knowledgeStackVectors" ("chunkId");
   CREATE INDEX IF NOT EXISTS idx_vectors_embedding ON "knowledgeStackVectors" USING hnsw (${vectorExpression('"embedding"', vectorDimensions)} ${operators});
 
-  CREATE OR REPLACE FUNCTION update_updated_at_column() RETURNS trigger LANGUAGE plpgsql AS $$
+  CREATE FUNCTION update_updated_at_column() RETURNS trigger LANGUAGE plpgsql AS $$
     BEGIN NEW."updatedAt" = CURRENT_TIMESTAMP; RETURN NEW; END $$;
-  DROP TRIGGER IF EXISTS update_documents_updated_at ON "knowledgeStackDocuments";
   CREATE TRIGGER update_documents_updated_at BEFORE UPDATE ON "knowledgeStackDocuments" FOR EACH ROW EXECUTE FUNCTION update_updated_at_column();
-  CREATE OR REPLACE FUNCTION updateSearchVector() RETURNS trigger LANGUAGE plpgsql AS $$
+  CREATE FUNCTION updateSearchVector() RETURNS trigger LANGUAGE plpgsql AS $$
     BEGIN NEW."searchVector" = to_tsvector('english', NEW."chunkText"); RETURN NEW; END $$;
-  DROP TRIGGER IF EXISTS tsvectorupdate ON "knowledgeStackChunks";
   CREATE TRIGGER tsvectorupdate BEFORE INSERT OR UPDATE OF "chunkText" ON "knowledgeStackChunks" FOR EACH ROW EXECUTE FUNCTION updateSearchVector();
 
-  -- Replacing alone would fail where an earlier version answered with other columns.
-  DO $$ DECLARE earlier regprocedure; BEGIN
-    FOR earlier IN SELECT oid::regprocedure FROM pg_proc WHERE proname IN (${names}) LOOP EXECUTE 'DROP FUNCTION ' || earlier; END LOOP;
-  END $$;
   ${Object.entries(functions).map(([name, { parameters, returns, text }]) => `CREATE FUNCTION ${name}(${parameters}) RETURNS ${returns} LANGUAGE sql STABLE AS $$ ${text} $$;`).join('\n')}
 `
 }
