@@ -185,7 +185,9 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     async stop() {
       watchingPage = undefined
       files.stop()
+      archives.end()
       await Promise.all([stores, exporter, sources, embedding, classic].map(thread => thread.stop()))
+      await archives.untilTidy()
     },
   }
 }

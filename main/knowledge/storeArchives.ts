@@ -4,8 +4,9 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { Thread } from '../threads/thread.ts'
 import type { ClassicStacks } from './classic/classicStacks.ts'
 import type { StoreFunctions } from './storeService.ts'
-import { lstat, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createDownloads } from '../shell/system/downloads.ts'
 import { renamePatiently } from '../shell/system/files.ts'
 import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
@@ -21,6 +22,12 @@ interface StoreArchivesOptions {
   notifyToWindow: NotifyToWindow
   log: DesktopLogger
 }
+
+/** Beside the user's own files; the name of a note has the same beginning. */
+const EXPORT_FOLDER = '.knowledge-archive-'
+const UNFINISHED_EXPORT = /[\\/](?:\.knowledge-archive-[\w-]+|[^\\/]+\.part)$/
+/** A disk that has gone silent does not hold up the end of the program. The next start tidies up. */
+const TIDYING_MS = 3000
 
 const majorOf = (version: unknown) => Number(String(version ?? '').split('.')[0]) || 0
 const isFile = (path: string) => lstat(path).then(found => found.isFile(), () => false)
@@ -53,15 +60,26 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
   /** Each holds one archive, which goes with its import. */
   const downloadFolders = new Set<string>()
   const downloadFile = createDownloads({ log })
+  /** Until their folders are gone, too. */
+  const underWay = new Set<Promise<unknown>>()
+  let isEnding = false
 
   function ensureGoesOn(id: string, work: 'Export' | 'Import'): void {
-    if (cancelled.has(id))
+    if (isEnding || cancelled.has(id))
       throw new Error(`${work} cancelled by user`)
   }
 
   const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(error => log.warn('A temporary folder stays behind:', error))
-  // What the end of the program has cut off.
-  const emptying = removeFolder(arrivals)
+
+  /** What the end of the program has cut off. */
+  async function removeUnfinished(): Promise<void> {
+    for (const name of (await readdir(arrivals).catch(() => [])).filter(name => name.startsWith(EXPORT_FOLDER))) {
+      const paths = (await readFile(join(arrivals, name), 'utf8')).split('\n').filter(path => UNFINISHED_EXPORT.test(path))
+      // Their disk may be silent, and nobody needs to wait for it.
+      void Promise.all(paths.map(removeFolder))
+    }
+  }
+  const emptying = removeUnfinished().catch(error => log.warn('An unfinished export stays behind:', error)).then(() => removeFolder(arrivals))
 
   /** No other user of the machine can look into it, or put something there. The system's own folder may be too small. */
   async function makeArrival(): Promise<string> {
@@ -71,13 +89,23 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
   }
 
   async function inFolder<T>(making: Promise<string>, work: (folder: string) => Promise<T>): Promise<T> {
-    const folder = await making
-    try {
-      return await work(folder)
-    }
-    finally {
-      await removeFolder(folder)
-    }
+    const run = making.then(folder => work(folder).finally(() => removeFolder(folder)))
+    underWay.add(run)
+    return run.finally(() => underWay.delete(run))
+  }
+
+  async function writeNote(name: string, paths: string[]): Promise<string> {
+    await emptying
+    await mkdir(arrivals, { recursive: true, mode: 0o700 })
+    await writeFile(join(arrivals, name), paths.join('\n'))
+    return join(arrivals, name)
+  }
+
+  /** Where the archive has room, so have the stores that go in. Until all is tidied up, a note tells the next start of it. */
+  function inFolderBeside(outputPath: string, work: (folder: string) => Promise<void>): Promise<void> {
+    const name = EXPORT_FOLDER + crypto.randomUUID()
+    const folder = join(dirname(outputPath), name)
+    return inFolder(writeNote(name, [folder, `${outputPath}.part`]), () => inFolder(mkdir(folder, { mode: 0o700 }).then(() => folder), work))
   }
 
   /** Ends at once when it is cancelled. */
@@ -116,8 +144,7 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
     try {
       ensureGoesOn(exportId, 'Export')
       report({ exportStatus: 'preparing', stage: 'preparing', overallProgress: 0 })
-      // Where the archive has room, so have the stores that go in.
-      await inFolder(mkdtemp(join(dirname(outputPath), '.knowledge-archive-')), async (folder) => {
+      await inFolderBeside(outputPath, async (folder) => {
         await writeFile(join(folder, 'metadata.json'), JSON.stringify(metadata, null, 2))
         report({ stage: 'preparing', overallProgress: 20 })
         if (metadata.exportType === 'single') {
@@ -247,6 +274,12 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
       cancelled.add(id)
       running.get(id)?.abort()
     },
+    /** Ends what is under way; some of it waits for the threads. */
+    end(): void {
+      isEnding = true
+      running.forEach(stopper => stopper.abort())
+    },
+    untilTidy: () => Promise.race([Promise.allSettled(underWay), sleep(TIDYING_MS, undefined, { ref: false })]),
     skip: (exportId: string, stackId: string) => void skipped.set(exportId, (skipped.get(exportId) ?? new Set()).add(stackId)),
     async download(url: string, importId: string): Promise<string | null> {
       const folder = await makeArrival()

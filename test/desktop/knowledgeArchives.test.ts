@@ -88,6 +88,24 @@ it('keeps a downloaded archive where no other user can change it, until it is im
   expect(existsSync(dirname(filePath!))).toBe(false)
 })
 
+it('leaves nothing of an export beside the archive when the program ends, nor after the next start when it was killed', async () => {
+  await compose(home, 'large', Array.from({ length: 3000 }, (_, index) => [`ferry ${index} `.repeat(100), [1, index]]), { stack: 'one' })
+  const exporting = pack(single())
+  await vi.waitUntil(() => staging().length > 1, { interval: 1 })
+  const [note] = readdirSync(arrivals())
+  const paths = readFileSync(join(arrivals(), note!), 'utf8').split('\n')
+  await home.stop()
+  expect(await exporting).toMatchObject({ success: false })
+  expect(staging()).toEqual([])
+
+  writeFileSync(join(arrivals(), note!), [...paths, outputPath].join('\n'))
+  paths.forEach(path => mkdirSync(path))
+  writeFileSync(outputPath, 'of the user')
+  openKnowledge({ userDataPath: home.userDataPath })
+  await expect.poll(staging).toEqual([])
+  expect(existsSync(outputPath)).toBe(true)
+})
+
 it('leaves out the stacks that were skipped', async () => {
   home.channels.deliver(home.page, 'knowledgeStackV2:skipExportItem', [{ exportId: 'e', itemId: 'one' }])
   expect(await pack(folder('one', 'two'))).toEqual({ success: true })
