@@ -1,9 +1,13 @@
 import type { TextGaps } from '#shared/channels/knowledgeStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
+import { formatList, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 
-/** What models do not get of documents that have a text. */
+const MOST_NAMED = 5
+
+/** What models do not get of documents that have a text. They are named unless it is said of one alone. */
 export function describeGaps(...gaps: (TextGaps | null | undefined)[]): string {
   const counts = (['pages', 'files'] as const).map(kind => ({ kind, count: gaps.reduce((sum, gap) => sum + (gap?.[kind] ?? 0), 0) }))
-  return counts.filter(({ count }) => count > 0).map(({ kind, count }) => t(`attachments.gaps.${kind}`, { count: formatNumber(count) })).join(' · ')
+  const text = counts.filter(({ count }) => count > 0).map(({ kind, count }) => t(`attachments.gaps.${kind}`, { count: formatNumber(count) })).join(' · ')
+  const names = gaps.length === 1 && gaps[0]?.isOwn ? [] : [...new Set(gaps.flatMap(gap => gap?.names ?? []))]
+  return names.length > 0 ? t('noted', { text, note: formatList(names.slice(0, MOST_NAMED)) }) : text
 }

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { describeGaps } from '#ui/context/attachments/describeGaps.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -90,6 +91,15 @@ it('composes files, a folder and notes, and afterwards only what has changed', a
 
   await removeStackItems(stack.id, 'folders', ['f'])
   expect(await stack.documents()).toEqual({ pier: 2 })
+})
+
+it('finds words that a web page writes in parts', async () => {
+  await writeFile(join(folder, 'lab.html'), '<p>')
+  readPieces.mockReturnValueOnce([{ content: 'HbA<sub>1c</sub> in <ruby>漢<rp>(</rp><rt>かん</rt><rp>)</rp>字<rt>じ</rt></ruby>, 10<sup>3</sup>' }])
+  const stack = await makeStack({ files: [{ ...pending, id: 'lab', name: 'lab.html', path: join(folder, 'lab.html') }] })
+  await stack.compose()
+  const [hit] = await desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'HbA1c', matchCount: 5 })
+  expect(hit!.chunkText).toBe('HbA1c in 漢字, 10<sup>3</sup>')
 })
 
 it('passes over what cannot be read and says why', async () => {
@@ -386,6 +396,7 @@ it('notes what search will not find of a file that is composed, also in a folder
   const gaps = { pages: 2, files: 1 }
   const composed = await stack.compose()
   expect(composed).toMatchObject({ status: 'completed', files: [{ processingStatus: 'completed', gaps }], folders: [{ processingStatus: 'completed', gaps }] })
+  expect([composed.files![0]!.gaps, composed.folders![0]!.gaps].map(found => describeGaps(found))).toEqual(['Some pages hold no text: 2 · Some files could not be read: 1', 'Some pages hold no text: 2 · Some files could not be read: 1 (deed.pdf)'])
   expect(composed.notes![0]).not.toHaveProperty('gaps')
 
   readPieces.mockReturnValue(pages.slice(0, 1))

@@ -35,14 +35,16 @@ export function sourceAsRead({ documentType, documentMetadata: { fileSize: size,
   return documentType === 'file' ? { size, lastModifiedAt } : documentType === 'conversation' ? { lastActivityAt, messageCount, chatSplitsOrderHash } : {}
 }
 
-/** Looks up what the documents of an item lack together. */
+const MOST_NAMED = 5
+
+/** Looks up what the documents of an item lack together, and which they are. */
 export function collectGaps(documents: readonly KnowledgeStackDocumentSummary[]): (item: KnowledgeStackItem & { path?: string }) => TextGaps | undefined {
   /** By the item's id, and by the place of a folder, which has a document for each file. */
   const found = new Map<unknown, TextGaps>()
   for (const { itemId, documentMetadata, gaps } of documents) {
     for (const key of gaps ? [itemId, documentMetadata.sourceFolder] : []) {
-      const { pages, files } = found.get(key) ?? { pages: 0, files: 0 }
-      found.set(key, { pages: pages + gaps!.pages, files: files + gaps!.files })
+      const { pages, files, names = [] } = found.get(key) ?? { pages: 0, files: 0 }
+      found.set(key, { pages: pages + gaps!.pages, files: files + gaps!.files, names: [...names, String(documentMetadata.fileName)].slice(0, MOST_NAMED), isOwn: key === itemId })
     }
   }
   return ({ id, path }) => found.get(id) ?? (path ? found.get(path) : undefined)
