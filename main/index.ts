@@ -1,4 +1,7 @@
+/* eslint-disable perfectionist/sort-imports -- the first one has to come before all that read files */
+import './threads/fileThreads.ts'
 import type { DesktopArea } from './shell/channelRegistry.ts'
+import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createSecureStore } from '#main/shell/secureStore.ts'
@@ -69,7 +72,10 @@ for (const stream of [process.stdout, process.stderr]) {
 
 // One forgotten promise must not take the user's running work with it.
 process.on('unhandledRejection', reason => log.error('A task failed unnoticed:', reason))
-process.on('uncaughtExceptionMonitor', error => log.error('The program ends after an unexpected error:', error))
+process.on('uncaughtException', (error) => {
+  log.error('The program ends after an unexpected error:', error)
+  exitProcess('SIGKILL')
+})
 
 async function start() {
   const store = configsStore
@@ -141,21 +147,30 @@ async function start() {
     restPage: async () => isDev ? undefined : pages.restPage(),
     releaseShortcuts: host.shortcuts.unregisterAll,
     removeChannels: channels.close,
-    stops: areas.map(area => () => area.stop?.()),
+    stops: [host.encryption.stop, ...areas.map(area => () => area.stop?.())],
     async exit() {
       pages.stop()
       await host.stop().catch(error => log.warn('The window system did not end properly:', error))
+      // Whoever reads from a drive that does not answer may hold even a killed process. The script waits no longer.
+      if (hasStartScript()) {
+        process.disconnect!()
+        await once(process, 'disconnect')
+      }
       exitProcess()
     },
   })
 
+  const hasStartScript = () => process.connected && !isServedByDevServer
   function quit() {
+    // By this it tells the end from a crash.
+    if (hasStartScript())
+      process.send!('quit')
     void shutdown.quit()
   }
   function restart() {
-    // The script that started us does it again in the same terminal, with the same key and port.
-    if (process.send && !isServedByDevServer)
-      process.send({ key: pages.key, port: pages.port })
+    // The script does it again in the same terminal, with the same key and port.
+    if (hasStartScript())
+      process.send!({ key: pages.key, port: pages.port })
     else
       host.relaunchAfterExit(updater.nextFolder())
     quit()

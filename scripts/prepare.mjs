@@ -31,6 +31,12 @@ const withOwnCommands = env => ({ ...SYSTEM_CERTIFICATES, ...env, PATH: binaries
 
 const hasCommand = name => existsSync(join(binaries, isWindows ? `${name}.cmd` : name))
 
+/** The Node among the packages. On Windows its command there is a script, which passes no messages on. */
+const runtime = isWindows ? join(root, 'node_modules', `node-win-${process.arch}`, 'bin', 'node.exe') : join(binaries, 'node')
+
+/** On Windows commands are mostly scripts and need a shell, which takes them as one text. */
+const inShell = (command, args) => isWindows ? [[command, ...args].join(' '), []] : [command, args]
+
 /** Of the project's Node, for machines where none comes with the packages. */
 const NODE_VERSION = 26
 
@@ -75,8 +81,9 @@ export async function installPackages() {
   if (!hasPackages())
     await renewPackages(folder)
   rmSync(installation, { force: true })
-  if (!hasCommand('node') && Number.parseInt(process.versions.node) < NODE_VERSION) {
-    const message = `There is no Node runtime among the packages for ${process.platform} on ${process.arch}; please install Node ${NODE_VERSION}.`
+  // Some systems cannot run it although it is there.
+  if (Number.parseInt(process.versions.node) < NODE_VERSION && spawnSync(runtime, ['--version']).status !== 0) {
+    const message = `There is no Node runtime among the packages for this system (${process.platform} on ${process.arch}); please install Node ${NODE_VERSION}.`
     // The version before may have one.
     if (isRelease)
       throw new Error(message)
@@ -91,7 +98,7 @@ export const ENDED_BY_USER = ['SIGINT', 'SIGTERM', 'SIGHUP']
 /** Answers npm's exit code; none when there is no npm, or when the user has ended it. */
 export async function installInto(folder, choice) {
   const certificates = CERTIFICATE_FILES.find(existsSync)
-  const npm = spawn('npm', ['ci', choice, '--include=optional', '--loglevel=error', '--no-audit', '--no-fund'], {
+  const npm = spawn(...inShell('npm', ['ci', choice, '--include=optional', '--loglevel=error', '--no-audit', '--no-fund']), {
     cwd: folder,
     env: {
       ...SYSTEM_CERTIFICATES,
@@ -178,7 +185,7 @@ export function buildPages() {
   console.log('Building the pages …')
   // An open window still loads parts of the pages that it began with.
   const keepsOld = readNotes(root).length > 0
-  const { status, stdout, stderr } = spawnSync('vite', ['build', '--logLevel', 'error', ...keepsOld ? ['--no-emptyOutDir'] : []], { cwd: root, env: withOwnCommands({ ...process.env, ...FINISHED }), encoding: 'utf8', shell: isWindows })
+  const { status, stdout, stderr } = spawnSync(...inShell('vite', ['build', '--logLevel', 'error', ...keepsOld ? ['--no-emptyOutDir'] : []]), { cwd: root, env: withOwnCommands({ ...process.env, ...FINISHED }), encoding: 'utf8', shell: isWindows })
   if (status !== 0) {
     console.log(stdout + stderr)
     process.exit(status ?? 1)
@@ -203,8 +210,9 @@ function findNpm() {
 /** What ends this process ends its children, in order. */
 function passOnEnd() {
   passesEndOn = true
+  // On Windows `kill` would end them at once, and the terminal tells them itself. Then this process only has to stay.
   for (const signal of ENDED_BY_USER)
-    process.on(signal, () => running.forEach(child => child.kill(signal)))
+    process.on(signal, () => isWindows || running.forEach(child => child.kill(signal)))
 
   // When npm alone is killed, nobody tells us.
   const npm = findNpm()
@@ -216,7 +224,9 @@ function passOnEnd() {
 export function run(command, args = [], options = {}) {
   if (!passesEndOn)
     passOnEnd()
-  const child = spawn(command, args, { cwd: root, stdio: 'inherit', shell: isWindows, ...options, env: withOwnCommands({ ...process.env, ...options.env }) })
+  const needsShell = isWindows && command !== 'node'
+  const call = isWindows && !needsShell ? [existsSync(runtime) ? runtime : process.execPath, args] : inShell(command, args)
+  const child = spawn(...call, { cwd: root, stdio: 'inherit', shell: needsShell, ...options, env: withOwnCommands({ ...process.env, ...options.env }) })
   running.add(child)
   child.on('exit', () => running.delete(child))
   return child

@@ -28,13 +28,15 @@ async function prepare() {
 export async function runProgram(restarted) {
   await prepare()
   const env = { ...FINISHED, NODE_COMPILE_CACHE: codeCache, ...restarted && { ZIDEZAREZI_KEY: restarted.key, ZIDEZAREZI_PORT: restarted.port } }
-  const stdio = process.platform === 'win32' ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc']
   // A link that was opened by the first start is not opened again.
   const given = process.argv.slice(2).filter(argument => !restarted || !argument.startsWith('vorn:'))
   return new Promise((resolve) => {
     let restart
-    run('node', ['main/index.ts', ...given], { stdio, env })
-      .on('message', message => restart = message)
-      .on('exit', (code, signal) => resolve({ code: code ?? (ENDED_BY_USER.includes(signal) ? 0 : 1), restart }))
+    // Once the user has quit, no end is a failure, and a drive that does not answer may hold the process for long.
+    let hasQuit = false
+    run('node', ['main/index.ts', ...given], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env })
+      .on('message', message => message === 'quit' ? hasQuit = true : restart = message)
+      .on('disconnect', () => hasQuit && resolve({ code: 0, restart }))
+      .on('exit', (code, signal) => resolve({ code: hasQuit || ENDED_BY_USER.includes(signal) ? 0 : code ?? 1, restart }))
   })
 }

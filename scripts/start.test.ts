@@ -131,6 +131,12 @@ it.each(['process.exit(3)', 'process.kill(process.pid, "SIGSEGV")'])('starts the
   expect(await createUpdater(publicKey).findSuccessor()).toBe(inFolder('data', 'ZideZarezi', 'releases', '3.10.0'))
 })
 
+it('takes no end for a failure once the user has quit', async () => {
+  await publish('3.10.0', `${start310}; process.send('quit', () => process.kill(process.pid, 'SIGKILL'))`)
+  await update()
+  expect(await start()).toEqual(['3.10.0'])
+})
+
 it('takes a release that has come meanwhile when the program restarts itself', async () => {
   await publish('3.10.0', start310)
   await update()

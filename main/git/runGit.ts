@@ -1,8 +1,8 @@
 import { execFile, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { promisify } from 'node:util'
 import { commandOnSearchPath } from '../shell/system/commandOnSearchPath.ts'
 import { resolveCommandPath } from '../shell/system/commandPaths.ts'
+import { pathExists } from '../shell/system/files.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
@@ -63,6 +63,9 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
   const command = formatGitCommand(args)
   const env = await gitEnvironment()
   await refuseStandIn(env)
+  // On a drive that does not answer, the start of a program would hold up all other repositories.
+  if (!await pathExists(cwd))
+    throw new Error(`The folder ${cwd} does not exist`)
   const output: Buffer[] = []
   const errors: Buffer[] = []
   const [exitCode, endedBy] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve, reject) => {
@@ -70,10 +73,7 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
     const child = spawn(commandOnSearchPath('git', env, { extensions: ['.com', '.exe'] }), [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, signal, detached: !isWindows, windowsHide: true })
     child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
     child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
-    child.on('error', (error) => {
-      // The system blames the program when it is the folder that is missing.
-      reject(existsSync(cwd) ? new GitError(`Failed to run git command: ${command}`, String(error)) : new Error(`The folder ${cwd} does not exist`))
-    })
+    child.on('error', error => reject(new GitError(`Failed to run git command: ${command}`, String(error))))
     child.on('close', (...end) => resolve(end))
     // Git may end without reading all; its exit code says why.
     child.stdin.on('error', () => {})

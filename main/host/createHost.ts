@@ -4,12 +4,16 @@ import type { Host } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
 import { access, chmod, constants, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
 import { createInstanceLock, lockAddress } from './instanceLock.ts'
 import { pageTexts } from './pageTexts.ts'
 import { commandIn, relaunchAfterExit } from './relaunch.ts'
 import { createRunningNote } from './runningNote.ts'
 import { createStringEncryption } from './stringEncryption.ts'
+
+/** Longer than a browser gets to close. The next start needs the lock, whoever else does not answer. */
+const STOP_LIMIT_MS = 8000
 
 interface HostOptions {
   name: string
@@ -162,7 +166,8 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
       process.exit()
     },
     async stop() {
-      await Promise.all([window?.close(), closeInvisibleBrowser(), shortcuts.unregisterAll(), note.remove().catch(() => {})])
+      const haveEnded = Promise.all([window?.close(), closeInvisibleBrowser(), shortcuts.unregisterAll(), note.remove().catch(() => {})])
+      await Promise.race([haveEnded, wait(STOP_LIMIT_MS, undefined, { ref: false })])
       shortcuts.stop()
       lock.stop()
     },

@@ -126,6 +126,8 @@ export interface GlobalShortcuts {
 export interface StringEncryption {
   encrypt: (text: string) => Promise<Uint8Array>
   decrypt: (bytes: Uint8Array) => Promise<string>
+  /** Whoever still waits for the keyring does without its key. */
+  stop: () => void
 }
 
 export interface HiddenPageOptions { userAgent?: string, width?: number, height?: number }

@@ -5,8 +5,10 @@ import { join, sep } from 'node:path'
 const WAIT_AND_START = `
 const [pid, command, ...args] = process.argv.slice(1)
 const isAlive = () => { try { process.kill(Number(pid), 0); return true } catch (error) { return error.code === 'EPERM' } }
+// A drive that does not answer may hold it for long.
+const latest = Date.now() + 30_000
 const timer = setInterval(() => {
-  if (isAlive()) return
+  if (isAlive() && Date.now() < latest) return
   clearInterval(timer)
   require('node:child_process').spawn(command, args, { detached: true, stdio: 'ignore' }).unref()
 }, 50)`

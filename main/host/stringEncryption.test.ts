@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createStringEncryption } from './stringEncryption.ts'
 
 let userDataPath: string
@@ -37,6 +39,24 @@ it('asks a keyring that stayed locked again the next time', async () => {
   const texts = [await encryption.encrypt('locked'), await encryption.encrypt('open')]
   expect(texts.map(([store]) => store)).toEqual([2, 1])
   expect(await Promise.all(texts.map(encryption.decrypt))).toEqual(['locked', 'open'])
+})
+
+it.runIf(process.platform === 'linux')('waits for a session bus that never answers, and for nothing else, until it is stopped', async () => {
+  const bus = createServer().listen(join(userDataPath, 'bus'))
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${join(userDataPath, 'bus')}`)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    bus.close()
+  })
+  const asked = once(bus, 'connection')
+  const encryption = createStringEncryption({ userDataPath, log })
+  const encrypted = encryption.encrypt('text')
+  // The loop of this process goes on, or it would never hear of it.
+  const [connection] = await asked
+  const hasLeft = once(connection.resume(), 'close')
+  encryption.stop()
+  expect(await encryption.decrypt(await encrypted)).toBe('text')
+  await hasLeft
 })
 
 it('refuses changed and foreign bytes', async () => {

@@ -1,14 +1,13 @@
 import type { StringEncryption } from './host.ts'
+import { execFile } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 
 const KEY_BYTES = 32
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
-const SERVICE = 'zidezarezi'
 
 /** So long the user has for the password of the keyring. */
 const UNLOCK_LIMIT_MS = 2 * 60_000
@@ -28,6 +27,7 @@ export function createStringEncryption({ userDataPath, log, readKeyringKey = key
   let keyringKey: Promise<Buffer> | undefined
   let fileKey: Buffer | undefined
   let hasKeyring = true
+  const stopping = new AbortController()
 
   const keyOfFile = () => fileKey ??= keyFromFile(join(userDataPath, 'encryption.key'))
 
@@ -39,8 +39,7 @@ export function createStringEncryption({ userDataPath, log, readKeyringKey = key
   }
 
   async function ask(): Promise<Buffer> {
-    const limit = AbortSignal.timeout(UNLOCK_LIMIT_MS)
-    const key = await readKeyringKey(userDataPath, limit)
+    const key = await readKeyringKey(userDataPath, AbortSignal.any([stopping.signal, AbortSignal.timeout(UNLOCK_LIMIT_MS)]))
     if (!key)
       throw new Error('This text was encrypted with a key in the system keyring, which cannot be read now.')
     return key
@@ -78,21 +77,20 @@ export function createStringEncryption({ userDataPath, log, readKeyringKey = key
       decipher.setAuthTag(bytes.subarray(1 + NONCE_BYTES, bodyStart))
       return Buffer.concat([decipher.update(bytes.subarray(bodyStart)), decipher.final()]).toString('utf8')
     },
+    stop: () => stopping.abort(),
   }
 }
 
 /** A locked keyring asks for its password. Only who needs the key waits for that. */
-async function keyFromKeyring(account: string, signal: AbortSignal): Promise<Buffer | undefined> {
-  const { AsyncEntry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof import('@napi-rs/keyring')
-  // Linux's other store, the kernel's, forgets everything at the next boot.
-  const entry = new AsyncEntry(SERVICE, account, { linux: { store: 'secret-service' } })
-  const inTime = <T>(step: Promise<T>) => Promise.race([step, once(signal, 'abort').then(() => { throw signal.reason })])
-  const stored = await inTime(entry.getPassword())
-  if (stored)
-    return Buffer.from(stored, 'base64')
-  const key = randomBytes(KEY_BYTES)
-  await inTime(entry.setPassword(key.toString('base64')))
-  return key
+async function keyFromKeyring(account: string, signal: AbortSignal): Promise<Buffer> {
+  try {
+    const { stdout } = await promisify(execFile)(process.execPath, [join(import.meta.dirname, 'keyringKey.ts'), account], { signal, killSignal: 'SIGKILL', windowsHide: true })
+    return Buffer.from(stdout, 'base64')
+  }
+  catch (error) {
+    signal.throwIfAborted()
+    throw new Error((error as { stderr?: string }).stderr || (error as Error).message)
+  }
 }
 
 function keyFromFile(path: string): Buffer {

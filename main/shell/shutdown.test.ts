@@ -4,7 +4,7 @@ import { createShutdown } from './shutdown.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function setUp() {
+function setUp(...stops: (() => Promise<void>)[]) {
   const steps: string[] = []
   const step = (name: string) => () => void steps.push(name)
   const shutdown = createShutdown({
@@ -15,6 +15,7 @@ function setUp() {
     stops: [
       () => { throw new Error('already gone') },
       () => new Promise(resolve => setTimeout(() => resolve(step('stopped')()), 100)),
+      ...stops,
     ],
     exit: step('exit'),
   })
@@ -27,4 +28,11 @@ it('lets the page come to rest before its channels go, and ends once for two req
   await vi.advanceTimersByTimeAsync(200)
   await quits
   expect(steps).toEqual(['rest', 'shortcuts', 'channels', 'stopped', 'exit'])
+})
+
+it('ends although a service never does', async () => {
+  const { steps, shutdown } = setUp(() => new Promise(() => {}))
+  void shutdown.quit()
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(steps.at(-1)).toBe('exit')
 })

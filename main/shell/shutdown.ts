@@ -1,5 +1,8 @@
 import type { DesktopLogger } from './log/desktopLogger.ts'
 
+/** A drive, server or keyring that does not answer must not keep the program from ending. */
+const STOP_LIMIT_MS = 10_000
+
 interface ShutdownOptions {
   log: Pick<DesktopLogger, 'info'>
   /** Lets the page store its open work. */
@@ -7,7 +10,7 @@ interface ShutdownOptions {
   releaseShortcuts: () => Promise<void>
   removeChannels: () => void
   /** What each service needs to end; they run together. */
-  stops: (() => Promise<void> | undefined)[]
+  stops: (() => Promise<void> | void)[]
   exit: () => void
 }
 
@@ -19,9 +22,10 @@ export function createShutdown({ log, restPage, releaseShortcuts, removeChannels
     // The page still needs the channels to bring its work to rest.
     await restPage()
     log.info('App is quitting...')
-    await releaseShortcuts().catch(() => {})
+    const hasReleased = releaseShortcuts()
     removeChannels()
-    await Promise.allSettled(stops.map(async stop => stop()))
+    const haveEnded = Promise.allSettled([hasReleased, ...stops.map(async stop => stop())])
+    await Promise.race([haveEnded, new Promise(resolve => setTimeout(resolve, STOP_LIMIT_MS))])
     exit()
   }
 

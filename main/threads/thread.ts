@@ -10,19 +10,13 @@ const STOP_MS = 3000
 /** How long its thread may then take to end: one that is within a statement of SQLite ends after that only. */
 const END_MS = 1000
 
-const ending = new Set<Worker>()
-
-/** Ends the process also when a thread cannot be ended, for which `process.exit` would wait. */
-export function exitProcess(): void {
-  if (ending.size > 0)
-    process.kill(process.pid, 'SIGKILL')
-  process.exit()
-}
-
-async function endWorker(worker: Worker): Promise<void> {
-  ending.add(worker)
-  const ended = worker.terminate().then(() => ending.delete(worker))
-  await Promise.race([ended, sleep(END_MS, undefined, { ref: false })])
+/**
+ * Ends the process by a signal: `process.exit` would wait for each thread that is within a long statement,
+ * or reads from a drive that does not answer. Whoever started us takes SIGTERM for a good end, and SIGKILL for a crash.
+ */
+export function exitProcess(signal: 'SIGTERM' | 'SIGKILL' = 'SIGTERM'): void {
+  process.removeAllListeners(signal)
+  process.kill(process.pid, signal)
 }
 
 export interface ThreadOptions<Settings = undefined> {
@@ -102,8 +96,7 @@ export function createThread<Functions, Settings = undefined>({ module, settings
         return
       await Promise.race([call('stop', []), sleep(STOP_MS, undefined, { ref: false })])
         .catch(error => log.warn(`The thread of ${module.pathname} did not end properly:`, error))
-      if (worker)
-        await endWorker(worker)
+      await Promise.race([worker?.terminate(), sleep(END_MS, undefined, { ref: false })])
     },
   }
 }

@@ -16,7 +16,7 @@ interface ToolsAreaOptions {
   userDataPath: string
   store: ConfigStore
   secrets: SecureStore
-  encryption: Host['encryption']
+  encryption: Pick<Host['encryption'], 'encrypt' | 'decrypt'>
   openLink: (address: string) => void
   /** Asks other areas on behalf of a browser elsewhere. */
   answer: ChannelRouter['answer']

@@ -67,7 +67,7 @@ it('serves its window to a browser, keeps settings and ends in order', async () 
   expect(errors).toEqual([])
 
   program.kill('SIGHUP')
-  expect(await once(program, 'exit')).toEqual([0, null])
+  expect(await once(program, 'exit')).toEqual([null, 'SIGTERM'])
   expect(JSON.parse(await readFile(join(appData.dataPath!, 'Gifnoc.nosj'), 'utf8'))).toEqual({ windowAlwaysOnTop: true, spellcheckDisabled: true })
   expect(await readFile(appData.logsPath!, 'utf8')).toContain('Another instance is already running. Exiting this instance.')
 })

@@ -36,5 +36,5 @@ it('keeps quick questions, and writes to other databases, from waiting for a slo
 
   page.close()
   program.kill('SIGTERM')
-  expect(await once(program, 'exit')).toEqual([0, null])
+  expect(await once(program, 'exit')).toEqual([null, 'SIGTERM'])
 })

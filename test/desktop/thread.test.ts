@@ -1,6 +1,8 @@
 import type { TestFunctions } from './threadTestService.ts'
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createRestingThread } from '#main/threads/restingThread.ts'
 import { createThread } from '#main/threads/thread.ts'
@@ -47,16 +49,24 @@ it('fails what runs when it breaks, and starts anew for the next call', async ()
   await stop()
 })
 
-it('ends the process although a statement never ends', async () => {
+it('reads files and ends although a drive does not answer the thread and its statement never ends', async () => {
+  const pipe = join(homedir(), 'silent')
+  execFileSync('mkfifo', [pipe])
+  const moduleOf = (path: string) => JSON.stringify(new URL(`../../main/threads/${path}`, import.meta.url))
   const program = spawn(process.execPath, ['-e', `
-    import { createThread, exitProcess } from ${JSON.stringify(new URL('../../main/threads/thread.ts', import.meta.url))}
+    import ${moduleOf('fileThreads.ts')}
+    import { createThread, exitProcess } from ${moduleOf('thread.ts')}
+    import { readFile } from 'node:fs/promises'
     const thread = createThread({ module: new URL(${JSON.stringify(options.module)}), settings: { first: 'one' }, log: console })
+    for (let count = 0; count < 100; count++)
+      thread.ask('test:read', ${JSON.stringify(pipe)}).catch(() => {})
     await thread.ask('test:list')
+    await readFile(process.execPath)
     thread.ask('test:count').catch(() => {})
     await thread.stop()
     exitProcess()`], { stdio: 'inherit' })
   onTestFinished(() => void program.kill('SIGKILL'))
-  expect(await once(program, 'exit')).toEqual([null, 'SIGKILL'])
+  expect(await once(program, 'exit')).toEqual([null, 'SIGTERM'])
 }, 20_000)
 
 it('may rest while nobody asks, and a call at that moment waits for the next start', async () => {

@@ -1,4 +1,5 @@
 import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
+import { readFile } from 'node:fs/promises'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { threadId } from 'node:worker_threads'
@@ -7,6 +8,7 @@ export interface TestFunctions {
   'test:list': () => unknown[]
   'test:add': (item: unknown) => number
   'test:slow': () => Promise<string>
+  'test:read': (path: string) => Promise<string>
   'test:break': () => void
   /** A statement that never ends. */
   'test:count': () => void
@@ -23,6 +25,7 @@ export function createService({ settings, log, notifyToWindow }: ThreadSurroundi
       return items.push(item)
     },
     'test:slow': () => sleep(10_000, 'late'),
+    'test:read': path => readFile(path, 'utf8'),
     'test:break': () => void setImmediate(() => {
       throw new Error('broken')
     }),
