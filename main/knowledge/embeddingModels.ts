@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { addressOf, hasAddress } from '#shared/addresses.ts'
 import { createOrder } from '#shared/createOrder.ts'
 import { outsideRequest } from '../shell/outsideFetch.ts'
-import { createDownloads } from '../shell/system/downloads.ts'
+import { createDownloads, DOWNLOAD_LIMITS } from '../shell/system/downloads.ts'
 import { pathExists, renamePatiently } from '../shell/system/files.ts'
 import { readZip } from '../shell/system/zipFiles.ts'
 import { plainName } from './knowledgeFolders.ts'
@@ -54,7 +54,7 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
   })
 
   async function listHubFiles(modelId: string): Promise<HubFile[]> {
-    const { statusCode, body } = await outsideRequest(`${addressOf('modelHub')}/api/models/${modelId}/tree/main?recursive=true`, {})
+    const { statusCode, body } = await outsideRequest(`${addressOf('modelHub')}/api/models/${modelId}/tree/main?recursive=true`, DOWNLOAD_LIMITS)
     if (statusCode !== 200) {
       await body.dump()
       throw new Error(`The model "${modelId}" was not found (status ${statusCode})`)

@@ -8,7 +8,6 @@ import { untar } from '../shell/system/archives.ts'
 import { resolveCommandPath } from '../shell/system/commandPaths.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
 import { renamePatiently } from '../shell/system/files.ts'
-import { whileHeard } from '../shell/system/whileHeard.ts'
 
 const PROGRAM = 'cloudflared'
 const ANSWER_LIMIT_MS = 30_000
@@ -68,7 +67,7 @@ async function fetchProgram(place: string, { folder, signal, log }: Omit<TunnelP
     throw new Error(asset ? `The release names no checksum for ${name}` : `There is none for this computer (${name})`)
 
   const file = join(folder, name)
-  await whileHeard({ signal }, heard => createDownloads({ log })(asset.browser_download_url, file, { ...heard, sha256, isResumable: true }))
+  await createDownloads({ log })(asset.browser_download_url, file, { sha256, isResumable: true, signal })
   if (name.endsWith('.tgz')) {
     await untar(file, folder, log)
     await rm(file)

@@ -7,7 +7,6 @@ import { untar, unzip } from '../../shell/system/archives.ts'
 import { createDownloads } from '../../shell/system/downloads.ts'
 import { pathExists, renamePatiently, whenFull } from '../../shell/system/files.ts'
 import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
-import { whileHeard } from '../../shell/system/whileHeard.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
 import { whenOffline } from '../whenOffline.ts'
 import { assertRuns } from './assertRuns.ts'
@@ -81,7 +80,7 @@ export async function installEngine({ folder, archives, server = 'GitHub', assem
     const download = createDownloads({ log })
     try {
       for (const { name, browser_download_url: address, sha256 } of assets)
-        await whileHeard({ signal, onProgress }, heard => download(address, join(downloads, name), { sha256, isResumable: true, ...heard }))
+        await download(address, join(downloads, name), { sha256, isResumable: true, signal, onProgress })
     }
     catch (error) {
       if (whenFull((error as Error).cause ?? error))

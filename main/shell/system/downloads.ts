@@ -1,12 +1,15 @@
 import type { ThreadLog } from '#main/threads/threadService.ts'
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
-import { outsideRequest } from '../outsideFetch.ts'
+import { isSilenceError, outsideRequest } from '../outsideFetch.ts'
 import { sha256OfFile, sha512OfFile } from './fileDigest.ts'
 import { renamePatiently, whenFull } from './files.ts'
 
 const MAX_REDIRECTS = 5
 const REPORT_INTERVAL = 250
+
+/** A dead line must not hold for long what waits for the file. */
+export const DOWNLOAD_LIMITS = { headersTimeout: 60_000, bodyTimeout: 60_000 }
 
 type ReportProgress = (percent: number) => void
 
@@ -61,7 +64,7 @@ function describeAddress(address: string): string {
 }
 
 /** Saves what an address serves, byte for byte. The destination only ever holds a whole file. */
-export function createDownloads({ log }: { log: ThreadLog }) {
+export function createDownloads({ log, limits = DOWNLOAD_LIMITS }: { log: ThreadLog, limits?: typeof DOWNLOAD_LIMITS }) {
   const running = new Set<string>()
 
   async function downloadFile(url: string, destinationPath: string, options: DownloadOptions = {}): Promise<void> {
@@ -85,7 +88,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
     catch (error) {
       if (!options.isResumable)
         await unfinished.remove()
-      const message = (whenFull(error) ?? error as Error).message || 'Download failed'
+      const message = isSilenceError(error) ? 'The server has sent nothing for a minute' : (whenFull(error) ?? error as Error).message || 'Download failed'
       log.error(`Failed download ${describeAddress(url)}: ${message}`)
       throw options.signal?.aborted ? error : new Error(message, { cause: error })
     }
@@ -115,6 +118,7 @@ export function createDownloads({ log }: { log: ThreadLog }) {
     let address = url
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
       const { statusCode, headers, body } = await outsideRequest(address, {
+        ...limits,
         signal,
         headers: { 'accept-encoding': 'identity', ...earlier && { range: `bytes=${earlier.size}-` }, ...earlier && !digest && { 'if-range': earlier.version } },
       })

@@ -143,10 +143,13 @@ describe('downloads', () => {
         return void response.writeHead(206, { 'Content-Length': 4 }).end('REST')
       return void response.writeHead(200, { 'Content-Length': 8, 'ETag': version }).write('half', () => request.headers.range ? response.end('rest') : response.flushHeaders())
     }
-    if (request.url!.startsWith('/cut-often/')) {
+    if (request.url === '/silent')
+      return
+    const often = /^\/(cut|silent)-often\//.exec(request.url!)
+    if (often) {
       const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
-      const rest = request.url!.slice(11 + start)
-      return void response.writeHead(start > 0 ? 206 : 200, { 'Content-Length': rest.length, 'ETag': '"1"' }).write(rest.slice(0, 3), () => rest.length > 3 ? setTimeout(() => response.destroy(), 50) : response.end())
+      const rest = request.url!.slice(often[0].length + start)
+      return void response.writeHead(start > 0 ? 206 : 200, { 'Content-Length': rest.length, 'ETag': '"1"' }).write(rest.slice(0, 3), () => rest.length > 3 ? often[1] === 'cut' && setTimeout(() => response.destroy(), 50) : response.end())
     }
     if (request.url!.startsWith('/cut/')) {
       const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
@@ -242,6 +245,14 @@ describe('downloads', () => {
     const target = join(folder, 'often', `${sha256}`)
     await downloadFile(address('cut-often/complete'), target, { sha256 })
     expect(readFileSync(target, 'utf8')).toBe('complete')
+  })
+
+  it('asks a server that falls silent for the rest, and says so when nothing comes', async () => {
+    const downloadFile = createDownloads({ log, limits: { headersTimeout: 300, bodyTimeout: 300 } })
+    const target = join(folder, 'silent')
+    await downloadFile(address('silent-often/complete'), target)
+    expect(readFileSync(target, 'utf8')).toBe('complete')
+    await expect(downloadFile(address('silent'), target)).rejects.toThrow('sent nothing')
   })
 
   it('leaves nothing of a file with another digest', async () => {

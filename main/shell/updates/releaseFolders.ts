@@ -8,7 +8,6 @@ import { untar } from '../system/archives.ts'
 import { createDownloads } from '../system/downloads.ts'
 import { sha512OfFile } from '../system/fileDigest.ts'
 import { pathExists, renamePatiently, whenFull } from '../system/files.ts'
-import { whileHeard } from '../system/whileHeard.ts'
 import { isNewer } from './signedRelease.ts'
 
 interface InstallOptions {
@@ -56,7 +55,7 @@ export function createReleaseFolders({ userDataPath, log }: { userDataPath: stri
       await removeWhere(name => name.includes('.tar') ? !name.startsWith(`${version}.tar`) : name.endsWith('.unfinished'))
       try {
         if (!await pathExists(packed) || await sha512OfFile(packed, { log, signal }) !== sha512)
-          await whileHeard({ signal, onProgress }, heard => downloadFile(`${feed}/${archive}`, packed, { isResumable: true, size, sha512, ...heard }))
+          await downloadFile(`${feed}/${archive}`, packed, { isResumable: true, size, sha512, signal, onProgress })
         signal.throwIfAborted()
         await untar(packed, unfinished, log)
         // Else a power cut may leave the new name with empty files. Windows has no such command.
