@@ -5,7 +5,8 @@ import { defineConfig } from 'vitest/config'
 import viteConfig from './vite.config.ts'
 
 const root = import.meta.dirname
-const tests = globSync('{main,bridge,shared,ui,workers,scripts,test}/**/*.test.ts', { cwd: root })
+// Vitest knows only slashes, also on Windows.
+const tests = globSync('{main,bridge,shared,ui,workers,scripts,test}/**/*.test.ts', { cwd: root }).map(file => file.replaceAll('\\', '/'))
 
 /** What others would still see after the file: mocks, globals, stores, databases, screens. */
 const LEAVES_TRACES = /\bvi\.(?:mock|stub|spy|useFake|hoisted|setSystem)|#test\/|pinia|environment|process\.|globalThis|localStorage|overrideAddresses|openRoomForTest|\bmount\b|\.vue'/i
