@@ -34,7 +34,7 @@ export const packValue = (value: unknown): Uint8Array<ArrayBuffer> => new Uint8A
 
 export const unpackValue = (bytes: Uint8Array): unknown => new Packr({ moreTypes: true, copyBuffers: true }).unpack(bytes)
 
-addExtension({ Class: PackedValue, type: PACKED_TYPE, pack: ({ bytes }: PackedValue) => bytes as never, unpack: unpackValue })
+addExtension({ Class: PackedValue, type: PACKED_TYPE, pack: ({ bytes }: PackedValue) => bytes, unpack: unpackValue })
 
 /** In Node the packer writes texts with what only a `Buffer` can do. */
 const newPackerMemory = () => 'Buffer' in globalThis ? globalThis.Buffer.allocUnsafeSlow(8192) : new Uint8Array(8192)

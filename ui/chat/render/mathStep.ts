@@ -28,13 +28,13 @@ export function mathStep() {
       const isDisplay = node !== code || hasClass(code, 'math-display')
       let next: Parents['children'][number]
       try {
-        next = { type: 'raw', value: typesetMath(formula, isDisplay) } as never
+        next = { type: 'raw', value: typesetMath(formula, isDisplay) }
       }
       catch (error) {
         const reason = error instanceof Error ? error.message : undefined
         next = element(isDisplay ? 'p' : 'span', { className: ['math-error'], title: reason }, element('code', {}, formula), element('span', { className: ['math-error-note'] }, renderingText('formulaError')))
       }
-      parent.children[parent.children.indexOf(node)] = next as never
+      parent.children[parent.children.indexOf(node)] = next
     }
   }
 }

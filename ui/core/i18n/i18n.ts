@@ -12,7 +12,7 @@ export const i18n = createI18n({
   // A text may be missing in a translation; the base language then serves.
   missingWarn: false,
   fallbackWarn: false,
-  messages: { [BASE_LOCALE]: baseCatalogue as never },
+  messages: { [BASE_LOCALE]: baseCatalogue },
   messageResolver: (messages, key) => findText(messages as MessageTree, key) ?? awaitText(messages, key),
 })
 
@@ -40,7 +40,7 @@ export function loadAllTexts(): Promise<void> {
     addTexts(wholeCatalogue)
     isWhole = true
     // Screens that wait for a text are drawn anew.
-    i18n.global.setLocaleMessage(BASE_LOCALE, { ...baseCatalogue } as never)
+    i18n.global.setLocaleMessage(BASE_LOCALE, { ...baseCatalogue })
   })
   return loading
 }

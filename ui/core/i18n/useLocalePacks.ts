@@ -31,7 +31,7 @@ const useLastShown = createGlobalState(() => useLocalStorage('language.lastShown
 /** For what shows before the settings are read, or when they cannot be. */
 export const languageForNotices = (): string => useLastShown().value || languageToBeginWith()
 
-const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, showableMessages(messages) as never)
+const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, showableMessages(messages))
 
 function activate(code: string): void {
   i18n.global.fallbackLocale.value = code === DEVELOPER_LOCALE ? false : FALLBACK_LOCALE

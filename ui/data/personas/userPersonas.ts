@@ -19,7 +19,7 @@ const contentSchema = createInsertSchema(versions, { name: name => name.trim().m
 const contentOf = (source: UserPersonaContent) => contentSchema.parse(source) as UserPersonaContent
 
 const repository = createVersionRepository({ table: versions, idColumn: versions.id, ownerIdColumn: versions.userPersonaId, versionNumberColumn: versions.versionNumber })
-const now = sql`CURRENT_TIMESTAMP` as never
+const now = sql`CURRENT_TIMESTAMP`
 
 /** Of the user persona in the row around it: the active version, else the newest. */
 const versionInForce = sql<string>`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id ORDER BY v.id = userPersonas.activeVersionId DESC, v.versionNumber DESC LIMIT 1)`
@@ -59,7 +59,7 @@ export const moveUserPersonaRecords = (ids: string[], folderId: string): Promise
 export function addUserPersonaMemory(id: string, memory: UserPersonaMemory): Promise<Result<void>> {
   return Result.from(async () => {
     const db = getWorkspaceDb()
-    const change = { memories: sql`json_insert(coalesce(memories, '[]'), '$[#]', json(${JSON.stringify(memory)}))` as never, updatedAt: now }
+    const change = { memories: sql`json_insert(coalesce(memories, '[]'), '$[#]', json(${JSON.stringify(memory)}))`, updatedAt: now }
     const [changed] = await db.batch([
       db.update(personas).set(change).where(eq(personas.id, id)).returning({ id: personas.id }),
       db.update(versions).set(change).where(inArray(versions.id, db.select({ id: versionInForce }).from(personas).where(eq(personas.id, id)))),
@@ -115,7 +115,7 @@ export function setActiveUserPersonaVersion(userPersonaId: string, versionId: st
 export function deleteUserPersonaVersion(id: string): Promise<Result<UserPersonaVersionRow>> {
   return Result.from(async () => {
     const db = getWorkspaceDb()
-    const next = sql`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id AND v.id <> ${id} ORDER BY v.versionNumber DESC LIMIT 1)` as never
+    const next = sql`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id AND v.id <> ${id} ORDER BY v.versionNumber DESC LIMIT 1)`
     const [, [deleted]] = await db.batch([
       db.update(personas).set({ activeVersionId: next }).where(eq(personas.activeVersionId, id)),
       db.delete(versions).where(eq(versions.id, id)).returning(),

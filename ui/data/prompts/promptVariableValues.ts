@@ -20,7 +20,7 @@ export function savePromptVariableValues(promptId: string, record: Record<string
       return []
     return getWorkspaceDb().insert(values).values(rows).onConflictDoUpdate({
       target: [values.promptId, values.variableName],
-      set: { value: sql`excluded.value`, updatedAt: sql`CURRENT_TIMESTAMP` as never },
+      set: { value: sql`excluded.value`, updatedAt: sql`CURRENT_TIMESTAMP` },
     }).returning()
   })
 }

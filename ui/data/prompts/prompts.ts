@@ -73,7 +73,7 @@ export function updatePromptsLibraryPrompt(id: string, changes: Partial<NewPromp
   return Result.from(async () => {
     logInfo('updatePromptsLibraryPrompt...')
     const values = checked<Partial<NewPrompt>>(promptUpdate, changes, 'Failed to validate prompt library prompt attrs')
-    const [row] = await getWorkspaceDb().update(prompts).set({ updatedAt: sql`CURRENT_TIMESTAMP` as never, ...values }).where(eq(prompts.id, id)).returning()
+    const [row] = await getWorkspaceDb().update(prompts).set({ updatedAt: sql`CURRENT_TIMESTAMP`, ...values }).where(eq(prompts.id, id)).returning()
     if (!row)
       throw new Error('Failed to update prompt library prompt')
     return row
@@ -91,7 +91,7 @@ export function upsertPromptByTitle(prompt: NewPrompt): Promise<Result<PromptsLi
     const values = checked<NewPrompt>(promptInsert, prompt, 'Failed to validate prompt library prompt for upsert')
     const known = await findPromptIdByTitle(values.title, values.folderId)
     const [row] = known
-      ? await getWorkspaceDb().update(prompts).set({ ...values, id: known, updatedAt: sql`CURRENT_TIMESTAMP` as never }).where(eq(prompts.id, known)).returning()
+      ? await getWorkspaceDb().update(prompts).set({ ...values, id: known, updatedAt: sql`CURRENT_TIMESTAMP` }).where(eq(prompts.id, known)).returning()
       : await getWorkspaceDb().insert(prompts).values(values).returning()
     if (!row)
       throw new Error(known ? 'Failed to update prompt' : 'Failed to insert prompt')

@@ -17,7 +17,7 @@ export function createVersionRepository<Table extends SQLiteTable>({ table, idCo
   type NewRow = Table['$inferInsert']
   const select = async (where: SQL | undefined, limit = -1): Promise<Row[]> =>
     getWorkspaceDb().select().from(table as SQLiteTable).where(where).orderBy(desc(versionNumberColumn)).limit(limit)
-  const insertRows = async (rows: NewRow[]): Promise<Row[]> => getWorkspaceDb().insert(table).values(rows as never).returning() as unknown as Promise<Row[]>
+  const insertRows = async (rows: NewRow[]): Promise<Row[]> => getWorkspaceDb().insert(table).values(rows).returning() as unknown as Promise<Row[]>
   const remove = async (where: SQL): Promise<Row[]> => getWorkspaceDb().delete(table).where(where).returning() as unknown as Promise<Row[]>
 
   return {
@@ -29,7 +29,7 @@ export function createVersionRepository<Table extends SQLiteTable>({ table, idCo
     /** The newest one first. */
     fetchByOwnerId: (ownerId: string): Promise<Row[]> => select(eq(ownerIdColumn, ownerId)),
     fetchLatestByOwnerId: async (ownerId: string): Promise<Row | undefined> => (await select(eq(ownerIdColumn, ownerId), 1))[0],
-    updateById: async (id: string, changes: Partial<NewRow>): Promise<Row[]> => getWorkspaceDb().update(table).set(changes as never).where(eq(idColumn, id)).returning() as unknown as Promise<Row[]>,
+    updateById: async (id: string, changes: Partial<NewRow>): Promise<Row[]> => getWorkspaceDb().update(table).set(changes).where(eq(idColumn, id)).returning() as unknown as Promise<Row[]>,
     deleteById: (id: string): Promise<Row[]> => remove(eq(idColumn, id)),
   }
 }
