@@ -1,6 +1,7 @@
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { PersonaAnswers } from './personas/personaAnswers.ts'
 import type { SplitSending } from './splitSending.ts'
 import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
@@ -22,7 +23,7 @@ export interface EditedPrompt { userMessageId: string, assistantMessageId: strin
 const failure = (message: string) => Result.err(new Error(message))
 
 /** New replies to what is already written, and edits that begin a branch of their own. */
-export function useEditedBranches(split: SplitSending) {
+export function useEditedBranches(split: SplitSending & { personas: PersonaAnswers }) {
   const { replies, tree } = split
 
   const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree

@@ -1,9 +1,9 @@
 import type { Ref } from 'vue'
 import type { SyncPromptMessage } from '#ui/core/symbols.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
-import type { SubmissionRequest } from './splitSending.ts'
-import type { useSplitTurn } from './splitTurn.ts'
-import { until, useEventBus } from '@vueuse/core'
+import type { SplitSending } from './splitSending.ts'
+import type { SubmissionRequest } from './submissionRequest.ts'
+import { useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref } from 'vue'
 import { z } from 'zod'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -27,14 +27,6 @@ const storedPrompts = z.object({
 export type WaitingPrompt = z.infer<typeof storedPrompts>[number]
 
 type PromptForNeighbours = Pick<SyncPromptMessage, 'prompt' | 'asAssistant' | 'selectableAttachments'>
-
-interface Following {
-  turn: ReturnType<typeof useSplitTurn>
-  /** Whether the split still stands in the open conversation. */
-  isCurrent: () => boolean
-  /** Answers whether the prompt is on its way. */
-  submit: (request: SubmissionRequest) => Promise<boolean>
-}
 
 /** Files that only this split has go along with what a neighbour is asked, unless they belong to a text that is being written here. Nothing goes twice. */
 function findOwnFiles(splitId: string, waiting: readonly WaitingPrompt[]): AttachmentReference[] {
@@ -83,8 +75,10 @@ export function noteFollowers(originId: string): { ids: string[], ask: (prompt: 
 /**
  * Asks here what neighbours in sync are asked. While a reply is being written it waits, also over a reload of the page.
  * Who stops a reply, or leaves the conversation, decides themselves when the rest goes out.
+ * `submit` answers whether the prompt is on its way.
  */
-export function followNeighbours(chatSplitId: string, { turn, isCurrent, submit }: Following) {
+export function followNeighbours(split: SplitSending, submit: (request: SubmissionRequest) => Promise<boolean>) {
+  const { chatSplitId } = split
   // Nothing of a vapor conversation is kept.
   const waiting = useActiveTextConversationSession().activeConversation.isVapor ? waitingPromptsIn(ref()) : storedWaitingPrompts(chatSplitId)
   const isSendingWaiting = ref(false)
@@ -96,12 +90,10 @@ export function followNeighbours(chatSplitId: string, { turn, isCurrent, submit 
   /** Each goes out once, in their order. */
   async function sendInOrder(): Promise<void> {
     while (waiting.value.length > 0) {
-      const signal = turn.stopSignal()
-      // Somebody else may have waited for the same moment.
-      while (turn.isBusy.value)
-        await until(turn.isBusy).toBe(false)
+      const signal = split.stopSignal()
+      await split.untilFree()
       const next = waiting.value[0]
-      if (!next || !isCurrent() || (signal.aborted && signal !== stoppedBefore))
+      if (!next || !split.isCurrent() || (signal.aborted && signal !== stoppedBefore))
         return
       leavingId.value = next.id
       if (!await submit({ prompt: next.text, asAssistant: next.asAssistant, extras: { attachmentsContext: { attachments: next.attachments } } }))
@@ -111,7 +103,7 @@ export function followNeighbours(chatSplitId: string, { turn, isCurrent, submit 
   }
 
   async function sendWaiting(): Promise<void> {
-    const signal = turn.stopSignal()
+    const signal = split.stopSignal()
     stoppedBefore = signal.aborted ? signal : undefined
     if (isSendingWaiting.value)
       return

@@ -176,7 +176,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return answerAgain(failedPrompt, step, snapshot, request, lifecycle)
     const leafId = split.leafNode?.id
     if (!await personas.dispatchToPersonas({ prompt: snapshot.prompt, extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo, replacesOwnModel: step.usesFallbackModel }))
-      return split.sendMessageToAssistant({ generatorContext: request, turnstileLifecycle: lifecycle })
+      return personas.sendMessageToAssistant({ generatorContext: request, turnstileLifecycle: lifecycle })
     // Some crews answer only when their user asks them to.
     if (split.leafNode?.role === USER_ROLE)
       lifecycle?.onStopped?.()

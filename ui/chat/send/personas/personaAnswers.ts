@@ -3,7 +3,8 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { CrewPersonaRow, CrewRow, PersonaRow } from '#ui/data/schema/schema.ts'
 import type { ExtraContext } from '../../request/requestContext.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
-import type { SubmissionRequest } from '../splitSending.ts'
+import type { AssistantRequest } from '../splitSending.ts'
+import type { SubmissionRequest } from '../submissionRequest.ts'
 import type { Reply, SendContext } from '../useSplitReplies.ts'
 
 /** A persona in its version in force, with what a split has changed about it. */
@@ -27,10 +28,8 @@ export interface PersonaAnswers {
   findWriter: (reply: MessageNode | undefined, given?: ExtraContext) => Promise<Writer | undefined>
   /** Answers whether one of them has taken the prompt. */
   dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
-  /** Whether somebody has their say after each reply to the user. */
-  hasAutoResponder: () => Promise<boolean>
-  /** After a reply to the user. */
-  answerAutomatically: () => Promise<void>
+  /** The plain model's reply, and what a persona says to it by itself. Answers whether a whole reply came. */
+  sendMessageToAssistant: (request: AssistantRequest) => Promise<boolean>
   /** Goes on with a crew's reply as its persona; answers nothing for any other message. */
   continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
   /** Lets the active persona speak now, also without a prompt. */

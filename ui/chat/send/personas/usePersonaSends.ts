@@ -4,21 +4,22 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
 import type { TurnstileLifecycle } from '../../split/splitServices.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
-import type { SplitSending, SubmissionRequest } from '../splitSending.ts'
+import type { AssistantRequest, SplitSending } from '../splitSending.ts'
+import type { SubmissionRequest } from '../submissionRequest.ts'
 import type { Reply, SendContext, SendRequest } from '../useSplitReplies.ts'
 import type { Crew, PersonaAnswers, SplitPersona, Writer } from './personaAnswers.ts'
 import { nextTick } from 'vue'
 import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
-import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
+import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '../../split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '../../split/languageModelInfoStore.ts'
 import { mergeAttachments } from '../mergeAttachments.ts'
-import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from '../reportSendError.ts'
+import { isAborted } from '../reportSendError.ts'
 import { findMissingAnswers } from './crewRound.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
@@ -41,6 +42,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const session = useActiveTextConversationSession()
   const options = useChatSplitOptions(splitId)
   const notifications = useNotificationLogger()
+  const { fail } = split
   const promptBeforePersona = usePromptBeforePersona(splitId)
   let { isCrewSession } = session
   async function findCrew(): Promise<Crew | null> {
@@ -51,15 +53,6 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
   const findPersona = async () => await answerOf('activePersona')?.(splitId) ?? null
   const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
-
-  function fail(error: Error, metadata?: Record<string, unknown>): false {
-    if (isAborted(error))
-      return false
-    logError('A persona did not answer', error)
-    reportSendError(error, SEND_ERROR_LIFE_MS)
-    void notifications.exposeError({ message: t('conversation.sendErrorMessage.summary'), metadata: { error, ...metadata } })
-    return false
-  }
 
   async function shieldLeaf({ contextShieldInfo }: PersonaRow, position: 'before' | 'after'): Promise<void> {
     const leaf = split.leafNode
@@ -113,7 +106,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     }
     const isSent = parentMessageNode
       ? (await split.replies.resendUserMessage({ ...collected.value, parentMessageNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })).isOk
-      : await split.sendMessageToAssistant({ generatorContext: collected.value, turnstileLifecycle })
+      : await sendMessageToAssistant({ generatorContext: collected.value, turnstileLifecycle })
     await nextTick()
     await shieldLeaf(persona, 'after')
     return isSent
@@ -263,13 +256,26 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return true
   }
 
-  const hasAutoResponder = async () => (await findPersona())?.isAutoResponder === true
-
   /** A persona that answers by itself does so once after each reply to the user. */
   async function answerAutomatically(): Promise<void> {
     const persona = await findPersona()
     if (persona?.isAutoResponder)
       await sendAsPersona({ persona, prompt: '', runAsAutoRespondingPersona: true })
+  }
+
+  async function sendMessageToAssistant(request: AssistantRequest): Promise<boolean> {
+    const isComment = request.generatorContext.extras.personaContext?.runAsAutoResponder
+    // Who has their say after the reply has it at once, also when the user has gone on to another conversation by then.
+    const release = !isComment && (await findPersona())?.isAutoResponder ? split.hold() : undefined
+    try {
+      const isAnswered = await split.sendMessageToAssistant(request)
+      if (isAnswered && !isComment && !split.replies.wasStopped())
+        await (release ? answerAutomatically() : split.whileFree(answerAutomatically))
+      return isAnswered
+    }
+    finally {
+      release?.()
+    }
   }
 
   async function handleSendPersona({ prompt = '', extras }: Partial<SubmissionRequest> = {}): Promise<boolean> {
@@ -288,6 +294,6 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       await split.whileFree(() => runCrewResponses(crew, personaIds))
   }
 
-  const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, hasAutoResponder, answerAutomatically, continueCrewReply, handleSendPersona, triggerResponses }
+  const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, sendMessageToAssistant, continueCrewReply, handleSendPersona, triggerResponses }
   return { ...answers, sendAsPersona, finishRound }
 }

@@ -1,0 +1,154 @@
+import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { PersonaAnswers } from './personas/personaAnswers.ts'
+import type { SplitSending } from './splitSending.ts'
+import type { SubmissionRequest } from './submissionRequest.ts'
+import { forgetSentPrompt } from '#ui/chat/composer/useStoredPrompt.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { runJob } from '#ui/core/jobs.ts'
+import { logDebug, logError } from '#ui/core/log/log.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { additions } from '#ui/core/room.ts'
+import { useAppToast } from '#ui/core/toast.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { chooseTitleModel } from './conversationTitle.ts'
+import { followNeighbours, noteFollowers } from './followNeighbours.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
+import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
+
+/** From the composer, or from a neighbour in sync, to whoever answers in the split. */
+export function createSplitSubmission(split: SplitSending, personas: PersonaAnswers) {
+  const { chatSplitId } = split
+  const session = useActiveTextConversationSession()
+
+  async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
+    const { prompt: text, asAssistant, extras } = request
+    try {
+      if (await personas.dispatchToPersonas(request))
+        return
+      const collected = await split.collect(text, extras)
+      if (collected.isErr) {
+        split.fail(collected.error)
+        return
+      }
+      if (!asAssistant) {
+        await personas.sendMessageToAssistant({ generatorContext: collected.value })
+        return
+      }
+      const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
+      if (added.isErr)
+        split.fail(added.error)
+    }
+    catch (error) {
+      logError('Failed generating message %o', error)
+      reportSendError(error as Error, SEND_ERROR_LIFE_MS)
+      void useNotificationLogger().exposeException({ error })
+    }
+  }
+
+  /** What did not go out stands where it was written, or with its files in the new conversation that has just taken its place. */
+  async function giveUp(text: string, isFirst: boolean): Promise<void> {
+    if (isFirst)
+      await session.takeBackConversation(split)
+    const heir = session.availableSplits.some(({ id }) => id === chatSplitId) || !session.activeConversation.isTransient ? undefined : session.visibleSplits[0]
+    if (heir)
+      await useSplitChoices(heir.id).load('attachments', mergeAttachments(heir.attachments, selectedAttachments(chatSplitId)))
+    const field = useSplitPrompt(heir?.id ?? chatSplitId)
+    if (!field.value.startsWith(text))
+      field.value = [text, field.value].filter(Boolean).join('\n')
+  }
+
+  function tellMissingModel(): void {
+    const hasProviders = useLanguageModelsRegistryStore().savedLanguageModelsProviders.length > 0
+    useAppToast().add({ severity: 'warn', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t(`message.noModelSelectedErrorMessage.${hasProviders ? 'detail' : 'noProvider'}`), life: SEND_ERROR_LIFE_MS })
+  }
+
+  /** Whether there is something to say and someone to answer it. */
+  async function canSend({ asAssistant }: SubmissionRequest, text: string, attachments: AttachmentReference[]): Promise<boolean> {
+    const speaker = asAssistant ? undefined : await personas.findSpeaker()
+    if (!text && !speaker?.hasText && (asAssistant || attachments.length === 0))
+      return false
+    if (asAssistant || speaker?.hasModel || useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo)
+      return true
+    tellMissingModel()
+    return false
+  }
+
+  /** Stores the conversation that a prompt begins. Answers nothing when the prompt cannot go out. */
+  async function prepare(request: SubmissionRequest, text: string, attachments: AttachmentReference[]): Promise<ExtraContext | undefined> {
+    if (!await canSend(request, text, attachments))
+      return undefined
+    const [titleModel, isPrepared] = await Promise.all([
+      session.activeConversation.isTransient && !request.asAssistant ? chooseTitleModel(chatSplitId) : undefined,
+      split.prepareConversation(text),
+    ])
+    if (isPrepared)
+      return titleModel ? { titleGenerationContext: { modelInfo: titleModel } } : {}
+    split.fail(new Error(t('conversation.saveErrorMessage')))
+    return undefined
+  }
+
+  /** Sends a prompt and answers whether it is on its way. Splits in sync are told, unless the prompt came from one of them. */
+  async function submitAndSync(request: SubmissionRequest, isFromSyncedSplit = false): Promise<boolean> {
+    if (split.isBusy) {
+      logDebug(`Split ${chatSplitId} is streaming. Blocking new submission until current response completes.`)
+      return false
+    }
+    const text = request.prompt.trim()
+    const isFirst = session.activeConversation.isTransient
+    // At once: the second of two quick presses of Enter must find it.
+    const end = split.holdUntilStreaming()
+    const signal = split.stopSignal()
+    const followers = isFromSyncedSplit ? undefined : noteFollowers(chatSplitId)
+    // What a neighbour was asked has its files already; those chosen here since then belong to what is written here.
+    const findAttachments = () => isFromSyncedSplit ? request.extras?.attachmentsContext?.attachments ?? [] : selectedAttachments(chatSplitId)
+    let attachments: AttachmentReference[]
+    try {
+      await untilAborted(split.initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
+      // What is still being read for one of them is for all that follow each other.
+      const untilReady = () => untilAborted(Promise.all([chatSplitId, ...followers?.ids ?? []].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
+      if (!text)
+        await untilReady()
+      const prepared = await prepare(request, text, findAttachments())
+      if (!prepared) {
+        end()
+        return false
+      }
+      // Only now, when the conversation is stored: the user may open another one meanwhile.
+      await untilReady()
+      attachments = findAttachments()
+      signal.throwIfAborted()
+      // Until it is stored, the text stays where it was written: the program may end at any moment.
+      const isLeftUnstored = split.whenStored(() => isFromSyncedSplit || forgetSentPrompt(chatSplitId, request.prompt, isFirst))
+      // One job from the prompt to the last answer: the page does not go in between without a word.
+      void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => [chatSplitId, split.conversationId] }, async ({ signal: leaving }) => {
+        leaving.addEventListener('abort', split.stopStreaming)
+        await dispatchSubmission({ ...request, extras: { ...request.extras, ...prepared, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } } })
+        // Once it is stored, the next one may be on its way.
+        if (isLeftUnstored())
+          await giveUp(request.prompt, isFirst && !isFromSyncedSplit)
+        end()
+      })
+    }
+    catch (error) {
+      if (!isFromSyncedSplit)
+        await giveUp(request.prompt, isFirst)
+      end()
+      if (!signal.aborted)
+        reportSendError(error as Error, SEND_ERROR_LIFE_MS)
+      return false
+    }
+    followers?.ask({ prompt: request.prompt, asAssistant: request.asAssistant, selectableAttachments: attachments })
+    return true
+  }
+
+  return {
+    ...followNeighbours(split, request => submitAndSync(request, true)),
+    submitAndSync,
+  }
+}
