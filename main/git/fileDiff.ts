@@ -1,5 +1,7 @@
 import type { WorkspaceGitDiffSide, WorkspaceGitFileDiff, WorkspaceGitLineCounts } from '#shared/git/workspaceGit.ts'
 import { lstat, readFile, readlink } from 'node:fs/promises'
+import { decoderFor } from '#shared/web/encodingOf.ts'
+import { isUtf8 } from '#shared/web/markedEncoding.ts'
 import { checkRepoPath, findGitFolder, NO_REPOSITORY, pathInWorkspace, placeOnDisk } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
 import { describeFile } from './statusOutput.ts'
@@ -13,9 +15,37 @@ const DIFF = [...SETTINGS, 'diff', ...FORM]
 /** Of a file with more bytes only its name is shown. */
 const LARGEST = 5_000_000
 
-/** What is staged of a file, or what is not. */
-export async function readDiff(gitRoot: string, repoPath: string, isStaged: boolean, encoding?: 'latin1'): Promise<string> {
-  return (await runGit(gitRoot, [...DIFF, ...isStaged ? ['--cached'] : [], '--', repoPath], { encoding })).stdout
+/** What is staged of a file, or what is not, byte by byte. */
+export async function readDiff(gitRoot: string, repoPath: string, isStaged: boolean): Promise<string> {
+  return (await runGit(gitRoot, [...DIFF, ...isStaged ? ['--cached'] : [], '--', repoPath], { encoding: 'latin1' })).stdout
+}
+
+/** A version byte by byte. One that does not exist is empty. */
+async function readVersion(gitRoot: string, name: string, repoPath: string): Promise<string> {
+  return (await runGit(gitRoot, ['cat-file', 'blob', `${name}:${repoPath}`], { accepts: 'any', encoding: 'latin1' })).stdout
+}
+
+const readNewVersion = (gitRoot: string, repoPath: string, isStaged: boolean) => isStaged ? readVersion(gitRoot, ':0', repoPath) : readAsGit(placeOnDisk(gitRoot, repoPath))
+
+/** Makes letters of a file's bytes: of all versions by the newest, which an editor may have written anew. */
+function readerFor(newText: string, oldText: string) {
+  const bytes = Buffer.from(newText || oldText, 'latin1')
+  const decoder = isUtf8(bytes) ? undefined : decoderFor(bytes)
+  const read = (text: string) => decoder ? decoder.decode(Buffer.from(text, 'latin1')) : Buffer.from(text, 'latin1').toString()
+  return {
+    read,
+    /** The file's name above its lines is always UTF-8. */
+    readDiff(diff: string): string {
+      const start = Math.max(0, diff.search(/^@@ /m))
+      return Buffer.from(diff.slice(0, start), 'latin1').toString() + read(diff.slice(start))
+    },
+  }
+}
+
+/** A diff as it is shown. */
+export async function readShownDiff(gitRoot: string, repoPath: string, isStaged: boolean, diff: string): Promise<string> {
+  const [oldText, newText] = await Promise.all([readVersion(gitRoot, isStaged ? 'HEAD' : ':0', repoPath), readNewVersion(gitRoot, repoPath, isStaged)])
+  return readerFor(newText, oldText).readDiff(diff)
 }
 
 /** The lines that a diff adds and takes away. */
@@ -47,26 +77,26 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
 
   const describe = (staged: WorkspaceGitDiffSide = {}, unstaged: WorkspaceGitDiffSide = {}) => describeFile(entry, folder, new Map([[entry.repoPath, countLines(staged)]]), new Map([[entry.repoPath, countLines(unstaged)]]))
   const { hasStagedChanges, hasUnstagedChanges, isConflicted, isUntracked } = describe()
-  // A version that does not exist is empty.
-  const readVersion = async (name: string) => (await runGit(gitRoot, ['cat-file', 'blob', `${name}:${repoPath}`], { accepts: 'any' })).stdout
   async function readSide(isStaged: boolean): Promise<WorkspaceGitDiffSide> {
     if (largestSize > LARGEST)
       return { omitted: 'large' }
     // Git's own diff of a conflict has three sides. Here one sees what the merge has made of the branch's version.
     const oldVersion = isStaged ? 'HEAD' : isConflicted ? ':2' : ':0'
-    const [diff, oldText, newText] = await Promise.all([
+    const [diff, oldBytes, newBytes] = await Promise.all([
       isConflicted || isUntracked ? '' : readDiff(gitRoot, repoPath, isStaged),
-      isUntracked ? '' : readVersion(oldVersion),
-      isStaged ? readVersion(':0') : readAsGit(placeOnDisk(gitRoot, repoPath)),
+      isUntracked ? '' : readVersion(gitRoot, oldVersion, repoPath),
+      readNewVersion(gitRoot, repoPath, isStaged),
     ])
-    const isBinary = diff ? /^Binary files /m.test(diff) : newText.includes('\0')
+    const isBinary = diff ? /^Binary files /m.test(diff) : newBytes.includes('\0')
     if (isBinary)
       return { omitted: 'binary' }
+    const letters = readerFor(newBytes, oldBytes)
+    const [oldText, newText] = [letters.read(oldBytes), letters.read(newBytes)]
     // Where git writes files with carriage returns it keeps them without, and its own diffs know that.
     if (isConflicted && !oldText.includes('\r\n'))
       return { oldText, newText: newText.replaceAll('\r\n', '\n') }
     // Of a repository inside this one only the commit changes, which has no text.
-    return diff && !oldText && !newText ? { diff } : { ...(diff && { diff }), oldText, newText }
+    return diff && !oldText && !newText ? { diff: letters.readDiff(diff) } : { ...(diff && { diff: letters.readDiff(diff) }), oldText, newText }
   }
   const [staged, unstaged] = await Promise.all([hasStagedChanges && !isConflicted ? readSide(true) : {}, hasUnstagedChanges ? readSide(false) : {}])
   return { ...answer, status: describe(staged, unstaged), staged, unstaged }
@@ -77,7 +107,7 @@ async function readAsGit(path: string): Promise<string> {
   try {
     const info = await lstat(path)
     // A pipe would never end.
-    return info.isSymbolicLink() ? await readlink(path) : info.isFile() ? await readFile(path, 'utf8') : ''
+    return info.isSymbolicLink() ? await readlink(path, 'latin1') : info.isFile() ? await readFile(path, 'latin1') : ''
   }
   catch {
     return ''

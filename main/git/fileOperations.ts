@@ -4,7 +4,7 @@ import type { LineChoice } from './partialPatch.ts'
 import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolveHeadSha } from './branches.ts'
-import { readDiff } from './fileDiff.ts'
+import { readDiff, readShownDiff } from './fileDiff.ts'
 import { checkRepoPath, openGitFolder, placeOnDisk } from './gitFolder.ts'
 import { buildPatch, chooseLines } from './partialPatch.ts'
 import { FILES_FROM_INPUT, runGit } from './runGit.ts'
@@ -107,8 +107,8 @@ export async function applyOperation({ workspacePath, repoPath: givenPath, kind,
   if (becomesKnown)
     await runGit(gitRoot, ['add', '--intent-to-add', '--', repoPath])
   try {
-    const diff = await readDiff(gitRoot, repoPath, isStaged, 'latin1')
-    if (shownDiff !== undefined && shownDiff !== Buffer.from(diff, 'latin1').toString())
+    const diff = await readDiff(gitRoot, repoPath, isStaged)
+    if (shownDiff !== undefined && shownDiff !== await readShownDiff(gitRoot, repoPath, isStaged, diff))
       throw changedSince(repoPath)
     const patch = buildPatch(diff, choice, takesBack)
     if (!patch)
