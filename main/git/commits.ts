@@ -5,18 +5,26 @@ import { askGit, runGit } from './runGit.ts'
 import { findUnfinishedWork } from './unfinishedWork.ts'
 import { refuseUnseen, refuseUnseenStaged } from './workspaceStatus.ts'
 
-export async function commitChanges({ workspacePath, message, stageAll, seen }: WorkspaceGitCommitRequest): Promise<void> {
+/** Throws when another branch has come to the folder since the user saw it, from a terminal or with an agent's prompt. */
+async function refuseOtherBranch(gitRoot: string, shown: string | null | undefined): Promise<void> {
+  if (shown && shown !== (await resolveCurrentBranch(gitRoot) ?? 'HEAD'))
+    throw new Error('The branch has changed since it was shown')
+}
+
+export async function commitChanges({ workspacePath, message, stageAll, seen, branch }: WorkspaceGitCommitRequest, signal: AbortSignal): Promise<void> {
+  signal.throwIfAborted()
   const folder = await openGitFolder(workspacePath)
   const { gitRoot, pathspec } = folder
   const text = message.trim()
   if (!text)
     throw new Error('Commit message cannot be empty')
+  await refuseOtherBranch(gitRoot, branch)
   // To stage a conflict is to say that it is solved.
   if (stageAll === true && await askGit(gitRoot, ['ls-files', '--unmerged', '--', pathspec]))
     throw new Error('There are conflicts. Solve them and stage their files first.')
   if (stageAll === true) {
     await refuseUnseen(gitRoot, pathspec, seen)
-    await runGit(gitRoot, ['add', '--all', '--', pathspec])
+    await runGit(gitRoot, ['add', '--all', '--', pathspec], { signal })
   }
   else {
     await refuseUnseenStaged(gitRoot, pathspec, seen)
@@ -29,14 +37,23 @@ export async function commitChanges({ workspacePath, message, stageAll, seen }: 
     throw new Error('There are no staged changes to commit')
   if (!stagedPaths.every(path => isInWorkspace(path, folder)))
     throw new Error('There are staged changes outside this workspace folder. Commit from the repository root workspace to include them.')
-  await runGit(gitRoot, ['commit', '--quiet', '--file=-'], { input: text })
+  const lastCommit = await resolveHeadSha(gitRoot)
+  try {
+    await runGit(gitRoot, ['commit', '--quiet', '--file=-'], { input: text, signal })
+  }
+  catch (error) {
+    // The hook that was stopped may be one that runs after the commit.
+    if (!signal.aborted || await resolveHeadSha(gitRoot) === lastCommit)
+      throw error
+  }
 }
 
 /** A server that says nothing for a minute will not answer any more. */
 export const ENDS_SILENCE = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60']
 
-export async function pushChanges({ workspacePath, setUpstream }: WorkspaceGitPushRequest, signal: AbortSignal): Promise<WorkspaceGitPushResult> {
+export async function pushChanges({ workspacePath, setUpstream, branch: shownBranch }: WorkspaceGitPushRequest, signal: AbortSignal): Promise<WorkspaceGitPushResult> {
   const { gitRoot } = await openGitFolder(workspacePath)
+  await refuseOtherBranch(gitRoot, shownBranch)
   const branch = await resolveCurrentBranch(gitRoot)
   if (!branch)
     throw new Error('Cannot push from a detached HEAD state')

@@ -1,5 +1,5 @@
 import type { WorkspaceFilesRequests } from '#shared/channels/workspaceFiles.ts'
-import type { WorkspaceGitAnswer, WorkspaceGitDone, WorkspaceGitRequests } from '#shared/channels/workspaceGit.ts'
+import type { WorkspaceGitAnswer, WorkspaceGitCommitRequest, WorkspaceGitCommitResult, WorkspaceGitDone, WorkspaceGitRequests } from '#shared/channels/workspaceGit.ts'
 import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import pLimit from 'p-limit'
@@ -48,6 +48,8 @@ const done = async (work: Promise<void>): Promise<WorkspaceGitDone> => work.then
 
 export function createService({ log }: ThreadSurroundings): ThreadService<GitFunctions> {
   const pushes = new AbortController()
+  /** For the commits of each folder, since a hook may never end. */
+  const commitStops = new Map<string, AbortController>()
   const turns = new Map<string, ReturnType<typeof pLimit>>()
 
   /** Git refuses to change a working tree from two sides, and the second change may build on the first. */
@@ -55,6 +57,28 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     const turn = turns.get(workspacePath) ?? pLimit(1)
     turns.set(workspacePath, turn)
     return turn(work)
+  }
+
+  async function commit(request: WorkspaceGitCommitRequest): Promise<WorkspaceGitCommitResult> {
+    const { workspacePath } = request
+    const stop = commitStops.get(workspacePath) ?? new AbortController()
+    commitStops.set(workspacePath, stop)
+    const left = Promise.withResolvers<never>()
+    const leave = () => left.reject(stop.signal.reason)
+    // Until its turn comes, nothing has to be ended.
+    stop.signal.addEventListener('abort', leave)
+    try {
+      await Promise.race([left.promise, inTurn(workspacePath, () => {
+        stop.signal.removeEventListener('abort', leave)
+        return commitChanges(request, stop.signal)
+      })])
+      return { success: true }
+    }
+    catch (error) {
+      if (stop.signal.aborted)
+        return { success: false }
+      throw error
+    }
   }
 
   const operations: Operations = {
@@ -65,7 +89,12 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:applyAgentModeSetup': request => inTurn(treeOf(request), () => switchBranch(request)),
     'workspaceGit:batchStage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, true))),
     'workspaceGit:batchUnstage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, false))),
-    'workspaceGit:commit': request => inTurn(request.workspacePath, () => done(commitChanges(request))),
+    'workspaceGit:commit': commit,
+    'workspaceGit:stopCommit': async ({ workspacePath }) => {
+      commitStops.get(workspacePath)?.abort()
+      commitStops.delete(workspacePath)
+      return { success: true }
+    },
     'workspaceGit:revertAll': ({ workspacePath, seen }) => inTurn(workspacePath, () => done(revertAll(workspacePath, seen))),
     'workspaceGit:push': request => pushChanges(request, pushes.signal),
     'workspaceGit:restoreStash': ({ workspacePath, stash }) => inTurn(workspacePath, async () => changesAside((await openGitFolder(workspacePath)).gitRoot, stash).bringBack()),

@@ -3,6 +3,7 @@ import { promisify } from 'node:util'
 import { commandOnSearchPath } from '../shell/system/commandOnSearchPath.ts'
 import { resolveCommandPath } from '../shell/system/commandPaths.ts'
 import { pathExists } from '../shell/system/files.ts'
+import { interruptCommand } from '../shell/system/processGuard.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
@@ -60,6 +61,7 @@ export async function refuseStandIn(env: NodeJS.ProcessEnv, platform = process.p
 
 /** Runs git in a folder. What follows `--` are names of files, never patterns. */
 export async function runGit(cwd: string, args: readonly string[], { input, accepts = [], context = 'git command failed', encoding = 'utf8', signal }: GitOptions = {}): Promise<GitResult> {
+  signal?.throwIfAborted()
   const command = formatGitCommand(args)
   const env = await gitEnvironment()
   await refuseStandIn(env)
@@ -70,11 +72,17 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
   const errors: Buffer[] = []
   const [exitCode, endedBy] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve, reject) => {
     // In a session of its own it has no terminal, so nothing that it starts can wait for a password there.
-    const child = spawn(commandOnSearchPath('git', env, { extensions: ['.com', '.exe'] }), [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, signal, detached: !isWindows, windowsHide: true })
+    const child = spawn(commandOnSearchPath('git', env, { extensions: ['.com', '.exe'] }), [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, detached: !isWindows, windowsHide: true })
+    // A hook or the way to a server ends, too.
+    const interrupt = () => void interruptCommand(child)
+    signal?.addEventListener('abort', interrupt)
     child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
     child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
     child.on('error', error => reject(new GitError(`Failed to run git command: ${command}`, String(error))))
-    child.on('close', (...end) => resolve(end))
+    child.on('close', (...end) => {
+      signal?.removeEventListener('abort', interrupt)
+      resolve(end)
+    })
     // Git may end without reading all; its exit code says why.
     child.stdin.on('error', () => {})
     child.stdin.end(input, encoding)

@@ -10,6 +10,7 @@ export const WORKSPACE_GIT_IPC_CHANNELS = {
   BATCH_STAGE: 'workspaceGit:batchStage',
   BATCH_UNSTAGE: 'workspaceGit:batchUnstage',
   COMMIT: 'workspaceGit:commit',
+  STOP_COMMIT: 'workspaceGit:stopCommit',
   REVERT_ALL: 'workspaceGit:revertAll',
   PUSH: 'workspaceGit:push',
   RESTORE_STASH: 'workspaceGit:restoreStash',
@@ -25,8 +26,12 @@ export interface WorkspaceGitAnswer<T> extends IpcStatusResult<T> {
 
 export interface WorkspaceGitDone { success: true }
 export interface WorkspaceGitFilesRequest { workspacePath: string, repoPaths: string[] }
-export interface WorkspaceGitCommitRequest { workspacePath: string, message: string, stageAll?: boolean, /** With `stageAll`. */ seen?: SeenFiles }
-export interface WorkspaceGitPushRequest { workspacePath: string, setUpstream?: boolean }
+/** The branch that the user sees; what was meant for it goes to no other. "HEAD" while none is checked out. */
+interface ShownBranch { branch?: string | null }
+export interface WorkspaceGitCommitRequest extends ShownBranch { workspacePath: string, message: string, stageAll?: boolean, /** With `stageAll`. */ seen?: SeenFiles }
+/** Without success it was stopped. */
+export interface WorkspaceGitCommitResult { success: boolean }
+export interface WorkspaceGitPushRequest extends ShownBranch { workspacePath: string, setUpstream?: boolean }
 export interface WorkspaceGitPushResult extends WorkspaceGitDone { remote: string, branch: string, summary: string }
 export interface WorkspaceGitRemoveWorktreeRequest { workspacePath: string, worktreePath: string, deleteBranch?: boolean, branchName?: string }
 
@@ -40,7 +45,9 @@ export interface WorkspaceGitRequests {
   'workspaceGit:applyAgentModeSetup': (request: WorkspaceGitAgentModeSetupRequest) => WorkspaceGitAnswer<WorkspaceGitAgentModeSetupResult>
   'workspaceGit:batchStage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:batchUnstage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
-  'workspaceGit:commit': (request: WorkspaceGitCommitRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
+  'workspaceGit:commit': (request: WorkspaceGitCommitRequest) => WorkspaceGitAnswer<WorkspaceGitCommitResult>
+  /** Ends the commits of a folder with their hooks. What is staged stays. */
+  'workspaceGit:stopCommit': (request: Folder) => WorkspaceGitAnswer<WorkspaceGitDone>
   /** Brings the folder back to the last commit and deletes what is untracked there. */
   'workspaceGit:revertAll': (request: Folder & { seen?: SeenFiles }) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:push': (request: WorkspaceGitPushRequest) => WorkspaceGitAnswer<WorkspaceGitPushResult>

@@ -208,7 +208,11 @@ describe('a file\'s changes', () => {
     latin('grün\n2\n3\n')
     repository.git('commit', '--quiet', '--all', '--message', 'Latin')
     latin('größer\n2\n3\nä\n')
-    expect(await operate(repository, { repoPath: 'file.txt', kind: 'stageHunk', hunkIndex: 0 })).toEqual(OK)
+    const show = async () => (await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath: 'file.txt' })).data!
+    const { unstaged } = await show()
+    expect(unstaged).toMatchObject({ oldText: 'grün\n2\n3\n', newText: 'größer\n2\n3\nä\n', diff: expect.stringContaining('\n-grün\n+größer\n') })
+    expect(await operate(repository, { repoPath: 'file.txt', kind: 'stageHunk', hunkIndex: 0, shownDiff: unstaged.diff })).toEqual(OK)
+    expect((await show()).staged.diff).toContain('\n-grün\n+größer\n')
     expect(await operate(repository, { repoPath: 'file.txt', kind: 'revertHunk', hunkIndex: 0 })).toEqual(OK)
     expect(repository.git('diff')).toBe('')
     expect(repository.git('hash-object', 'file.txt')).toBe(repository.git('rev-parse', ':file.txt'))
@@ -354,6 +358,48 @@ describe('commits', () => {
     repository.git('remote', 'add', 'origin', `http://127.0.0.1:${(server.address() as AddressInfo).port}/x.git`)
     expect((await ask('workspaceGit:push', { workspacePath: repository.path, setUpstream: true })).message).toMatch(/could not read Username/)
     server.close()
+  })
+
+  it.each([['pre-commit', false], ['post-commit', true]])('can be stopped when a hook does not end: %s', async (hook, success) => {
+    const repository = createTestRepository()
+    const workspacePath = repository.path
+    // What it has put aside it brings back, as it would in a terminal.
+    repository.put(`.git/hooks/${hook}`, '#!/bin/sh\ntrap "touch .git/tidy; exit 1" INT\ntouch .git/begun\nsleep 60\n')
+    chmodSync(join(workspacePath, `.git/hooks/${hook}`), 0o755)
+    repository.put('file.txt', 'two\n')
+    const commits = [ask('workspaceGit:commit', { workspacePath, message: 'x', stageAll: true }), ask('workspaceGit:commit', { workspacePath, message: 'y' })]
+    await vi.waitFor(() => expect(existsSync(join(workspacePath, '.git/begun'))).toBe(true), 5000)
+    await ask('workspaceGit:stopCommit', { workspacePath })
+    expect(await Promise.all(commits)).toEqual([{ status: 200, data: { success } }, { status: 200, data: { success: false } }])
+    expect(existsSync(join(workspacePath, '.git/tidy'))).toBe(true)
+    expect(repository.git('status', '--porcelain')).toBe(success ? '' : 'M  file.txt\n')
+    expect(await ask('workspaceGit:batchUnstage', { workspacePath, repoPaths: ['file.txt'] })).toEqual(OK)
+  })
+
+  it('need not wait for a branch switch once they are stopped', async () => {
+    const repository = createTestRepository()
+    const workspacePath = repository.path
+    repository.put('.git/hooks/post-checkout', '#!/bin/sh\nuntil [ -e .git/go ]; do sleep 0.05; done\n')
+    chmodSync(join(workspacePath, '.git/hooks/post-checkout'), 0o755)
+    const change = ask('workspaceGit:applyAgentModeSetup', { workspacePath, createBranchName: 'topic' })
+    const commit = ask('workspaceGit:commit', { workspacePath, message: 'x' })
+    await ask('workspaceGit:stopCommit', { workspacePath })
+    expect(await commit).toEqual({ status: 200, data: { success: false } })
+    repository.put('.git/go', '')
+    expect(await change).toMatchObject({ data: { success: true, branch: 'topic' } })
+  })
+
+  it('go to no other branch than the one that was shown', async () => {
+    const repository = createTestRepository()
+    const workspacePath = repository.path
+    repository.put('file.txt', 'two\n')
+    const { branch } = await statusOf(repository)
+    repository.git('switch', '--quiet', '--create', 'other')
+    const message = 'The branch has changed since it was shown'
+    expect(await ask('workspaceGit:commit', { workspacePath, message: 'x', stageAll: true, branch })).toMatchObject({ message })
+    expect(await ask('workspaceGit:push', { workspacePath, branch })).toMatchObject({ message })
+    repository.git('switch', '--quiet', '--detach')
+    expect(await ask('workspaceGit:commit', { workspacePath, message: 'x', stageAll: true, branch: (await statusOf(repository)).branch })).toEqual(OK)
   })
 
   it('run the user\'s hooks with the user\'s commands', async () => {

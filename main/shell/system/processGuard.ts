@@ -89,6 +89,22 @@ export async function endServerProcess(child: ChildProcess, patienceMs = PATIENC
   }
 }
 
+/**
+ * Ends a command with all that it has started, first as Ctrl+C does in a terminal: then hooks bring back
+ * what they have put aside, and no locks are left. The process must lead a group of its own.
+ */
+export async function interruptCommand(child: ChildProcess, patienceMs = PATIENCE_MS): Promise<void> {
+  const { pid } = child
+  const end = new Promise<boolean>(resolve => child.once('close', () => resolve(true)))
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGKILL'] as const) {
+    if (!pid)
+      return
+    signalGroup(pid, signal)
+    if (await Promise.race([end, wait(patienceMs)]))
+      return
+  }
+}
+
 function signalGroup(pid: number, signal: NodeJS.Signals) {
   if (isWindows) {
     spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true, stdio: 'ignore' }).on('error', () => {})

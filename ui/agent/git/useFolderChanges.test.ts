@@ -22,4 +22,12 @@ it('has seen of a file what is on the screen, also while its selected lines keep
   changes.isHeld.value = false
   await changes.refresh()
   expect(changes.seen.value).toEqual({ 'a.txt': 'second', 'b.txt': 'second' })
+
+  // A closed file stays closed when the folder is looked at again.
+  changes.closeFile()
+  await changes.refresh()
+  expect([changes.repoPath.value, changes.diff.value]).toEqual([undefined, undefined])
+  changes.open('a.txt')
+  await changes.refresh()
+  expect(changes.diff.value?.repoPath).toBe('a.txt')
 })

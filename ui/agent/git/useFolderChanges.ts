@@ -22,6 +22,8 @@ export function useFolderChanges(folder: () => string) {
   const status = shallowRef<WorkspaceGitStatus>()
   const problem = ref<string>()
   const repoPath = ref<string>()
+  /** The user has closed the file: none is shown until another one is opened. */
+  let isFileClosed = false
   const diff = shallowRef<WorkspaceGitFileDiff>()
   /** Of the file whose lines are held it is the version that these show. */
   const seen = shallowRef<SeenFiles>({})
@@ -59,7 +61,7 @@ export function useFolderChanges(folder: () => string) {
     if (answer.isErr)
       return
     status.value = answer.value
-    if (!files.value.some(file => file.repoPath === repoPath.value)) {
+    if (!isFileClosed && !files.value.some(file => file.repoPath === repoPath.value)) {
       repoPath.value = files.value[0]?.repoPath
       isHeld.value = false
     }
@@ -80,14 +82,21 @@ export function useFolderChanges(folder: () => string) {
   }
 
   function open(path: string): void {
-    isHeld.value = false
+    isHeld.value = isFileClosed = false
     repoPath.value = path
+    void readDiff()
+  }
+
+  function closeFile(): void {
+    isFileClosed = true
+    repoPath.value = undefined
+    isHeld.value = false
     void readDiff()
   }
 
   watch(folder, () => {
     status.value = diff.value = repoPath.value = problem.value = undefined
-    isHeld.value = false
+    isHeld.value = isFileClosed = false
     void refresh()
   }, { immediate: true })
   watch(isHeld, isHeld => isHeld || void refresh())
@@ -126,14 +135,14 @@ export function useFolderChanges(folder: () => string) {
 
   /** Answers whether it is done. */
   async function commit(message: string, stageAll: boolean): Promise<boolean> {
-    const done = await takeStep('commit', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: seen.value }))
-    if (done)
+    const done = await takeStep('commit', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: seen.value, branch: status.value?.branch }))
+    if (done?.success)
       useAppToast().add({ severity: 'success', summary: t('agentMode.git.committed'), detail: t('agentMode.git.committedDetail'), life: 2500 })
-    return done !== undefined
+    return done?.success === true
   }
 
   async function pushCommits(): Promise<void> {
-    const pushed = await takeStep('push', () => requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream }))
+    const pushed = await takeStep('push', () => requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream, branch: status.value?.branch }))
     if (pushed)
       useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.branch} → ${pushed.remote}`, life: 2500 })
   }
@@ -150,6 +159,7 @@ export function useFolderChanges(folder: () => string) {
     isHeld,
     refresh,
     open,
+    closeFile,
     stageFile: (file: WorkspaceGitFileEntry) => mayStage(file) && operate({ kind: 'stageFile', repoPath: file.repoPath }),
     // Of a conflict git would forget the other side.
     unstageFile: (file: WorkspaceGitFileEntry) => file.hasStagedChanges && !file.isConflicted && operate({ kind: 'unstageFile', repoPath: file.repoPath }),
@@ -166,6 +176,8 @@ export function useFolderChanges(folder: () => string) {
     },
     revertAll: (seen: SeenFiles) => run('revertAllFailed', requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder(), seen })),
     commit,
+    /** Its hook may never end. */
+    stopCommit: async () => void await requestWorkspaceGit('workspaceGit:stopCommit', { workspacePath: folder() }),
     pushCommits,
   }
 }
