@@ -2,13 +2,13 @@ import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeSetupResul
 import type { GitFolder } from './gitFolder.ts'
 import { existsSync, statSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, join, resolve } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { OWN_BRANCHES } from '#shared/git/drawName.ts'
 import { isBranchName, localBranchExists, readDirtyState, resolveCurrentBranch, resolveHeadSha } from './branches.ts'
-import { ENDS_SILENCE } from './commits.ts'
 import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
 import { askGit, runGit } from './runGit.ts'
 import { setChangesAside } from './stash.ts'
+import { fetchSubmodules } from './submodules.ts'
 import { refuseUnfinishedWork } from './unfinishedWork.ts'
 import { chooseWorktreePath, drawBranchName, listWorktrees } from './worktrees.ts'
 
@@ -190,8 +190,9 @@ async function useOwnWorktree(wish: Wish, result: Result): Promise<void> {
     const branch = formerBranch ? [path, formerBranch] : ['-b', createBranchName ?? await drawBranchName(gitRoot), path, base]
     await runGit(gitRoot, ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...branch])
     // Where they cannot be had, the rest is still of use.
-    if (existsSync(join(path, '.gitmodules')))
-      await runGit(path, [...ENDS_SILENCE, 'submodule', '--quiet', 'update', '--init', '--recursive'], { accepts: 'any' })
+    const missingSubmodules = await fetchSubmodules(path, folder)
+    if (missingSubmodules.length > 0)
+      result.missingSubmodules = missingSubmodules
     result.worktreePath = path
     result.didCreateWorktree = result.didSwitchBranch = true
     result.didCreateBranch = !formerBranch

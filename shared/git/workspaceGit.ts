@@ -164,6 +164,8 @@ export interface WorkspaceGitAgentModeSetupResult {
   stashPopConflict: boolean
   /** The last commit that was made while no branch was checked out, when none holds it. */
   leftCommit?: string
+  /** Repositories inside a new worktree that could not be had. */
+  missingSubmodules?: string[]
   errorCode?: WorkspaceGitSetupErrorCode
   message?: string
 }

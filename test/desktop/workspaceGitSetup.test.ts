@@ -199,8 +199,12 @@ describe('a worktree', () => {
     repository.commit({})
     const { worktreePath } = await setUp(repository, { useWorktree: true, createBranchName: 'topic' })
     expect(readdirSync(join(worktreePath!, 'inner'))).toContain('file.txt')
+    // Many keep no history of them, and git borrows nothing from such a copy.
+    repository.put('.git/modules/inner/shallow', inner.git('rev-parse', 'HEAD'))
+    const later = await setUp(repository, { useWorktree: true, createBranchName: 'later' })
+    expect(readdirSync(join(later.worktreePath!, 'inner'))).toContain('file.txt')
     inner.remove()
-    expect(await setUp(repository, { useWorktree: true, createBranchName: 'second' })).toMatchObject({ success: true })
+    expect(await setUp(repository, { useWorktree: true, createBranchName: 'second' })).toMatchObject({ success: true, missingSubmodules: ['inner'] })
     expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: worktreePath! })).toMatchObject({ status: 200 })
   })
 

@@ -4,6 +4,7 @@ import pLimit from 'p-limit'
 import { canChangeFolder } from '#shared/agents/agentIds.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { keepOnSplit } from '../session/keepOnSplit.ts'
 import { askAboutUncommittedChanges, askToRestoreWorktree } from './askAboutBranch.ts'
@@ -112,6 +113,8 @@ async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequ
     useAppToast().add({ severity: 'warn', summary: t('agentMode.git.stashConflict'), detail: [result.message, leftCommit].filter(Boolean).join('\n') })
   else if (leftCommit)
     useAppToast().add({ severity: 'warn', summary: leftCommit })
+  else if (result.missingSubmodules)
+    useAppToast().add({ severity: 'warn', summary: t('agentMode.git.missingSubmodules'), detail: formatList(result.missingSubmodules) })
   if (result.success || result.requiresDirtyResolution)
     return result
 

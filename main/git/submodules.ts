@@ -1,0 +1,49 @@
+import type { GitFolder } from './gitFolder.ts'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import pLimit from 'p-limit'
+import { ENDS_SILENCE } from './commits.ts'
+import { runGit } from './runGit.ts'
+
+/** The first prompt waits for them, so a server gets less time than elsewhere. */
+const SILENCE_S = 15
+const PATIENCE = [...ENDS_SILENCE, '-c', `http.lowSpeedTime=${SILENCE_S}`]
+const AT_ONCE = 8
+
+/** The values of a setting that each submodule has, by the submodules' names. */
+async function readSettings(tree: string, key: string, from: string[] = []): Promise<[name: string, value: string][]> {
+  const { stdout } = await runGit(tree, ['config', ...from, '--null', '--get-regexp', String.raw`^submodule\..+\.${key}$`], { accepts: 'any' })
+  return stdout.split('\0').filter(Boolean).map((entry) => {
+    const end = entry.indexOf('\n')
+    return [entry.slice('submodule.'.length, end - key.length - 1), entry.slice(end + 1)]
+  })
+}
+
+/** Brings the repositories that lie in a new worktree, and answers which of them could not be had. */
+export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFolder): Promise<string[]> {
+  if (!existsSync(join(tree, '.gitmodules')))
+    return []
+  const run = (...args: string[]) => runGit(tree, [...PATIENCE, 'submodule', '--quiet', ...args], { accepts: 'any' })
+  await run('init')
+  const paths = await readSettings(tree, 'path', ['--file', '.gitmodules'])
+  // Of those that the repository has already only what is new is fetched. Git takes nothing from a copy without its history.
+  const copies = paths.map(([name, path]) => ({ path, copy: join(commonGitFolder, 'modules', name) })).filter(({ copy }) => existsSync(copy) && !existsSync(join(copy, 'shallow')))
+  let isServerSilent = false
+  await pLimit(AT_ONCE).map(copies, async ({ path, copy }) => {
+    // Most come from the same server, and nobody should wait for it once more.
+    if (isServerSilent)
+      return
+    const start = performance.now()
+    const { exitCode } = await run('update', '--reference', copy, '--dissociate', '--', path)
+    if (exitCode !== 0 && performance.now() - start >= SILENCE_S * 1000)
+      isServerSilent = true
+  })
+  if (!isServerSilent)
+    await run('update', '--init', '--recursive', '--jobs', String(AT_ONCE))
+
+  const unwanted = new Set((await readSettings(tree, 'update')).filter(([, value]) => value === 'none').map(([name]) => name))
+  const unwantedPaths = paths.filter(([name]) => unwanted.has(name)).map(([, path]) => path)
+  const { stdout } = await runGit(tree, ['submodule', 'status', '--recursive'], { accepts: 'any' })
+  // A plus stands before one whose commit could not be had.
+  return [...stdout.matchAll(/^(?:-\S+ (.+)|\+\S+ (.+?)(?: \([^)]*\))?)$/gm)].map(([, missing, outdated]) => (missing ?? outdated)!).filter(path => !unwantedPaths.includes(path))
+}
