@@ -10,6 +10,8 @@ export interface PooledAgent {
   /** What it is doing; only an idle one may be ended. */
   tasks: number
   usedAt: number
+  /** As long as it starts. All who wait for it fail then. */
+  stopStart?: () => void
 }
 
 interface AgentPoolOptions { onSessionEnd: (event: ACPSessionEndedEvent) => void }
@@ -43,14 +45,27 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
 
   return {
     /** The agent of this kind; whoever asks while it starts waits for the same one. */
-    get(key: string, start: () => Promise<AgentClient>): PooledAgent {
+    get(key: string, start: (signal: AbortSignal) => Promise<AgentClient>): PooledAgent {
       const known = agents.get(key)
       if (known)
         return known
       makeRoom()
-      const agent: PooledAgent = { client: start(), sessionIds: new Set(), tasks: 0, usedAt: Date.now() }
+      const stopper = new AbortController()
+      const agent: PooledAgent = {
+        client: start(stopper.signal),
+        sessionIds: new Set(),
+        tasks: 0,
+        usedAt: Date.now(),
+        stopStart() {
+          forget(agent, 'process_exited')
+          stopper.abort(new ACPError('SESSION_ERROR', 'The start of the agent was stopped', { recoverable: true }))
+        },
+      }
       agents.set(key, agent)
-      agent.client.then(client => client.ended).then(() => forget(agent, 'process_exited'), () => forget(agent, 'process_exited'))
+      agent.client.then((client) => {
+        agent.stopStart = undefined
+        return client.ended
+      }).then(() => forget(agent, 'process_exited'), () => forget(agent, 'process_exited'))
       return agent
     },
     async run<Result>(agent: PooledAgent, task: (client: AgentClient) => Promise<Result>): Promise<Result> {
@@ -63,6 +78,7 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
         agent.usedAt = Date.now()
       }
     },
+    stopStart: (key: string) => agents.get(key)?.stopStart?.(),
     end,
     endIfUnused: async (agent: PooledAgent) => agent.sessionIds.size === 0 && agent.tasks === 0 ? end(agent) : undefined,
     /** Their processes hold the folder in which they were started. Sessions go on with their next prompts. */

@@ -156,6 +156,31 @@ it('tells which model an agent takes in place of the chosen one', async () => {
   expect(refused).toMatchObject({ status: 400, data: { configOptions: [{ id: 'model', currentValue: 'cheap' }, {}] } })
 })
 
+it('lets a stopped prompt\'s successor begin anew when the agent does not start, unless others wait for it', async () => {
+  const { ask } = open()
+  const begin = (startId: string, agentId: ACPAgentId = 'opencode') => ask('agents:createSession', { agentId, workspacePath: project, startId })
+  // The page has asked what the agent offers, and the prompt waits for the same start.
+  void ask('agents:readOffer', { agentId: 'opencode', workspacePath: project })
+  const [first, second] = [begin('first'), begin('second')]
+  await wait(500)
+  await ask('agents:stopStart', { startId: 'first' })
+  expect(await Promise.race([second, wait(300)])).toBeUndefined()
+  installAgent('opencode')
+  await ask('agents:stopStart', { startId: 'second' })
+  expect(await Promise.all([first, second])).toMatchObject([{ status: 400 }, { status: 400 }])
+  expect(await begin('third')).toMatchObject({ status: 200 })
+  installAgent('opencode', 'silent')
+})
+
+it('ends no start for which an adapter may still be fetched', async () => {
+  install('npx', `sleep 1\nexec '${process.execPath}' '${agentProgram}' ''`)
+  const { ask } = open()
+  const opened = ask('agents:createSession', { agentId: 'claude', workspacePath: project, startId: 'first' })
+  await wait(300)
+  await ask('agents:stopStart', { startId: 'first' })
+  expect(await opened).toMatchObject({ status: 200 })
+})
+
 it('does not wait at its end for an agent that does not start', async () => {
   const { ask } = open()
   void ask('agents:createSession', { agentId: 'opencode', workspacePath: project })

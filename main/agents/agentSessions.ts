@@ -1,6 +1,6 @@
 import type { ACPAgentId } from '#shared/agents/agentIds.ts'
 import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
-import type { ACPSessionInfo, ACPSessionListPage, CreateSessionRequest, LoadSessionRequest, SendPromptAnswer, SendPromptRequest } from '#shared/channels/agents.ts'
+import type { ACPSessionInfo, ACPSessionListPage, CreateSessionRequest, LoadSessionRequest, RestoreCheckpointRequest, SendPromptAnswer, SendPromptRequest, SessionStart } from '#shared/channels/agents.ts'
 import type { OpenSessionsOptions } from './openSessions.ts'
 import { join } from 'node:path'
 import { canChangeFolder, isLocalAgentId, supportsACPSessionHistory } from '#shared/agents/agentIds.ts'
@@ -10,7 +10,7 @@ import { loadAnywhere } from './loadAnywhere.ts'
 import { createOpenSessions } from './openSessions.ts'
 import { createOwnSessions } from './ownSessions.ts'
 import { createSpareSessions } from './spareSessions.ts'
-import { needsAdapter } from './startAgent.ts'
+import { adapterOf, startKeyOf } from './startAgent.ts'
 import { findUnusedCodexCopies } from './unusedCodexCopies.ts'
 
 /** How long a cancelled turn may go on before the user gets the session back. */
@@ -24,10 +24,33 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   const spares = createSpareSessions({ open, own })
   const checkpoints = createCheckpoints({ open, own })
   const loads = new Map<string, Promise<unknown>>()
+  /** The sessions for which chats wait. */
+  const awaited = new Set<SessionStart>()
+
+  async function whileAwaited<Result>(request: SessionStart, begin: () => Promise<Result>): Promise<Result> {
+    awaited.add(request)
+    try {
+      return await begin()
+    }
+    finally {
+      awaited.delete(request)
+    }
+  }
+
+  async function stopStart({ startId }: { startId: string }): Promise<void> {
+    const request = [...awaited].find(request => request.startId === startId)
+    if (!request)
+      return
+    awaited.delete(request)
+    if (![...awaited].some(other => startKeyOf(other) === startKeyOf(request)))
+      await open.stopStart(request)
+  }
 
   async function createSession(request: CreateSessionRequest): Promise<ACPSessionInfo> {
     // An agent learns of its tools when a session begins.
     const spare = request.userPersonaMemory ? undefined : await spares.take(request)
+    if (!spare && !awaited.has(request))
+      throw new ACPError('SESSION_ERROR', 'Nobody waits for the session any more', { recoverable: true })
     if (!spare)
       return open.begin(request, (client, start) => client.createSession(start))
     await open.choose(spare, request)
@@ -149,7 +172,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   /** The sessions that keep adapters from being renewed. Ends them only when it may; answers how many are left. */
   async function endAdapted({ isAllowed }: { isAllowed: boolean }): Promise<number> {
     await spares.endAll()
-    const adapted = open.all().filter(({ agentId }) => needsAdapter(agentId))
+    const adapted = open.all().filter(({ agentId }) => adapterOf(agentId))
     if (!isAllowed)
       return adapted.length
     await Promise.all([...new Set(adapted.map(({ agent }) => agent))].map(open.pool.end))
@@ -157,12 +180,13 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   }
 
   return {
-    createSession,
+    createSession: (request: CreateSessionRequest) => whileAwaited(request, () => createSession(request)),
     readOffer: spares.readOffer,
-    loadSession,
+    loadSession: (request: LoadSessionRequest) => whileAwaited(request, () => loadSession(request)),
+    stopStart,
     listSessions,
     createCheckpoint: checkpoints.create,
-    restoreCheckpoint: checkpoints.restore,
+    restoreCheckpoint: (request: RestoreCheckpointRequest) => whileAwaited(request, () => checkpoints.restore(request)),
     sendPrompt,
     cancelGeneration,
     respondToPermission,

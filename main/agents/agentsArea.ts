@@ -70,6 +70,7 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     'agents:readOffer': request => answer(() => sessions.readOffer(request)),
     'agents:createSession': request => answer(() => sessions.createSession(request)),
     'agents:loadSession': request => answer(() => sessions.loadSession(request)),
+    'agents:stopStart': request => answer(() => sessions.stopStart(request)),
     'agents:listSessions': request => answer(() => sessions.listSessions(request)),
     'agents:cancelGeneration': ({ sessionId }) => answer(() => sessions.cancelGeneration(sessionId)),
     'agents:respondToPermission': request => answer(() => sessions.respondToPermission(request)),

@@ -39,6 +39,8 @@ export interface AgentOptions extends AgentEvents {
   answerLimitMs?: number
   /** Its program may have to be fetched first. */
   startLimitMs?: number
+  /** Nobody waits for it any more. Once it has started, this ends nothing. */
+  startSignal?: AbortSignal
 }
 
 interface AgentCapabilities {
@@ -60,6 +62,9 @@ interface Prompt {
 interface SessionPage { sessions?: unknown, nextCursor?: string | null }
 export interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
 
+/** After this answer Claude edits without asking, and tells nobody that its mode has changed. Other lasting answers permit less than a mode. */
+const ALLOWS_ALL_EDITS = 'Yes, allow all edits during this session'
+
 /** Nobody waits long for an agent that hangs when its session is over. */
 const CLOSE_LIMIT_MS = 5000
 
@@ -76,21 +81,26 @@ async function requireFolder(path: string): Promise<void> {
 }
 
 /** Starts a coding agent. One process may have many sessions, which work side by side. */
-export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
+export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, startSignal, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
   await requireFolder(workspacePath)
   const env = await buildACPCommandEnv(log, { ...overrides, ACP_CLIENT: 'vorn' })
+  startSignal?.throwIfAborted()
   const sessions = new Map<string, AgentSession>()
   const permissions = createPermissions({ onRequest: onPermission, onEnd: onPermissionEnd })
   const connection = openAgentConnection({ command, args, cwd: workspacePath, env, guard, log, answerLimitMs, onNotification: hear, onRequest: answer })
+  const stopStart = () => void connection.close()
+  startSignal?.addEventListener('abort', stopStart)
   const { agentInfo, agentCapabilities = {} } = await connection.request<InitializeAnswer>('initialize', {
     protocolVersion: 1,
     // Agents have tools of their own for files and commands.
     clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
     clientInfo: { name: 'Vorn Studio', version: '1.0.0' },
   }, startLimitMs).catch(async (error) => {
+    startSignal?.throwIfAborted()
     await connection.close()
     throw error
   })
+  startSignal?.removeEventListener('abort', stopStart)
   log.info(`Connected to ${agentInfo?.name ?? command} ${agentInfo?.version ?? ''}`)
 
   function hear(method: string, params: unknown) {
@@ -114,7 +124,13 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     if (toolCall.toolId)
       tell(session, { type: 'tool_call', toolCall })
     session.callsToTell.flush()
-    return permissions.ask(session, toolCall, params, request)
+    const answered = permissions.ask(session, toolCall, params, request)
+    void answered.then(({ outcome }) => {
+      const chosen = outcome.outcome === 'selected' && Array.isArray(params.options) && params.options.find(option => isRecord(option) && option.optionId === outcome.optionId)
+      if (chosen?.name === ALLOWS_ALL_EDITS)
+        setMode({ sessionId: session.sessionId, modeId: 'acceptEdits' }).catch(error => log.warn('The agent does not say that it edits without asking:', error))
+    })
+    return answered
   }
 
   function tell(session: AgentSession, news: ACPSessionNews) {
@@ -332,6 +348,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   return {
+    version: agentInfo?.version,
     capabilities: agentCapabilities,
     /** Why the agent is gone, once it is. */
     ended: connection.ended,

@@ -19,7 +19,7 @@ import { conversationFolder } from './conversationFolders.ts'
 import { chooseLocalModel, withLocalModels } from './localModels.ts'
 import { createSessionMemory } from './memory/sessionMemory.ts'
 import { chooseFirstMode, setOption } from './session/sessionChoices.ts'
-import { agentNameOf, startAgent, startKeyOf } from './startAgent.ts'
+import { adapterOf, agentNameOf, startAgent, startKeyOf } from './startAgent.ts'
 
 interface OpenSession {
   agentId: ACPAgentId
@@ -111,7 +111,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   /** Lets the agent do something for which it needs no session of the user's. */
   async function ask<Result>(agentId: ACPAgentId, task: (client: AgentClient) => Promise<Result>, { keepsAgentMs = 0 } = {}): Promise<Result> {
     const workspacePath = await folderFor({ agentId })
-    const agent = pool.get(startKeyOf({ agentId }), () => startAgent({ agentId }, { workspacePath, adapters, guard, log, ...events }))
+    const agent = pool.get(startKeyOf({ agentId }), startSignal => startAgent({ agentId }, { workspacePath, adapters, guard, log, startSignal, ...events }))
     try {
       return await pool.run(agent, task)
     }
@@ -132,7 +132,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     const agentName = agentNameOf(request)
     const workspacePath = await folderFor(request)
     const { localModels, start, startKey } = await findStart(request)
-    const agent = pool.get(startKey, () => startAgent(start, { workspacePath, adapters, guard, log, ...events }))
+    const agent = pool.get(startKey, startSignal => startAgent(start, { workspacePath, adapters, guard, log, startSignal, ...events }))
     let memory: SessionMemory | undefined
     try {
       return await pool.run(agent, async (client) => {
@@ -153,6 +153,14 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
       await pool.endIfUnused(agent)
       throw error
     }
+  }
+
+  /** Ends an agent that is still starting. What npx fetches for it meanwhile is needed by the next start, too. */
+  async function stopStart(request: CreateSessionRequest): Promise<void> {
+    const { startKey } = await findStart(request)
+    const adapter = adapterOf(request.agentId)
+    if (!adapter || adapters.isThere(adapter))
+      pool.stopStart(startKey)
   }
 
   async function closeOldest({ sessionIds }: PooledAgent, newId: string): Promise<void> {
@@ -215,7 +223,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     return isForgotten === true
   }
 
-  return { all: () => [...sessions.values()], lookUp: (sessionId: string) => sessions.get(sessionId), get, infoOf, folderFor, ask, begin, fits, choose, setModel, leave, pool }
+  return { all: () => [...sessions.values()], lookUp: (sessionId: string) => sessions.get(sessionId), get, infoOf, folderFor, ask, begin, fits, choose, setModel, leave, stopStart, pool }
 }
 
 export type OpenSessions = ReturnType<typeof createOpenSessions>

@@ -21,7 +21,10 @@ export function startKeyOf({ agentId, model, localProvider }: AgentStart): strin
   return JSON.stringify([agentId, ...agentId === 'gemini' || isLocalAgentId(agentId) ? [model, localProvider?.endpointUrl] : []])
 }
 
-export const needsAdapter = (agentId: ACPAgentId): boolean => isLocalAgentId(agentId) || !ACP_AGENT_CONFIGS[agentId].acpArgs
+const programOf = (agentId: ACPAgentId) => isLocalAgentId(agentId) ? 'claude' : agentId
+
+/** Nothing for agents that know the protocol themselves. */
+export const adapterOf = (agentId: ACPAgentId): AdapterAgentId | undefined => ACP_AGENT_CONFIGS[programOf(agentId)].acpArgs ? undefined : programOf(agentId) as AdapterAgentId
 
 export function agentNameOf({ agentId, localProvider }: Pick<AgentStart, 'agentId' | 'localProvider'>): string {
   const name = isLocalAgentId(agentId) ? localProvider?.name : ACP_AGENT_CONFIGS[agentId]?.name
@@ -49,8 +52,9 @@ export async function startAgent(start: AgentStart, { adapters, ...options }: St
   const { agentId, model } = start
   const isLocal = isLocalAgentId(agentId)
   const connect = ({ env, ...command }: AgentCommand) => connectAgent({ ...options, ...command, env: { ...env, ...isLocal && localModelEnv(start) } })
-  const { detectCommand, acpArgs } = ACP_AGENT_CONFIGS[isLocal ? 'claude' : agentId]
-  if (!acpArgs)
-    return adapters.connect(isLocal ? 'claude' : agentId as AdapterAgentId, connect)
+  const adapter = adapterOf(agentId)
+  if (adapter)
+    return adapters.connect(adapter, connect)
+  const { detectCommand, acpArgs = [] } = ACP_AGENT_CONFIGS[programOf(agentId)]
   return connect({ command: detectCommand, args: [...acpArgs, ...agentId === 'gemini' && model ? ['--model', model] : []] })
 }

@@ -55,6 +55,8 @@ export interface SessionStart {
   /** Needed for local models. */
   localProvider?: ACPLocalProvider
   userPersonaMemory?: UserPersonaMemoryPayload
+  /** By this id nobody needs to wait any longer until the session stands. */
+  startId?: string
 }
 
 export type CreateSessionRequest = SessionStart
@@ -117,6 +119,8 @@ export interface AgentsRequests {
    * open answers at once.
    */
   'agents:loadSession': (request: LoadSessionRequest) => IpcStatusResult<ACPSessionInfo>
+  /** The prompt was stopped for which a session is being opened. An agent that does not start is ended, unless other chats wait for it. */
+  'agents:stopStart': (request: { startId: string }) => IpcStatusResult<void>
   'agents:listSessions': (request: { agentId: ACPAgentId, workspacePath?: string, cursor?: string }) => IpcStatusResult<ACPSessionListPage>
   'agents:sendPrompt': (request: SendPromptRequest) => IpcStatusResult<SendPromptAnswer>
   'agents:cancelGeneration': (request: { sessionId: string }) => IpcStatusResult<void>

@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import type { AgentClient } from '#main/agents/connectAgent.ts'
+import { appendFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -30,7 +31,7 @@ async function connect({ connect }: ReturnType<typeof open>) {
     tried.push(command.split(/[/\\]/).at(-1)!)
     if (command === 'npx')
       throw new ACPError('CONNECTION_FAILED', 'npm is offline')
-    return undefined as never
+    return {} as AgentClient
   })
   return tried
 }
@@ -63,6 +64,14 @@ it.skipIf(process.platform === 'win32')('goes on with an old adapter that knows 
   expect(await adapters.findProblem('claude')).toBeUndefined()
   expect((await adapters.update()).failed.map(({ agentId }) => agentId)).not.toContain('claude')
   expect(await open().findProblem('claude')).toContain('version 20')
+
+  // Once it has run, its version is known, until another one lies there.
+  const versionOf = async () => (await adapters.readInfos()).find(({ agentId }) => agentId === 'claude')!.version
+  expect(await versionOf()).toBeUndefined()
+  await adapters.connect('claude', async () => ({ version: '0.9.1' }) as AgentClient)
+  await expect.poll(versionOf).toBe('0.9.1')
+  appendFileSync(join(folder, 'claude/claude-agent-acp'), '# new\n')
+  expect(await versionOf()).toBeUndefined()
 })
 
 const names = ['adapter-aarch64-apple-darwin.tar.gz', 'adapter-x86_64-unknown-linux-musl.tar.gz.sha256', 'adapter-x86_64-unknown-linux-musl.tar.gz', 'adapter-linux-x64', 'adapter-x86_64-pc-windows-msvc.zip']

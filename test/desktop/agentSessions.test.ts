@@ -78,6 +78,17 @@ it('asks the user for each session by itself', async () => {
   expect(ended).toEqual([`${second} 1`, `${first} 2`])
 })
 
+it.each([['yes', 'default'], ['always', 'acceptEdits']])('has an agent in the mode that it was given by the answer "%s"', async (optionId, modeId) => {
+  const agent = await connect()
+  const sessionId = await begin(agent)
+  await agent.setMode({ sessionId, modeId: 'default' })
+  const turn = agent.prompt({ sessionId, text: 'ask' })
+  await vi.waitFor(() => expect(questions).toHaveLength(1))
+  agent.respondToPermission(questions[0]!, optionId)
+  await turn
+  await vi.waitFor(() => expect(agent.session(sessionId)!.currentModeId).toBe(modeId))
+})
+
 it('fails a prompt with the change that it waits for, and no later one', async () => {
   const agent = await connect()
   const sessionId = await begin(agent)
@@ -114,7 +125,7 @@ it.each([
   ['is missing', '', { command: 'no-such-agent' }, 'The command "no-such-agent" was not found'],
   ['has no folder', '', { workspacePath: '/no/such/folder' }, 'The folder "/no/such/folder" does not exist'],
   ['does not know the protocol', 'broken', {}, 'Agent process exited with code 2: Unknown option: --acp'],
-  ['never answers', 'silent', { answerLimitMs: 1000 }, 'The agent does not answer. Check that it is installed properly and signed in.\n\nWelcome!'],
+  ['never answers', 'silent', { answerLimitMs: 1000 }, 'Agent failed to respond during initialization. Check if the agent is properly installed and authenticated.\n\nWelcome!'],
 ])('says when an agent %s', async (_, manner, options, message) => {
   await expect(connect(manner, options)).rejects.toThrow(message)
 })

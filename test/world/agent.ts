@@ -4,15 +4,19 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
+import { createOrder } from '#shared/createOrder.ts'
 
 // A coding agent with bad manners; the text of a prompt says which. Arguments: what goes wrong at its start.
 const [manner, ...args] = process.argv.slice(2)
 /** Each model has a program of its own, but no two sessions have the same name. */
 const sessionName = args.includes('--model') ? args[args.indexOf('--model') + 1] : 's'
-const write = (text: string | Buffer) => new Promise<void>(resolve => process.stdout.write(text, () => resolve()))
+/** No session writes into the line of another one. */
+const inOrder = createOrder()
+const writePiece = (text: string | Buffer) => new Promise<void>(resolve => process.stdout.write(text, () => resolve()))
+const write = (text: string) => inOrder(() => writePiece(text))
 const send = (message: object) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
 const answers = new Map<unknown, (answer: any) => void>()
-const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, ...manner === 'careless' ? [] : [{ id: 'default' }]] }
+const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'acceptEdits' }, ...manner === 'careless' ? [] : [{ id: 'default' }]] }
 /** For an agent that has some. */
 const settings: Record<string, string> = { model: 'small', reasoning_effort: 'low' }
 const configOptions = () => Object.entries(settings).map(([id, currentValue]) => ({ id, currentValue }))
@@ -25,7 +29,7 @@ let questions = 0
 
 function ask(sessionId: string, toolCall: object): Promise<any> {
   const id = questions++
-  void send({ id, method: 'session/request_permission', params: { sessionId, toolCall, options: [{ optionId: 'yes', kind: 'allow_once' }, { optionId: 'no', kind: 'reject_once' }] } })
+  void send({ id, method: 'session/request_permission', params: { sessionId, toolCall, options: [{ optionId: 'yes', kind: 'allow_once' }, { optionId: 'always', name: 'Yes, allow all edits during this session', kind: 'allow_always' }, { optionId: 'no', kind: 'reject_once' }] } })
   return new Promise(resolve => answers.set(id, resolve))
 }
 
@@ -34,9 +38,11 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
     await write('What a lovely day\n')
     const line = Buffer.from(`${JSON.stringify({ method: 'session/update', params: { sessionId, update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Grüße' } } } })}\n`)
     const middle = line.indexOf('ü') + 1
-    await write(line.subarray(0, middle))
-    await wait(50)
-    await write(line.subarray(middle))
+    await inOrder(async () => {
+      await writePiece(line.subarray(0, middle))
+      await wait(50)
+      await writePiece(line.subarray(middle))
+    })
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: '' } })
   },
   async ask(sessionId, update) {

@@ -15,35 +15,48 @@ const agentIds = Object.keys(ADAPTERS) as AdapterAgentId[]
 /** Adapters come through npx, always the newest; where that is impossible, one is fetched and kept. */
 export function createAdapters({ folder, log }: { folder: string, log: DesktopLogger }) {
   const kept = createKeptAdapters({ folder, log })
+  /** Those that have started since the program did: nothing has to be fetched for them. */
+  const started = new Set<AdapterAgentId>()
 
-  async function findKeptCommand(agentId: AdapterAgentId): Promise<AgentCommand> {
-    const { path } = await kept.find(agentId) ?? await kept.fetch(agentId)
-    return { command: path }
+  const findKept = async (agentId: AdapterAgentId) => (await kept.find(agentId) ?? await kept.fetch(agentId)).path
+
+  async function startByNpx(agentId: AdapterAgentId, start: (command: AgentCommand) => Promise<AgentClient>): Promise<AgentClient> {
+    // In the user's folder npm would do what is written there, and take the adapter from anywhere.
+    await mkdir(folder, { recursive: true })
+    const client = await start({ ...npxCommand(agentId), workspacePath: folder })
+    started.add(agentId)
+    return client
+  }
+
+  async function startKept(agentId: AdapterAgentId, path: string, start: (command: AgentCommand) => Promise<AgentClient>): Promise<AgentClient> {
+    started.add(agentId)
+    const client = await start({ command: path })
+    if (client.version)
+      void kept.noteVersion(agentId, path, client.version)
+    return client
   }
 
   async function connect(agentId: AdapterAgentId, start: (command: AgentCommand) => Promise<AgentClient>): Promise<AgentClient> {
     const npxProblem = await findNpxProblem(agentId, await buildACPCommandEnv(log))
     if (npxProblem) {
-      const command = await findKeptCommand(agentId).catch((error) => {
+      const path = await findKept(agentId).catch((error) => {
         log.warn(`There is no adapter for ${agentId}:`, error)
         throw new ACPError('SESSION_ERROR', `${npxProblem}. Install it to run this agent.`, { recoverable: true, originalError: error })
       })
-      return start(command)
+      return startKept(agentId, path, start)
     }
     try {
-      // In the user's folder npm would do what is written there, and take the adapter from anywhere.
-      await mkdir(folder, { recursive: true })
-      return await start({ ...npxCommand(agentId), workspacePath: folder })
+      return await startByNpx(agentId, start)
     }
     catch (error) {
       // Its program has not even begun to speak, so npm may not have got it.
       if (!(error instanceof ACPError) || error.type !== 'CONNECTION_FAILED')
         throw error
-      const command = await findKeptCommand(agentId).catch(() => undefined)
-      if (!command)
+      const path = await findKept(agentId).catch(() => undefined)
+      if (!path)
         throw error
       log.warn(`npx could not start the adapter for ${agentId}; the kept one is used:`, error)
-      return start(command)
+      return startKept(agentId, path, start)
     }
   }
 
@@ -92,7 +105,7 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
     return result
   }
 
-  return { connect, findProblem, readInfos, update }
+  return { connect, isThere: (agentId: AdapterAgentId) => started.has(agentId), findProblem, readInfos, update }
 }
 
 export type Adapters = ReturnType<typeof createAdapters>

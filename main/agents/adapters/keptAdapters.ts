@@ -13,6 +13,7 @@ import { createDownloads } from '../../shell/system/downloads.ts'
 import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { parseVersion } from '../parseVersion.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
+import { readToldVersion, writeToldVersion } from './adapterManifest.ts'
 import { findReleaseAsset } from './releaseAsset.ts'
 
 const START_LIMIT_MS = 10_000
@@ -83,11 +84,14 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     // Older versions kept it without the ending by which Windows knows a program.
     if (process.platform === 'win32' && !await pathExists(path))
       await renamePatiently(join(folder, agentId, ADAPTERS[agentId].binaryName), path).catch(() => {})
-    return look(path)
+    const found = await look(path)
+    return found && { ...found, version: found.version ?? await readToldVersion(agentId, path, log).catch(() => undefined) }
   }
 
   return {
     find,
+    /** What an adapter says of itself once it runs: some do not tell it otherwise. */
+    noteVersion: (agentId: AdapterAgentId, path: string, version: string): Promise<void> => writeToldVersion(agentId, path, version, log).catch(error => log.warn('The version of an adapter could not be noted:', error)),
     /** Puts the newest one in the place of the one that is kept. Whoever asks meanwhile gets the same one. */
     fetch(agentId: AdapterAgentId): Promise<KeptAdapter> {
       const fetch = fetches.get(agentId) ?? fetchNewest(agentId).finally(() => fetches.delete(agentId))

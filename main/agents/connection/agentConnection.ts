@@ -16,9 +16,9 @@ const OUTPUT_LIMIT = 16_000
 const LAST_WORDS_MS = 500
 
 const TIMEOUT_REASONS: Record<string, string> = {
-  'initialize': 'The agent does not answer. Check that it is installed properly and signed in.',
-  'session/new': 'The agent does not begin a session. Try to restart it.',
-  'session/load': 'The agent does not load the session, which may no longer exist.',
+  'initialize': 'Agent failed to respond during initialization. Check if the agent is properly installed and authenticated.',
+  'session/new': 'Failed to create session - agent not responding. Try restarting the agent.',
+  'session/load': 'Failed to load session - agent not responding. The session may no longer exist.',
 }
 
 interface AgentConnectionOptions {
@@ -177,7 +177,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
       ? undefined
       : setTimeout(() => {
           openRequests.delete(id)
-          const reason = TIMEOUT_REASONS[method] ?? `The agent has not answered "${method}" within ${limitMs / 1000} seconds.`
+          const reason = TIMEOUT_REASONS[method] ?? `Request ${method} timed out after ${limitMs}ms. The agent may be unresponsive.`
           reject(new ACPError('TIMEOUT', [reason, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join('\n\n'), { recoverable: true, originalError: { method, limitMs } }))
         }, limitMs)
     openRequests.set(id, { resolve, reject, timer })
