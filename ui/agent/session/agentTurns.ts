@@ -165,7 +165,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       throw new Error(t('chatSplit.unreadable'))
     const persona = await findPromptPersona(splitId)
     const lineage = tree.collectLineageMessageNodesInTree(leaf.id)
-    const info = await untilAborted(session.openFor(lineage, { ...setup.startRequest(), ...persona?.memory && { userPersonaMemory: persona.memory } }), signal)
+    const info = await untilAborted(session.openFor(lineage, { ...setup.startRequest(), ...persona?.memory && { userPersonaMemory: persona.memory } }, signal), signal)
     if (info.modeProblem)
       throw new Error(info.modeProblem)
     setup.takeStart(info)
@@ -317,11 +317,22 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   /** What a neighbour in sync was writing the last time one heard of it. */
   let mirrored: string | undefined
 
-  /** What was written here by itself stays. */
+  /** What was written here by itself stays. A beginning of the text was taken over before both were linked. */
   function mirror(text: string): void {
     const field = useSplitPrompt(splitId)
-    if (field.value === '' || field.value === mirrored)
+    if (text.startsWith(field.value) || field.value === mirrored)
       field.value = mirrored = text
+  }
+
+  /** Takes out what the field has taken over of a prompt, also when one of them has gone on since. Other texts that only begin alike are the split's own. */
+  function takeMirrored(prompt: string): void {
+    const field = useSplitPrompt(splitId)
+    // When the prompt cannot go out, it belongs to this split.
+    mirrored = undefined
+    if (!prompt.startsWith(field.value) && !field.value.startsWith(prompt))
+      return
+    takePrompt(splitId, field.value.slice(0, prompt.length))
+    mirrored = field.value
   }
 
   /** What a neighbour in sync is asked is asked here as well. */
@@ -330,12 +341,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       return
     if (!shouldSubmit)
       return mirror(prompt)
-    // When it cannot go out, it belongs to this split.
-    mirrored = undefined
+    takeMirrored(prompt)
     const request = { prompt, selectableAttachments: selectableAttachments as AttachmentReference[] | undefined }
-    // It may have taken the text over before both were linked.
-    if (useSplitPrompt(splitId).value === prompt)
-      takePrompt(splitId, prompt)
     if (startStage.value !== null)
       enqueue(request)
     else if (!await submit(request))

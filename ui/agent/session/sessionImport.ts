@@ -62,8 +62,10 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     const before = { ...setup.setup.value }
     const isElsewhere = Object.keys(changes).length > 0
     try {
-      if (isElsewhere && !await setup.choose(changes))
+      if (isElsewhere && !await setup.choose(changes)) {
+        await setup.choose({ agentId: changes.agentId })
         return false
+      }
       if (!await setup.settleFolder())
         return false
       await setup.inOrder(() => bring(sessionId))
@@ -71,10 +73,10 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     }
     catch (error) {
       logError('[agentMode] A session could not be brought over', error)
-      // Else the next prompt would go to an agent in that session's folder.
+      // Else the next prompt would go to an agent in that session's folder. The agent stays: its other sessions are to choose from now.
       if (isElsewhere) {
         await setup.inOrder(session.forget)
-        await setup.choose(before)
+        await setup.choose(changes.agentId === before.agentId ? before : { agentId: changes.agentId, workspacePath: before.workspacePath })
         await setup.begin()
       }
       void session.fail(error)

@@ -9,6 +9,7 @@ import { createOrder } from '#shared/createOrder.ts'
 import { SEND_ERROR_LIFE_MS } from '#ui/chat/send/reportSendError.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
+import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { tellError } from '#ui/core/toast.ts'
@@ -223,13 +224,19 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
   /** Who has stopped a prompt does not wait until its session stands, but the next prompt does. */
   const inTurn = createOrder()
 
-  async function openFor(lineage: readonly MessageNode[], start: CreateSessionRequest): Promise<ACPSessionInfo> {
+  async function openFor(lineage: readonly MessageNode[], start: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
+    signal.throwIfAborted()
+    const startId = generateId()
+    // An agent that does not start would hold up the next prompt, too.
+    const stopStart = () => void requestAgents('agents:stopStart', { startId }).catch(error => logWarn('[agentMode] The start of an agent could not be stopped', error))
+    signal.addEventListener('abort', stopStart)
     isCreatingSession.value = true
     try {
-      return await findFor(lineage, start)
+      return await findFor(lineage, { ...start, startId })
     }
     finally {
       isCreatingSession.value = false
+      signal.removeEventListener('abort', stopStart)
     }
   }
 

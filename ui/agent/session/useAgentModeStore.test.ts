@@ -499,15 +499,23 @@ it('keeps the branch that a prompt is to work on until it is sent', async () => 
   expect(reopened.chosenBranch).toBe('dev')
 })
 
-it('asks each of two agents in sync the same, once', async () => {
+async function openTwoAgents() {
   const { agent, splitId, session } = await openAgent()
   await session.addNewSplit()
   const other = session.availableSplits.find(({ id }) => id !== splitId)!.id
   const second = useAgentModeStore(other)
   await second.open()
   await vi.waitFor(() => expect(second.setup.workspacePath).toBe('/project'))
-  for (const id of [splitId, other])
-    useSplitSync(id).isCurrentlySyncing.value = true
+  function link() {
+    for (const id of [splitId, other])
+      useSplitSync(id).isCurrentlySyncing.value = true
+  }
+  return { agent, splitId, other, second, link }
+}
+
+it('asks each of two agents in sync the same, once', async () => {
+  const { agent, other, second, link } = await openTwoAgents()
+  link()
   useSplitPrompt(other).value = 'One'
   // It still begins when the first one is done.
   const begun = Promise.withResolvers<void>()
@@ -530,16 +538,10 @@ it('asks each of two agents in sync the same, once', async () => {
 it('shows in sync what is typed, and spares an agent that works', async () => {
   const toasts = { value: [] }
   provideToasts({ toasts } as never)
-  const { agent, splitId, session } = await openAgent()
-  await session.addNewSplit()
-  const other = session.availableSplits.find(({ id }) => id !== splitId)!.id
-  const second = useAgentModeStore(other)
-  await second.open()
-  await vi.waitFor(() => expect(second.setup.workspacePath).toBe('/project'))
+  const { agent, splitId, other, second, link } = await openTwoAgents()
   await second.sendPrompt({ prompt: 'Tidy up' })
   await vi.waitFor(() => expect(second.isStreaming).toBe(true))
-  for (const id of [splitId, other])
-    useSplitSync(id).isCurrentlySyncing.value = true
+  link()
 
   const field = useSplitPrompt(other)
   const type = (prompt: string) => {
@@ -556,6 +558,19 @@ it('shows in sync what is typed, and spares an agent that works', async () => {
   expect(await agent.sendPrompt({ prompt: 'One' })).toBe(true)
   await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
   expect([second.queuedPrompts, field.value, toasts.value.length]).toEqual([[], 'My own', 1])
+})
+
+it.each([
+  ['was linked while one typed', 'Compare', 'Compare both', ''],
+  ['has heard more meanwhile', 'Compare both', 'Compare', ' both'],
+  ['has a text of its own', 'Find', 'Fix', 'Find'],
+])('keeps no piece of a neighbour\'s prompt in the composer of an agent that %s', async (_, typed, prompt, left) => {
+  const { agent, other, link } = await openTwoAgents()
+  useSplitPrompt(other).value = typed
+  link()
+  await agent.sendPrompt({ prompt })
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
+  expect(useSplitPrompt(other).value).toBe(left)
 })
 
 it('names the model that answers, also when another one was wished for', async () => {
@@ -787,7 +802,12 @@ it('brings over what the agent remembers, and keeps what stands when it remember
   const load = desktop.answers['agents:loadSession']
   desktop.answers['agents:loadSession'] = desktop.fail(404, 'Forgotten')
   expect(await agent.loadSession({ agentId: 'claude', sessionId: 'gone', workspacePath: '/elsewhere' })).toBe(false)
-  expect(agent).toMatchObject({ setup: { agentId: 'opencode', workspacePath: '/project' }, lastError: { message: 'Forgotten' } })
+  expect(agent).toMatchObject({ setup: { agentId: 'claude', workspacePath: '/project' }, lastError: { message: 'Forgotten' } })
+  await agent.choose({ agentId: 'opencode' })
+  isAgreed = false
+  expect(await agent.loadSession({ agentId: 'claude', sessionId: 'old', workspacePath: '/untrusted' })).toBe(false)
+  isAgreed = true
+  expect(agent.setup).toMatchObject({ agentId: 'claude', workspacePath: '/project' })
   desktop.answers['agents:loadSession'] = load
   expect(await agent.loadSession({ agentId: 'opencode', sessionId: 'old', workspacePath: '/elsewhere' })).toBe(true)
   const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
