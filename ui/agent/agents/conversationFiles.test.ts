@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { noteAgentWork } from './conversationFiles.ts'
+import { provideToasts } from '#ui/core/toast.ts'
+import { noteAgentWork, tellKeptFiles } from './conversationFiles.ts'
 import { requestAgents } from './requestAgents.ts'
 
 const world = vi.hoisted(() => ({ workspaces: [] as { slug: string, extras: object }[] }))
@@ -20,4 +21,20 @@ it.each([
   world.workspaces = left.map(rowOf)
   await (await noteAgentWork(rowOf(deleted)))()
   expect(requestAgents).toHaveBeenLastCalledWith('agents:deleteFiles', { conversationIds: folders })
+})
+
+it('opens one window for what agents have left in many chats', async () => {
+  const toasts = { value: [] as { actions: { onClick: () => void }[] }[] }
+  provideToasts({ toasts } as never)
+  const send = vi.fn()
+  vi.stubGlobal('desktopApi', { send })
+  const show = async (...folders: string[]) => {
+    vi.mocked(requestAgents).mockResolvedValueOnce(folders as never)
+    send.mockClear()
+    await tellKeptFiles([])
+    toasts.value[0]!.actions[0]!.onClick()
+    return send.mock.calls.map(([, path]) => path)
+  }
+  expect(await show('/sessions/claude/a')).toEqual(['/sessions/claude/a'])
+  expect(await show('/sessions/claude/a', '/sessions/claude/b', String.raw`C:\sessions\codex\a`)).toEqual(['/sessions/claude', String.raw`C:\sessions\codex`])
 })

@@ -21,6 +21,12 @@ function folderIdsOf(conversationId: string, workspace?: Pick<WorkspaceRow, 'ext
 
 export const folderIdOf = (...place: Parameters<typeof folderIdsOf>): string => folderIdsOf(...place).at(-1)!
 
+/** Of several folders those above them show: nobody wants a window for each. */
+function showFolders(folders: string[]): void {
+  const places = folders.length > 1 ? folders.map(path => path.replace(/[\\/][^\\/]*$/, '')) : folders
+  new Set(places).forEach(revealPathInFileManager)
+}
+
 /** What agents have written in conversations may be needed, so it stays when those are deleted. */
 export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
   const folders = await requestAgents('agents:findFiles', { conversationIds: conversationIds.map(id => folderIdOf(id, useWorkspacesStore().activeWorkspace)) })
@@ -31,7 +37,7 @@ export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
     summary: t('done'),
     detail: t('studio3.conversation.feedback.agentFilesKept'),
     life: 15_000,
-    action: { label: fileManagerActionLabel(), run: () => folders.forEach(revealPathInFileManager) },
+    action: { label: fileManagerActionLabel(), run: () => showFolders(folders) },
   })
 }
 
