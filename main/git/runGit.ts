@@ -76,6 +76,8 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
     // A hook or the way to a server ends, too.
     const interrupt = () => void interruptCommand(child)
     signal?.addEventListener('abort', interrupt)
+    if (signal?.aborted)
+      interrupt()
     child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
     child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
     child.on('error', error => reject(new GitError(`Failed to run git command: ${command}`, String(error))))
