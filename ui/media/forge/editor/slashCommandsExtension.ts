@@ -1,9 +1,12 @@
 import type { ForgeSlashCommand, ForgeSlashCommandGroup } from './slashCommands.ts'
 import { Extension } from '@tiptap/core'
-import { Suggestion } from '@tiptap/suggestion'
+import { findSuggestionMatch, Suggestion } from '@tiptap/suggestion'
 import { VueRenderer } from '@tiptap/vue-3'
 import ForgeSlashCommandMenu from './ForgeSlashCommandMenu.vue'
 import { findSlashCommands } from './slashCommands.ts'
+
+/** The second one is what the key gives with a Japanese input method. */
+const SIGNS = ['/', '／']
 
 /** Opens the menu of blocks for a line that begins with "/". */
 export const forgeSlashCommands = Extension.create({
@@ -14,9 +17,10 @@ export const forgeSlashCommands = Extension.create({
       char: '/',
       allowSpaces: true,
       startOfLine: true,
+      findSuggestionMatch: trigger => SIGNS.map(char => findSuggestionMatch({ ...trigger, char })).find(Boolean) ?? null,
       allow({ state, range }) {
         const { parent, depth } = state.doc.resolve(range.from)
-        return depth === 1 && parent.type.name === 'paragraph' && parent.textContent.startsWith('/') && !parent.textContent.endsWith('  ')
+        return depth === 1 && parent.type.name === 'paragraph' && SIGNS.includes(parent.textContent.charAt(0)) && !parent.textContent.endsWith('  ')
       },
       items: ({ query }) => findSlashCommands(query),
       command({ editor, range, props }) {
