@@ -14,4 +14,6 @@ it.each([
   expect(editedContent(contentOf('I look.', call, 'And again.', call, 'Here it is.'), draft)).toEqual(contentOf(...expected))
 })
 
+it('keeps the indentation of the first line', () => expect(editedContent(contentOf('Old'), '\n\n\u3000New\n')).toEqual(contentOf('\u3000New')))
+
 it('gives a text to a message that had none', () => expect(editedContent([call], 'New')).toEqual(contentOf(call, 'New')))

@@ -2,6 +2,9 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
 
+/** Without blank lines around it. The first line keeps its indentation: it may be code, or a paragraph in Japanese. */
+export const withoutBlankEnds = (text: string): string => text.replace(/^(?:[ \t]*\n)+|[ \t\n]+$/g, '')
+
 /**
  * A message's content with a new text; what a model thought, called or attached stays.
  * Texts that are still the same stay in their places among it, and what is new stands where the first other one stood.
@@ -9,11 +12,11 @@ import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent
 export function editedContent(content: MessageNode['content'], draft: string): MessagePart[] {
   const parts = adaptStoredMessageContent(content)
   const changed = parts.filter(part => part.type === 'text')
-  let text = draft.trim()
-  while (changed.length > 1 && text.startsWith(changed[0]!.text.trim()))
-    text = text.slice(changed.shift()!.text.trim().length).trimStart()
-  while (changed.length > 1 && text.endsWith(changed.at(-1)!.text.trim()))
-    text = text.slice(0, text.length - changed.pop()!.text.trim().length).trimEnd()
+  let text = withoutBlankEnds(draft)
+  while (changed.length > 1 && text.startsWith(withoutBlankEnds(changed[0]!.text)))
+    text = withoutBlankEnds(text.slice(withoutBlankEnds(changed.shift()!.text).length))
+  while (changed.length > 1 && text.endsWith(withoutBlankEnds(changed.at(-1)!.text)))
+    text = withoutBlankEnds(text.slice(0, text.length - withoutBlankEnds(changed.pop()!.text).length))
   const next = text ? [{ type: 'text' as const, text }] : []
   return changed.length > 0
     ? parts.flatMap((part): MessagePart[] => part === changed[0] ? next : changed.includes(part as never) ? [] : [part])
