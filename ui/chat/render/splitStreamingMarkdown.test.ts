@@ -28,6 +28,10 @@ describe('a text cut into blocks', () => {
     expect(parts.filter(Boolean).join('\n')).toBe(await render(text))
   })
 
+  it('has a block for each paragraph that is indented as in Japanese', () => {
+    expect(splitStreamingMarkdown('\u3000一\n\n\u3000二', false).stableBlocks).toHaveLength(2)
+  })
+
   it.each(texts.filter(([name]) => !['footnotes', 'links whose targets stand at the end'].includes(name)))('keeps its finished blocks while it grows: %s', (_, text) => {
     const all = splitStreamingMarkdown(text, false).stableBlocks.map(({ id }) => id)
     for (let length = 1; length < text.length; length += 7) {

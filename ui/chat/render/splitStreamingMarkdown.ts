@@ -87,7 +87,7 @@ export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): 
       continue
     }
     else {
-      const isContinued = /^\s/.test(line) || (isList && LIST_ITEM.test(line))
+      const isContinued = /^[ \t]/.test(line) || (isList && LIST_ITEM.test(line))
       if ((isAfterBlank || (marker && !isList)) && !isContinued && depth <= 0 && !isFormula)
         cut(at)
       fence = marker
