@@ -8,6 +8,7 @@ import { fillWorkspace } from './storedWorkspace.ts'
 const REPLY = `# Guide
 
 Wear **closed** shoes. See $a^2$.
+They are called <ruby>靴<rt>くつ</rt></ruby>.
 
 - Badge
 - Radio
@@ -87,7 +88,7 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await page.keyboard.press('Enter')
   await document.getByText('You said: Shorter, please').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
-  expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4').replace('| --: |', '| ---: |'))
+  expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4'))
   expect(pageErrors).toEqual([])
 })
 
@@ -148,7 +149,8 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
 
   await page.keyboard.press('Control+End')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('/table')
+  // As the key of a Japanese keyboard writes it.
+  await page.keyboard.type('／table')
   await page.keyboard.press('Enter')
   await page.keyboard.type('abc')
   expect(await document.getByRole('table').last().getByRole('cell').or(document.getByRole('table').last().getByRole('columnheader')).allTextContents()).toEqual(['abc', '', '', '', '', ''])

@@ -57,6 +57,30 @@ function readFormulas() {
   })
 }
 
+const isBreak = (node: ElementContent): boolean => node.type === 'element' && node.tagName === 'br'
+const isBlank = (node: ElementContent): boolean => isBreak(node) || (node.type === 'text' && !/[^ \t\n]/.test(node.value))
+const isDisplay = (node: ElementContent): boolean => node.type === 'element' && hasClass(node, 'katex-display')
+
+/** Two formulas below each other would become one without an end. */
+function displaysApart() {
+  return (tree: Root): void => visit(tree, 'element', (node, index, parent) => {
+    if (node.tagName !== 'p' || !parent || index === undefined || !node.children.some(isDisplay))
+      return
+    const paragraphs: ElementContent[][] = [[]]
+    for (const child of node.children)
+      isDisplay(child) ? paragraphs.push([child], []) : paragraphs.at(-1)!.push(child)
+    const next = paragraphs.filter(children => !children.every(isBlank)).map((children): Element => {
+      while (isBlank(children[0]!))
+        children.shift()
+      while (isBlank(children.at(-1)!))
+        children.pop()
+      return { ...node, children }
+    })
+    parent.children.splice(index, 1, ...next)
+    return [SKIP, index + next.length]
+  })
+}
+
 const EMPHASIS = ['strong', 'b', 'em', 'i', 'del', 's']
 
 /** Takes what matches away from a text. */
@@ -90,6 +114,12 @@ const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture'
 
 /** Markdown has no sign for them. */
 const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }] as never
+
+/** A document keeps how words are read as it was written; of a page or mail one reads the words. */
+const reading: Handle = (state, node: Element, parent) => node.properties.dataMarkup === undefined ? state.all(node) : asMarkup(state, node, parent)
+
+/** Where a line of the text ends, and no more is meant. */
+const br: Handle = (_, node: Element) => node.properties.dataSoft === undefined ? { type: 'break' } : { type: 'text', value: '\n' }
 
 /** Written as a listing is, which is code as well, with what stood behind its language. */
 const pre: Handle = (state, node: Element, parent) => ({ ...state.handlers.listing!(state, node, parent) as Code, meta: node.properties.dataMeta?.toString() })
@@ -154,9 +184,10 @@ const converter = unified()
   .use(rehypeParse, { fragment: true })
   .use(withoutAdditions)
   .use(readFormulas)
+  .use(displaysApart)
   .use(blanksOutside)
   .use(tightItems)
-  .use(rehypeRemark, { handlers: { span, button, li, pre, details, sub: asMarkup, sup: asMarkup } })
+  .use(rehypeRemark, { handlers: { span, button, li, pre, br, details, sub: asMarkup, sup: asMarkup, ruby: reading, rt: reading, rp: reading } })
   .use(numbersStep)
   .use(cellLinesStep)
   // One changed word must not move all the other rows.

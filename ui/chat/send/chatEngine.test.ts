@@ -478,6 +478,7 @@ it('tells a model that refuses tools in words what it could fetch about the user
 })
 
 it.each([['markdown', 'I was told'], ['forge', '<p>I was told</p>']] as const)('goes on with what its user is making of a reply as %s', async (mode, draft) => {
+  onTestFinished(openRoomForTest({ answers: { writeDocument: async (_, html) => html.replace(/<.*?>/g, '') } }))
   const { split } = await world.openNewChat()
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)

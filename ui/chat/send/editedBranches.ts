@@ -13,6 +13,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { reportContinueError, reportSendError } from './reportSendError.ts'
 
 export interface Edit { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }
@@ -47,9 +48,10 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
   }
 
   /** What its user is just making of a reply counts, and its editor would write over what is added. */
-  async function takeCorrection({ id, content }: MessageNode): Promise<void> {
+  async function takeCorrection(node: MessageNode): Promise<void> {
+    const { id, content } = node
     const [draft, document] = [useDraft(() => editDraftKey(id, 'markdown')), useDraft(() => editDraftKey(id, 'forge'))]
-    const text = document.value ? (await import('#ui/chat/render/htmlToMarkdown.ts')).convertHtmlToMarkdown(document.value) : draft.value
+    const text = document.value ? await answerOf('writeDocument')?.(node, document.value) : draft.value
     if (!text?.trim())
       return
     const saved = await tree.updateMessageNode(id, { content: editedContent(content, text) })

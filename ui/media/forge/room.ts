@@ -21,5 +21,8 @@ export const forge: Room = {
   // Its user may look elsewhere while the prompt waits for its files.
   beforeSend: [commitOpenDocuments],
   squadTasks: ['forgeContentGeneration'],
-  answers: { forgeEditor: () => import('./editor/ForgeMessageEditor.vue') },
+  answers: {
+    forgeEditor: () => import('./editor/ForgeMessageEditor.vue'),
+    writeDocument: async (node, html) => (await import('./document/messageDocument.ts')).writeDocument(node, html),
+  },
 }

@@ -17,6 +17,8 @@ declare module '#ui/core/room.ts' {
   interface Answers {
     /** Edits a message as a document, in place of the message, and saves it. Gets `node` and `isBranch`; its event `close` ends the edit. */
     forgeEditor: Lazy<Component>
+    /** The text of a message whose document was changed. */
+    writeDocument: (node: MessageNode, html: string) => Promise<string>
   }
 }
 

@@ -36,6 +36,10 @@ const TEXTS = {
   'lists in lists': '- a\n  - b\n  - c\n- d\n\n1. [ ] e\n   - f\n   - g',
   'a formula with a comment': '$$\n\\begin{aligned}\na &= b % first\\\\\nc &= d\n\\end{aligned}\n$$',
   'a folded section': '<details>\n<summary>More <strong>here</strong></summary>\n\nHidden *text*\n\n- one\n\n</details>',
+  'a dialogue with readings': '\u3000「<ruby>漢<rt>かん</rt>字<rt>じ</rt></ruby>だ」\n\u3000「……」\n\n\u3000二人は黙った。',
+  'a poem': 'Do I wake,\nor *do\nI* sleep?\n\n> 1994 it was,\n> or so',
+  'list items of several lines': '- one\n  two\n- three',
+  'two formulas below each other': '$$\na\n$$\n\n$$\nb\n$$',
   'a letter with lines': '## Dear reader\n\n> Quoted *well*.\n\n---\n\nBest,\\\nAnn\n\n- [x] done\n- [ ] open',
 }
 

@@ -1,4 +1,5 @@
 import type { RenderingTexts } from '#ui/chat/render/renderingTexts.ts'
+import { withoutBlankEnds } from '#ui/chat/messages/editing/editedContent.ts'
 import { changeOutsideCode } from '#ui/chat/render/codeRanges.ts'
 import { convertHtmlToMarkdown } from '#ui/chat/render/htmlToMarkdown.ts'
 import { plainTextHtml } from '#ui/chat/render/plainText.ts'
@@ -38,10 +39,48 @@ export function readPastedHtml(html: string): string {
   return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
 }
 
+/** Who typed an address alone wants to change it as any other word. */
+function unlinkAddresses(body: HTMLElement): void {
+  for (const link of body.querySelectorAll('a')) {
+    const address = URL.parse(link.getAttribute('href') ?? '')?.href
+    if (address && ['', 'http://', 'mailto:'].some(start => URL.parse(start + link.textContent)?.href === address))
+      link.replaceWith(link.textContent)
+  }
+}
+
 /** Messages show line breaks and indentation by their style; a document has them in its text. */
 function keepLines(html: string): string {
   const body = parse(html)
+  unlinkAddresses(body)
   body.querySelectorAll('p').forEach(text => text.innerHTML = text.innerHTML.replaceAll('\n', '<br>').replace(/ {2,}|(?<=^|<br>) /g, spaces => '&nbsp;'.repeat(spaces.length)))
+  return body.innerHTML
+}
+
+/** Line ends are signs like others in code, and none in formulas and tables. */
+const WITHOUT_LINES = 'pre, code, .katex, .katex-display, table'
+const isInLine = (node: Node): boolean => !/^(?:BODY|BR|P|H\d|[OU]L|LI|PRE|DIV|BLOCKQUOTE|TABLE|DETAILS|SUMMARY)$/.test(node.nodeName)
+
+function softBreak(): HTMLElement {
+  const line = document.createElement('br')
+  line.dataset.soft = ''
+  return line
+}
+
+/** A paragraph may have lines, as a poem or a dialogue. The editor knows no such line ends, so each gets a mark. */
+function markLineEnds(html: string): string {
+  const body = parse(html)
+  const walker = document.createTreeWalker(body, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode())
+    texts.push(walker.currentNode as Text)
+  for (const text of texts) {
+    const parent = text.parentElement!
+    if (!text.data.includes('\n') || parent.closest(WITHOUT_LINES))
+      continue
+    const start = isInLine(text.previousSibling ?? parent) ? text.data : text.data.replace(/^\s*\n/, '')
+    const lines = (isInLine(text.nextSibling ?? parent) ? start : start.replace(/\n\s*$/, '')).split('\n')
+    text.replaceWith(...lines.flatMap((line, index) => index === 0 ? [line] : [softBreak(), line]))
+  }
   return body.innerHTML
 }
 
@@ -49,7 +88,7 @@ async function renderPiece(markdown: string, isPrompt: boolean): Promise<string>
   try {
     const { html } = await renderBesidePage({ markdown, isPrompt, modules: isPrompt ? PROMPT_MODULES : MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })
     const shown = withoutMessageParts(html)
-    return isPrompt || shown.startsWith('<p class="plain-text"') ? keepLines(shown) : shown
+    return isPrompt || shown.startsWith('<p class="plain-text"') ? keepLines(shown) : markLineEnds(shown)
   }
   catch (error) {
     logWarn('A part of a document is opened as plain text', error)
@@ -81,18 +120,33 @@ export async function markdownToDocument(markdown: string, { isPrompt = false, o
   return (await Promise.all(rendered)).join('')
 }
 
-function* markdownParts(html: string): Generator<string> {
+/** What was written last. Mostly one part of a long document has changed since. */
+const known = new Map<string, string>()
+const MOST_KNOWN = 100
+
+function writePart(html: string): string {
+  const markdown = known.get(html) ?? withoutBlankEnds(convertHtmlToMarkdown(html))
+  known.delete(html)
+  known.set(html, markdown)
+  if (known.size > MOST_KNOWN)
+    known.delete(known.keys().next().value!)
+  return markdown
+}
+
+function* markdownParts(html: string, isPrompt = false): Generator<string> {
   const body = parse(html)
+  if (isPrompt)
+    unlinkAddresses(body)
   let part = ''
   for (const block of body.childNodes) {
     // Two lists in a row have to be told apart.
     if (part.length > PIECE_LENGTH && !/^[OU]L$/.test(block.nodeName)) {
-      yield convertHtmlToMarkdown(part).trim()
+      yield writePart(part)
       part = ''
     }
     part += block instanceof Element ? block.outerHTML : block.textContent
   }
-  yield convertHtmlToMarkdown(part).trim()
+  yield writePart(part)
 }
 
 const joinParts = (parts: string[]): string => parts.filter(Boolean).join('\n\n')
@@ -109,7 +163,7 @@ function withoutEscapes(markdown: string): string {
 /** A document as models and other screens read it. */
 export async function documentToMarkdown(html: string, isPrompt = false): Promise<string> {
   const parts: string[] = []
-  for (const part of markdownParts(html)) {
+  for (const part of markdownParts(html, isPrompt)) {
     parts.push(part)
     await new Promise(resolve => setTimeout(resolve))
   }

@@ -4,16 +4,13 @@ import { useDebounceFn, useEventListener } from '@vueuse/core'
 import { inject, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
-import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { useDraft, writeDrafts } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
-import { documentToMarkdown, markdownToDocument } from './documentHtml.ts'
+import { readDocument, writeDocument } from './messageDocument.ts'
 
 const TOAST_TIME = 3000
 const DRAFT_DELAY = 400
@@ -35,7 +32,6 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
   const isForgeContentBusy = ref(false)
   const isOpening = ref(false)
 
-  const isPrompt = () => node().role === USER_ROLE
   /** Whoever writes is not interrupted by what becomes of the message elsewhere. */
   const isHeld = () => isForgeContentDirty.value && latestForgedHtml.value !== undefined
 
@@ -54,12 +50,8 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
       latestForgedHtml.value = html
       isOpening.value = !isWhole
     }
-    const text = getMessageContentText(content)
-    const readMessage = () => markdownToDocument(isPrompt() ? text : stripSourceMarkersFromText(text), {
-      isPrompt: isPrompt(),
-      onBeginning: html => latestForgedHtml.value === undefined && show(html, false),
-    })
-    show(draft.value ?? forgeContent?.text ?? await readMessage(), true)
+    const onBeginning = (html: string) => latestForgedHtml.value === undefined && show(html, false)
+    show(draft.value ?? forgeContent?.text ?? await readDocument(node(), undefined, onBeginning), true)
   }
   watch(() => [node().forgeContent, node().content], follow, { immediate: true })
 
@@ -78,7 +70,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
 
   async function store(html: string): Promise<string | undefined> {
     const { id, content } = node()
-    const text = await documentToMarkdown(html, isPrompt())
+    const text = await writeDocument(node(), html)
     const forgeContent = { text: html, type: 'forge' as const }
     if (!isBranch)
       return (await updateNode?.(id, { content: editedContent(content, text), forgeContent }))?.isOk ? id : undefined

@@ -6,7 +6,7 @@ import { fileNameIn } from '#ui/chat/render/codeMeta.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { forgeWriter } from '../rewrite/forgeWriter.ts'
 import { codeColours } from './codeColours.ts'
-import { formula, picture, shifted } from './inlineParts.ts'
+import { formula, picture, readings, shifted } from './inlineParts.ts'
 import { listItem } from './listItem.ts'
 import { placeholders } from './placeholders.ts'
 import { rewrittenRangePlugin } from './rewrittenRange.ts'
@@ -28,6 +28,21 @@ const codeMeta = Extension.create({
   }],
 })
 
+/** Where a line of the text ended before anybody edited it. */
+const softBreaks = Extension.create({
+  name: 'softBreaks',
+  addGlobalAttributes: () => [{
+    types: ['hardBreak'],
+    attributes: {
+      isSoft: {
+        default: false,
+        parseHTML: ({ dataset }) => dataset.soft !== undefined,
+        renderHTML: ({ isSoft }) => isSoft ? { 'data-soft': '' } : {},
+      },
+    },
+  }],
+})
+
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
 export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
   return [
@@ -37,6 +52,7 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     formula,
     picture,
     ...shifted,
+    ...readings,
     forgeWriter,
     Details.configure({
       persist: true,
@@ -54,6 +70,7 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     Extension.create({ name: 'formatKeys', priority: 1, addKeyboardShortcuts: () => ({ 'Mod-b': () => true, 'Mod-Shift-s': () => true }) }),
     forgeSlashCommands,
     codeMeta,
+    softBreaks,
     codeColours(codeTheme),
     placeholders,
   ]

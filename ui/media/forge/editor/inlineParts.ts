@@ -4,6 +4,8 @@ import { DOMSerializer } from '@tiptap/pm/model'
 import { t } from '#ui/core/i18n/i18n.ts'
 
 export const shifted = ['sup', 'sub'].map(tag => Mark.create({ name: tag, parseHTML: () => [{ tag }], renderHTML: () => [tag, 0] }))
+/** How a word is read, above it. What is written behind does not belong to it. */
+export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag, inclusive: false, parseHTML: () => [{ tag }], renderHTML: () => [tag, { 'data-markup': '' }, 0] }))
 
 /** The source stands beside the drawing, or alone where the formula could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()

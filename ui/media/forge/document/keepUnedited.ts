@@ -1,0 +1,75 @@
+import type { Pair } from './paragraphs.ts'
+import { diffArrays } from 'diff'
+import { changeWritten } from './changeWritten.ts'
+import { MOST_CHANGES, pairUp, paragraphsOf, wouldJoin } from './paragraphs.ts'
+
+const withoutEnd = (text: string): string => text.replace(/[ \t\r\n]+$/, '')
+
+/** For each paragraph the place of the one that it was. */
+function findOrigins(before: string[], after: string[]): (number | undefined)[] {
+  const origins: (number | undefined)[] = []
+  let at = 0
+  let removedCount = 0
+  for (const { added, removed, count } of diffArrays(before, after, { maxEditLength: MOST_CHANGES }) ?? []) {
+    if (added)
+      origins.push(...Array.from({ length: count }, (_, i) => i < removedCount ? at - removedCount + i : undefined))
+    else if (!removed)
+      origins.push(...Array.from({ length: count }, (_, i) => at + i))
+    at += added ? 0 : count
+    removedCount = removed ? count : 0
+  }
+  return origins
+}
+
+/** Links may have their targets in lines of their own, which the editor does not show. */
+const DEFINITION = /^ {0,3}\[(?!\^)[^\]\n]+\]:.*$/gm
+
+/**
+ * The changed text of a document, in which all that nobody has edited stands as it was written.
+ * `before` and `after` are the document as the editor writes it, and `read` tells how it would write another text.
+ */
+export async function keepUnedited(written: string, before: string, after: string, read: (markdown: string) => Promise<string>): Promise<string> {
+  const [old, next] = [before, after].map(text => paragraphsOf(text).map(withoutEnd)) as [string[], string[]]
+  const pairs = new Map<number, Pair>()
+  let place = 0
+  for (const pair of pairUp(old, paragraphsOf(written))) {
+    pairs.set(place, pair)
+    place += pair.before.length
+  }
+  const origins = findOrigins(old, next)
+  const definitions = written.match(DEFINITION)?.filter(line => !before.includes(line)) ?? []
+
+  async function write({ before, written }: Pair, after: string): Promise<string> {
+    const old = before.join('\n\n')
+    if (after === old || written === old)
+      return after === old ? written : after
+    const changed = changeWritten(written, old, after)
+    return changed !== undefined && await read([changed, ...definitions].join('\n\n')) === after ? changed : after
+  }
+
+  const parts: { text: string, now: string, gap: string }[] = []
+  /** The paragraph that stood below the last one. */
+  let follower = 0
+  for (let at = 0; at < next.length;) {
+    // What is new equals nothing.
+    const origin = origins[at] ?? Number.NaN
+    const found = pairs.get(origin)
+    const pair = found?.before.every((_, index) => origins[at + index] === origin + index) ? found : undefined
+    const count = pair?.before.length ?? 1
+    const now = next.slice(at, at + count).join('\n\n')
+    const own = withoutEnd(pair?.written ?? '')
+    const part = { now, text: own ? await write({ ...pair!, written: own }, now) : now, gap: pair?.written.slice(own.length) || '\n\n' }
+    const above = parts.at(-1)
+    // The editor keeps apart what stands below each other only now.
+    if (above && origin !== follower && wouldJoin(above.now, part.text)) {
+      above.text = above.now
+      part.text = now
+    }
+    parts.push(part)
+    follower = origin + count
+    at += count
+  }
+  const text = parts.map(({ text, gap }) => text + gap).join('')
+  const isMissing = (line: string) => !text.includes(line) && text.toLowerCase().includes(line.slice(line.indexOf('['), line.indexOf(']') + 1).toLowerCase())
+  return withoutEnd(text + definitions.filter(isMissing).join('\n'))
+}

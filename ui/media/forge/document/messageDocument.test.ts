@@ -1,0 +1,127 @@
+// @vitest-environment happy-dom
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { Editor } from '@tiptap/core'
+import { expect, it, onTestFinished } from 'vitest'
+import { forgeExtensions } from '../editor/forgeExtensions.ts'
+import { readDocument, writeDocument } from './messageDocument.ts'
+
+function edit(content: string): Editor {
+  const editor = new Editor({ extensions: forgeExtensions(() => ''), content, injectCSS: false })
+  onTestFinished(() => editor.destroy())
+  return editor
+}
+
+const messageOf = (text: string, role = 'assistant') => ({ role, content: [{ type: 'text', text }] }) as MessageNode
+
+/** In each piece of text, between its first two letters. Who changes the words of a link does not change its address. */
+function placesIn({ state: { doc } }: Editor): number[] {
+  const places: number[] = []
+  doc.descendants((node, position) => {
+    const at = node.isText && !node.text!.startsWith('http') ? node.text!.search(/(?<=\p{L})\p{L}/u) : -1
+    if (at > 0)
+      places.push(position + at)
+  })
+  return places
+}
+
+const REPLIES = {
+  'a novel': `<!-- second draft -->
+
+# Chapter 4
+*The river*
+
+"You came," she said.
+"I said I would."
+
+He looked at the water -- it was brown, and _slow_.${'  '}
+It cost $3 & a smile…
+
+
+***
+
+— Non, dit-il.
+— Mais si !
+
+* a coat
+* two __good__ shoes
+
+* a hat
+
+1) First
+2) Second <!-- check this -->
+
+It was over.`,
+  'a translation from Japanese': `\u3000吾輩は<ruby>猫<rt>ねこ</rt></ruby>である。
+\u3000どこで<ruby>生<rp>(</rp><rt>うま</rt><rp>)</rp></ruby>れたか。
+
+\u3000「おい」と**彼は**言った。
+「なんだい」
+
+| 原文 | 訳 |
+|------|:--:|
+| 猫   | cat |`,
+  'a derivation': `We start from \\( S = \\int L\\,dt \\) and get:
+
+$$
+a = b
+$$
+$$
+E = mc^2
+$$
+
+So $a^2$, thus: $$x = 1$$ holds[^1]. See [Noether][n] and https://example.org/a_b.
+
+* Integrate:
+
+  \`\`\`python
+  for i in range(10):
+
+      x += v * dt
+  \`\`\`
+
+* Press <kbd>Ctrl</kbd>
+
+[^1]: By definition.
+
+[n]: https://example.org/noether`,
+}
+const PROMPTS = {
+  'a pasted table': 'Name\tAge\nAnn\t5\n\n1. one\n\n2. two\tthree\n\nEnd',
+  'a command': '\u3000curl https://example.org/a_b -H "X: 1" | jq .\n<task>\n  do *this*, me@example.org\n</task>\n\n# no heading',
+}
+
+it.each([
+  ...Object.entries(REPLIES).map(([name, text]) => [name, 'assistant', text]),
+  ...Object.entries(PROMPTS).map(([name, text]) => [name, 'user', text]),
+])('takes a letter anywhere in %s, and all else stays as it was written', async (_, role, text) => {
+  const message = messageOf(text!, role)
+  const document = await readDocument(message)
+  const places = placesIn(edit(document))
+  expect(places.length).toBeGreaterThan(3)
+  for (const place of places) {
+    const editor = edit(document)
+    editor.commands.insertContentAt(place, 'Ω')
+    const written = await writeDocument(message, editor.getHTML())
+    expect(written).toContain('Ω')
+    expect(written.replace('Ω', '')).toBe(text)
+  }
+})
+
+it('keeps two lists apart when nothing stands between them any more', async () => {
+  const message = messageOf('* a\n* b\n\nc\n\n* d\n* e')
+  const editor = edit(await readDocument(message))
+  const start = editor.state.doc.child(0).nodeSize
+  editor.commands.deleteRange({ from: start, to: start + editor.state.doc.child(1).nodeSize })
+  expect(await writeDocument(message, editor.getHTML())).toBe('- a\n- b\n\n* d\n* e')
+})
+
+it.each([
+  ['a new paragraph', (editor: Editor) => editor.commands.insertContentAt(editor.state.doc.child(0).nodeSize, '<p>New.</p>'), '* a\n\nNew.\n\nb_c_\nd\n\n\n***\ne'],
+  ['a paragraph less', (editor: Editor) => editor.commands.deleteRange({ from: editor.state.doc.child(0).nodeSize, to: editor.state.doc.child(0).nodeSize + editor.state.doc.child(1).nodeSize }), '* a\n\n***\ne'],
+  ['another text', (editor: Editor) => editor.commands.setContent('<p>All is <b>new</b>.</p>'), 'All is **new**.'],
+])('writes %s', async (_, change, expected) => {
+  const message = messageOf('* a\n\nb_c_\nd\n\n\n***\ne')
+  const editor = edit(await readDocument(message))
+  change(editor)
+  expect(await writeDocument(message, editor.getHTML())).toBe(expected)
+})

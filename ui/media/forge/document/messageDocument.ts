@@ -1,0 +1,25 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import { createDocument, getHTMLFromFragment, getSchema } from '@tiptap/core'
+import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { forgeExtensions } from '../editor/forgeExtensions.ts'
+import { documentToMarkdown, markdownToDocument } from './documentHtml.ts'
+import { keepUnedited } from './keepUnedited.ts'
+
+const isPrompt = ({ role }: MessageNode): boolean => role === USER_ROLE
+
+/** The text of a message as a document. */
+export function readDocument(node: MessageNode, text = getMessageContentText(node.content), onBeginning?: (html: string) => void): Promise<string> {
+  return markdownToDocument(isPrompt(node) ? text : stripSourceMarkersFromText(text), { isPrompt: isPrompt(node), onBeginning })
+}
+
+/** The changed document of a message as its text. What nobody has edited stays as it was written. */
+export async function writeDocument(node: MessageNode, html: string): Promise<string> {
+  const schema = getSchema(forgeExtensions(() => ''))
+  /** Only with what an editor knows, as the changed one. */
+  const read = async (text?: string) => getHTMLFromFragment(createDocument(await readDocument(node, text), schema).content, schema)
+  const write = (document: string) => documentToMarkdown(document, isPrompt(node))
+  const before = await write(node.forgeContent?.text ?? await read())
+  return keepUnedited(getMessageContentText(node.content), before, await write(html), async text => write(await read(text)))
+}

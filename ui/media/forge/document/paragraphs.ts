@@ -1,0 +1,80 @@
+import { diffArrays } from 'diff'
+import { lettersOf } from './letters.ts'
+
+/** One or more paragraphs as the editor writes them, and the same as they stand in the message. */
+export interface Pair { before: string[], written: string }
+
+const FENCE = /^[ \t]*(`{3,}|~{3,})/
+const ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:[ \t]|$)/
+
+/** Comparing texts that have less in common takes seconds. */
+export const MOST_CHANGES = 1000
+
+/** Cuts a text at its blank lines, each of which stays with what it follows. Code and lists are one paragraph. */
+export function paragraphsOf(text: string): string[] {
+  const paragraphs: string[] = []
+  let fence: string | undefined
+  let isList = false
+  let isAfterBlank = false
+  for (const line of text.match(/.*\n|.+$/g) ?? []) {
+    const isBlank = !line.trim()
+    if (isAfterBlank && !isBlank && !fence && !(isList && (ITEM.test(line) || /^(?: {2}|\t)/.test(line)))) {
+      isList = false
+      paragraphs.push('')
+    }
+    paragraphs.push((paragraphs.pop() ?? '') + line)
+    isList ||= !fence && ITEM.test(line)
+    const marker = FENCE.exec(line)?.[1]
+    if (marker && (!fence || marker.startsWith(fence)))
+      fence = fence ? undefined : marker
+    isAfterBlank = isBlank
+  }
+  return paragraphs
+}
+
+/** Another list below a list, or indented code, becomes a part of it. */
+export const wouldJoin = (above: string, text: string): boolean => ITEM.test(paragraphsOf(above).at(-1)!) && (ITEM.test(text) || /^[ \t]/.test(text))
+
+/** Takes from both sides what begins alike, as far as their letters are the same: one may have a blank line where the other has none. */
+function takePair(before: string[], written: string[]): Pair {
+  let [i, j] = [1, 1]
+  let [left, right] = [lettersOf(before[0]!), lettersOf(written[0]!)]
+  while (left.length !== right.length && (left.length < right.length ? i < before.length : j < written.length)) {
+    if (left.length < right.length)
+      left += lettersOf(before[i++]!)
+    else
+      right += lettersOf(written[j++]!)
+  }
+  const isAlike = left === right
+  return { before: before.splice(0, isAlike ? i : before.length), written: written.splice(0, isAlike ? j : written.length).join('') }
+}
+
+/** Finds where each paragraph of the editor comes from; nothing where the texts have too little in common. */
+export function pairUp(before: string[], written: string[]): Pair[] {
+  const pairs: Pair[] = []
+  let [i, j] = [0, 0]
+  const takeUpTo = (endOfBefore: number, endOfWritten: number) => {
+    const [left, right] = [before.slice(i, endOfBefore), written.slice(j, endOfWritten)]
+    while (left.length > 0 && right.length > 0)
+      pairs.push(takePair(left, right))
+    // What only one side has, such as a comment, goes with what stands above it; at the beginning with what follows.
+    const last = pairs.at(-1)
+    if (!last)
+      return
+    last.before.push(...left)
+    last.written += right.join('')
+    ;[i, j] = [endOfBefore, endOfWritten]
+  }
+  let [b, w] = [0, 0]
+  for (const { added, removed, count } of diffArrays(before.map(lettersOf), written.map(lettersOf), { maxEditLength: MOST_CHANGES }) ?? []) {
+    const isSame = !added && !removed
+    if (isSame)
+      takeUpTo(b, w)
+    for (let left = isSame ? count : 0; left > 0; left--)
+      takeUpTo(++b, ++w)
+    b += removed ? count : 0
+    w += added ? count : 0
+  }
+  takeUpTo(b, w)
+  return pairs
+}
