@@ -40,12 +40,16 @@ export async function orderVideo<T>(create: () => Promise<T>, { vendor, model, s
   }
 }
 
-/** Looks at a job until it has an outcome. */
+/** Looks at a job until it has an outcome. Only the pauses count: the computer may have slept for hours, and the network is back a moment after it. */
 export async function untilMade<T>(look: () => Promise<T | undefined>, { model, signal }: { model: string, signal: AbortSignal }): Promise<T> {
-  const end = Date.now() + videoTimes.limit
   let failures = 0
-  for (let ms = videoTimes.firstPause; Date.now() < end; ms = Math.min(ms * 1.5, videoTimes.longestPause)) {
-    await pause(ms, signal)
+  let waited = 0
+  const wait = (ms: number) => {
+    waited += ms
+    return pause(ms, signal)
+  }
+  for (let ms = videoTimes.firstPause; waited < videoTimes.limit; ms = Math.min(ms * 1.5, videoTimes.longestPause)) {
+    await wait(ms)
     try {
       const outcome = await untilAborted(look(), signal)
       if (outcome !== undefined)
@@ -55,7 +59,7 @@ export async function untilMade<T>(look: () => Promise<T | undefined>, { model, 
     catch (error) {
       if (signal.aborted || !isPassing(error) || (!isBusy(error) && ++failures >= FAILED_POLLS))
         throw error
-      await pause((waitOf(error) ?? 0) * 1000, signal)
+      await wait((waitOf(error) ?? 0) * 1000)
     }
   }
   throw new Error(t('mediaStudio.errors.timedOut', { model }))

@@ -10,7 +10,7 @@ import { PAGE_LEAVES } from '#ui/core/jobs.ts'
 import { createVendorProvider } from '#ui/models/providers/vendorProviders.ts'
 import { fetchVideoOfJob, generateVideos } from './generateVideos.ts'
 import { nextRoles, planPictures, videoAbilities } from './videoAbilities.ts'
-import { videoTimes } from './videoJob.ts'
+import { untilMade, videoTimes } from './videoJob.ts'
 
 const picture = { id: 'a', dataUrl: 'data:image/png;base64,iVBORw0KGgo=' }
 const services = {
@@ -117,6 +117,16 @@ describe('videos', () => {
     expect(await fetchVideoOfJob(job, { ...request, signal: new AbortController().signal })).toEqual({})
     expect(kept.map(({ type }) => type)).toEqual(['video/mp4'])
     expect(server.requests.filter(({ method }) => method !== 'GET')).toHaveLength(1)
+  })
+
+  it('are waited for also when the computer slept for hours, and the network is not back at once', async () => {
+    const clock = vi.spyOn(Date, 'now')
+    const look = vi.fn(async () => 'video').mockImplementationOnce(async () => {
+      clock.mockReturnValue(Date.now() + 3 * 3_600_000)
+      throw new TypeError('Failed to fetch')
+    })
+    expect(await untilMade(look, { model: 'Film', signal: new AbortController().signal })).toBe('video')
+    clock.mockRestore()
   })
 
   it('whose service is out of reach for long can be fetched later', async () => {
