@@ -77,6 +77,13 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   await page.getByRole('button', { name: 'Generate' }).waitFor()
   expect(await outputs(page).getByRole('button', { name: /^(?:Beacon|Lighthouse|Sky)/ }).count()).toBe(5)
   expect(await outputs(page).getByRole('heading', { level: 3 }).allTextContents()).toEqual(['A lighthouse on a cliff', ...Array.from({ length: 3 }).fill('Make the sky red')])
+
+  await box(page).fill('A long description')
+  await box(page).press('Control+Home')
+  await box(page).press('ArrowUp')
+  expect(await box(page).inputValue()).toBe('Make the sky red')
+  await box(page).press('Control+z')
+  expect(await box(page).inputValue()).toBe('A long description')
   expect(pageErrors.filter(text => !text.includes('400') && !text.includes('500'))).toEqual([])
 })
 
