@@ -235,7 +235,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   function nameConversation({ userMessage, reply }: Turn): void {
     const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
     const prompts = promptsOf(tree.messageTree.value ?? userMessage).map(readablePrompt)
-    void nameAgentConversation({ ...ids, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content as never) }, { role: ASSISTANT_ROLE, text: said }] })
+    void nameAgentConversation({ ...ids, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content) }, { role: ASSISTANT_ROLE, text: said }] })
   }
 
   async function showPlan(call: ACPToolCallInfo, current: Turn): Promise<void> {
@@ -372,7 +372,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     if (answered?.role !== USER_ROLE)
       return false
     const attachments = (answered.attachments ?? []).map(attachment => ({ ...attachment, isSelected: attachment.isSelected !== false }))
-    return start({ prompt: getMessageContentText(answered.content as never), selectableAttachments: attachments, answeredId: answered.id })
+    return start({ prompt: getMessageContentText(answered.content), selectableAttachments: attachments, answeredId: answered.id })
   }
 
   onScopeDispose(onDeleted('split', deleted => deleted.includes(splitId) && void stop()))

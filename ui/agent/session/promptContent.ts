@@ -69,7 +69,7 @@ function withNarrowMentions(prompt: string, { workspacePath }: ACPSessionInfo): 
 
 /** Whether one of the prompts so far has brought the user's skills along. Commands go without them, what failed may never have come, and what was said outside the program has no folder. */
 export function hasHeardOfSkills(lineage: readonly MessageNode[], session: ACPSessionInfo): boolean {
-  return lineage.some((node, index) => dataOfReply(node) && node.extras?.agentModeWorkspacePath !== undefined && node.extras.status !== 'error' && !isCommand(getMessageContentText(lineage[index - 1]?.content as never), session))
+  return lineage.some((node, index) => dataOfReply(node) && node.extras?.agentModeWorkspacePath !== undefined && node.extras.status !== 'error' && !isCommand(getMessageContentText(lineage[index - 1]?.content), session))
 }
 
 interface PromptParts {

@@ -41,7 +41,7 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
     const rows = Map.groupBy(await fetchToolCallsOfMessages(replies.map(({ id }) => id)), ({ messageId }) => messageId)
     for (const reply of replies) {
       const events = sortTurnEvents([...readStoredEvents(reply.extras?.agentModeData), ...(rows.get(reply.id) ?? []).flatMap(readToolCallRow)])
-      const text = events.some(({ type, content }) => type === 'assistant_output' && content.trim()) ? '' : textOfMessage(reply as never)
+      const text = events.some(({ type, content }) => type === 'assistant_output' && content.trim()) ? '' : textOfMessage(reply)
       // The next agent is told it, so it must show.
       turnEvents.set(reply.id, text ? [...events, { id: `${reply.id}-text`, type: 'assistant_output', content: text, timestamp: events.at(-1)?.timestamp ?? 0 }] : events)
     }

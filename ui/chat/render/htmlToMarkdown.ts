@@ -113,7 +113,7 @@ const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture'
   : state.all({ ...node, children: node.children as ElementContent[] })
 
 /** Markdown has no sign for them. */
-const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }] as never
+const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }]
 
 /** A document keeps how words are read as it was written; of a page or mail one reads the words. */
 const reading: Handle = (state, node: Element, parent) => node.properties.dataMarkup === undefined ? state.all(node) : asMarkup(state, node, parent)
@@ -132,7 +132,7 @@ const details: Handle = (state, node: Element) => {
     return state.toFlow(state.all(node))
   const title = toHtml(summary.children).replace(/\s+/g, ' ').trim()
   const content = state.toFlow(state.all({ ...node, children: node.children.filter(child => child !== summary) }))
-  return [{ type: 'html', value: `<details>\n<summary>${title}</summary>` }, ...content, { type: 'html', value: '</details>' }] as never
+  return [{ type: 'html', value: `<details>\n<summary>${title}</summary>` }, ...content, { type: 'html', value: '</details>' }]
 }
 
 /** In markdown the lines of a list stand close together: an item has paragraphs only where it has several. */
