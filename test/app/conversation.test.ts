@@ -218,18 +218,21 @@ it('shows an edit that was left open, and no empty room below it', async () => {
 })
 
 it('shows what the search has found, also at the end of a long message far away', async () => {
-  const texts = Array.from({ length: 30 }, (_, index) => `${`${long}\n\n`.repeat(index === 5 ? 12 : 1)}${index === 5 ? 'Seven wizards' : ''}`)
+  const texts = Array.from({ length: 60 }, (_, index) => index === 5 ? `${`${long}\n\n`.repeat(12)}Seven wizards` : `Talk ${index}. ${long.slice(0, 120 * (index % 9))}\n\n- one\n- two\n\n${code}`)
   const { page } = await openWorkspace(({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: texts.map((text, index) => ({ id: `a${index}`, parent: index ? `a${index - 1}` : undefined, text })) } }), { path: '/c/t/talk' })
-  await page.locator('#message-a29 .prose').waitFor()
+  await page.locator('#message-a59 .prose').waitFor()
   await page.getByRole('button', { name: 'Split Options' }).click()
   await page.getByRole('menuitem', { name: 'Search' }).click()
-  await page.keyboard.type('seven wizards')
-  const match = page.locator('mark[data-chat-search]').first()
-  await match.waitFor()
-  // The messages around it take their real heights.
-  await page.waitForTimeout(1500)
-  const { y } = (await match.boundingBox())!
-  expect([y > 0, y < page.viewportSize()!.height]).toEqual([true, true])
+  for (const text of ['seven wizards', 'Talk 41.', 'Talk 13.', 'Talk 30.']) {
+    await page.keyboard.press('Control+a')
+    await page.keyboard.type(text)
+    const match = page.locator('mark[data-chat-search]').filter({ hasText: new RegExp(text, 'i') })
+    await match.waitFor()
+    // The messages around it take their real heights.
+    await page.waitForTimeout(1500)
+    const { y } = (await match.boundingBox())!
+    expect([text, y > 72, y < page.viewportSize()!.height]).toEqual([text, true, true])
+  }
 })
 
 it('lets one scroll on from a message that one has jumped to, and shows what one sends then', async () => {

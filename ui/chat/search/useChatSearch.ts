@@ -1,7 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { watchDebounced } from '@vueuse/core'
+import { promiseTimeout, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
-import { approachMessage, findDrawnMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
+import { approachMessage, findDrawnMessage, untilTouched } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
@@ -12,6 +12,8 @@ const WORK_AT_ONCE_MS = 12
 const RETRY_MS = [60, 60, 60, 60]
 const LATER_RETRY_MS = 140
 const ATTEMPTS = 13
+const SETTLING_MS = 50
+const SETTLING_TURNS = 20
 
 /** A timer would wait for four milliseconds each time. */
 function nextTurn() {
@@ -46,6 +48,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   let highlightedId: string | undefined
   /** A match across formatting has several. */
   let marks: readonly Element[] = []
+  let shownMatches = 0
   let pending: ReturnType<typeof setTimeout> | undefined
 
   const elementOf = (id: string | undefined) => id ? document.getElementById(`message-${id}`) : null
@@ -70,6 +73,20 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     highlightedId = undefined
   }
 
+  /** The messages around it take their real heights only now, and would push it out of sight. */
+  async function keepInView(list: Element | null): Promise<void> {
+    const own = ++shownMatches
+    const touched = list && untilTouched(list)
+    for (let turn = 0; turn < SETTLING_TURNS; turn++) {
+      const [first] = marks
+      if (own !== shownMatches || touched?.aborted)
+        return
+      if (first?.isConnected)
+        scrollHighlightIntoView(first as HTMLElement)
+      await promiseTimeout(SETTLING_MS)
+    }
+  }
+
   /** Messages far from the visible part are not there yet; they come when the list is scrolled to them. */
   function highlight(attempt = 0): void {
     const target = current.value
@@ -89,7 +106,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       highlightedId = target.messageId
       changes.observe(message, { childList: true, subtree: true })
       revealHighlight(marked)
-      void nextTick(() => scrollHighlightIntoView(marked))
+      void nextTick(() => keepInView(marked.closest('.overflow-y-thin')))
     }, RETRY_MS[attempt] ?? LATER_RETRY_MS)
   }
 
