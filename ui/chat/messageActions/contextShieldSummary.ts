@@ -4,7 +4,7 @@ import type { Result } from '#ui/core/result.ts'
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { isIsolated } from '#ui/chat/request/scopedMessages.ts'
-import { ASSISTANT_ROLE, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
+import { SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { logInfo } from '#ui/core/log/log.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
@@ -22,7 +22,7 @@ interface SummaryRequest {
 export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: Pick<SummaryRequest, 'lineageMessageNodes' | 'targetShieldMessageId'>): string {
   const target = lineageMessageNodes.findIndex(({ id }) => id === targetShieldMessageId)
   const end = target < 0 ? lineageMessageNodes.length : target + 1
-  const previous = lineageMessageNodes.slice(0, Math.max(target, 0)).findLastIndex(({ role, contextShieldInfo }) => role === ASSISTANT_ROLE && contextShieldInfo?.isEnabled)
+  const previous = lineageMessageNodes.slice(0, Math.max(target, 0)).findLastIndex(({ contextShieldInfo }) => contextShieldInfo?.isEnabled)
   const texts = lineageMessageNodes.slice(previous + 1, end)
     .filter(node => node.role !== SYSTEM_ROLE && !isIsolated(node) && !node.extras?.hiddenFromCrewContext)
     .map(({ content }) => getMessageContentText(content).trim())

@@ -217,4 +217,7 @@ it('sums up what was said, and not how the program has asked a crew', () => {
   const message = (id: string, role: string, changes: Partial<MessageNode> = {}) => ({ id, role, content: [{ type: 'text', text: id }], children: [], ...changes }) as unknown as MessageNode
   const lineageMessageNodes = [message('Hello', 'user'), message('Respond as "Eve"', 'user', { visibility: 'hidden', extras: { hiddenFromCrewContext: true } }), message('I am Eve', 'assistant')]
   expect(textToSummarize({ lineageMessageNodes, targetShieldMessageId: 'I am Eve' })).toBe('Hello\n\nI am Eve')
+  // A prompt has one where the reply that had it was deleted.
+  lineageMessageNodes[0]!.contextShieldInfo = { isEnabled: true, contextSummary: 'They greeted' }
+  expect(textToSummarize({ lineageMessageNodes, targetShieldMessageId: 'I am Eve' })).toBe('They greeted\n\nI am Eve')
 })
