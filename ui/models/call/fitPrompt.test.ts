@@ -126,9 +126,12 @@ it.each([
   ['OpenAI', 'Invalid content type. image_url is only supported by certain models.', question, 2],
   ['OpenRouter', 'No endpoints found that support image input', question, 2],
   ['Ollama', 'this model is missing data required for image input', question, 2],
+  ['Bedrock', 'This model doesn\'t support the image content block that you provided.', question, 2],
+  ['vLLM', 'At most 0 image(s) may be provided in one prompt.', question, 2],
   ['one that wants plain text', 'messages.0.content must be a string', question, 2],
   ['one that finds a picture too large', 'image exceeds 5 MB maximum', question, 1],
   ['one that does not know its format', 'unsupported image', question, 1],
+  ['one that says so at length', 'The model does not support image format webp', question, 1],
   ['one that got no picture', 'messages.0.content must be a string', [user('Who?')], 1],
 ])('knows from its server whether a model cannot see: %s', async (_, message, prompt, requests) => {
   const { asked, model } = modelThat(sent => asked.length === 1 || sent === prompt ? { said: JSON.stringify({ error: { message } }) } : undefined)

@@ -5,10 +5,11 @@ import { askAgainMiddleware } from './askAgain.ts'
 /** How servers say that a model cannot see. What they say about the size or format of a picture is for the user to read. */
 const REFUSALS = [
   /(?:vision|image inputs?) (?:is|are) not (?:supported|enabled)/i,
-  /does not support images|support image input|image_url is only supported by/i,
+  /(?:does not|doesn't) support (?:the )?(?:images?|vision)\b(?! (?:format|type|size|url))/i,
+  /support image input|image_url is only supported by|at most 0 image/i,
   /unknown variant .?image_url/i,
   /not a multimodal model|requires multimodal|missing data required for image input/i,
-  /content must be a string/i,
+  /content must be a string|input should be a valid string/i,
 ]
 const NOTE = { type: 'text', text: '[A picture that you cannot see; the user sees it]' } as const
 
