@@ -101,6 +101,19 @@ describe('answers that are none', () => {
     expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'finishedStreaming', finishReason: 'stop', parts: [{ text: 'Half' }] })
   })
 
+  it.each([
+    ['error', ''],
+    ['finishedStreaming', `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`],
+  ])('keeps every word when the server hangs up rudely (%s)', async (status, end) => {
+    await connect(startStandIn(async (_, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/event-stream' })
+      for (const piece of [begun, begun, begun, begun + end])
+        await new Promise(resolve => response.write(piece, resolve))
+      response.destroy()
+    }))
+    expect((await run('m-ok')).at(-1)).toMatchObject({ status, parts: [{ text: 'HalfHalfHalfHalf' }] })
+  })
+
   it('takes no half reply for a whole one from an adapter that does not notice', async () => {
     await connect(startStandIn(stream(begun)), 'key', createOpenRouter)
     expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'error', error: { message: expect.stringMatching(/broke off/) } })
@@ -198,6 +211,12 @@ describe('tools', () => {
     await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(pieceOf({ tool_calls: [call] }) + pieceOf({}, 'tool_calls'))))
     const updates = await run('m-ok', { tools: { look_up: toolOf(() => 'text') }, stepLimit: 1 })
     expect(updates.at(-1)?.parts).toMatchObject([{ toolName: 'look_up', input: {}, output: { type: 'error-text' } }])
+  })
+
+  it('are called for a server that answers in one piece though asked to stream', async () => {
+    const call = { id: 'a', type: 'function', function: { name: 'look_up', arguments: '{"query":"sun"}' } }
+    await connect(startStandIn(({ body }, response) => sendJson(response, { id: '1', choices: [{ index: 0, message: body.messages.at(-1).role === 'tool' ? { content: 'It is sunny.' } : { content: null, tool_calls: [call] } }] })))
+    expect((await run('m-ok', { tools: { look_up: toolOf(() => 'text') } })).at(-1)).toMatchObject({ status: 'finishedStreaming', parts: [{ toolName: 'look_up', output: 'text' }, { text: 'It is sunny.' }] })
   })
 
   it('shows no trace of the program\'s own tools', async () => {

@@ -1,3 +1,6 @@
+import { promiseTimeout } from '@vueuse/core'
+import { asEvents, withChoices } from './chatCompletionEvents.ts'
+
 /** The vendors' marks of the end, as they stand in an event; within a text their quotes would be escaped. */
 const LAST_WORD = /^data: ?\[DONE\]|"type": ?"(?:message_stop|response\.(?:completed|incomplete|failed))"/m
 /** Why a reply ends. With some vendors only its figures follow. */
@@ -7,6 +10,8 @@ const OWN_END_REASON = `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}
 const BINARY_END_REASON = ':event-type\u0007\0\u000BmessageStop'
 /** How long they may take. */
 const AFTERWORD_MS = 2000
+/** Within this time all that has come is on the screen. */
+const ON_THE_WAY_MS = 50
 
 const EVENT_END = /\r\n\r\n|\n\n|\r\r/g
 
@@ -36,20 +41,6 @@ function createEventReader() {
   }
 }
 
-/** A piece of a chat completion that brings no choices would count as a mistake; an empty one does not. */
-function withChoices(event: string): string {
-  const json = /^data: ?(\{.*\})\s*$/m.exec(event)?.[1]
-  if (!json || /"(?:choices": ?\[|error": ?["{])/.test(json))
-    return event
-  try {
-    const piece = JSON.parse(json) as { choices?: unknown }
-    return Array.isArray(piece.choices) ? event : `data: ${JSON.stringify({ ...piece, choices: [] })}\n\n`
-  }
-  catch {
-    return event
-  }
-}
-
 /** Ends a stream when nothing has come for a while after the reason of its end. */
 function createAfterword() {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -66,7 +57,30 @@ function createAfterword() {
 
 type Cancellable<I, O> = Transformer<I, O> & { cancel: () => void }
 
-function endEvents(isChatCompletion: boolean): TransformStream<string, string> {
+/** An error overtakes the words that are still on their way. Once a reply has said why it ended it is whole, however its server hangs up. */
+function withLateErrors(body: ReadableStream<Uint8Array<ArrayBuffer>>, isWhole: () => boolean): ReadableStream<Uint8Array<ArrayBuffer>> {
+  const reader = body.getReader()
+  return new ReadableStream({
+    async pull(controller) {
+      try {
+        const { done, value } = await reader.read()
+        if (done)
+          controller.close()
+        else
+          controller.enqueue(value)
+      }
+      catch (error) {
+        await promiseTimeout(ON_THE_WAY_MS)
+        if (!isWhole())
+          throw error
+        controller.close()
+      }
+    },
+    cancel: reason => reader.cancel(reason),
+  })
+}
+
+function endEvents(isChatCompletion: boolean) {
   const afterword = createAfterword()
   const events = createEventReader()
   let hasReason = false
@@ -93,11 +107,12 @@ function endEvents(isChatCompletion: boolean): TransformStream<string, string> {
     flush(controller) {
       afterword.stop()
       // The last word may come without its blank line.
-      handOn(events.takeRest(), controller)
+      const rest = events.takeRest()
+      handOn(isChatCompletion ? asEvents(rest) : rest, controller)
     },
     cancel: afterword.stop,
   }
-  return new TransformStream(transformer)
+  return { stream: new TransformStream(transformer), hasReason: () => hasReason }
 }
 
 function endFrames(): TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>> {
@@ -114,16 +129,18 @@ function endFrames(): TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayB
   return new TransformStream(transformer)
 }
 
-/** Some servers keep the connection open after the reply; whoever reads until it closes would wait for long. */
-export function endReplyAtLastWord(response: Response, path: string): Response {
+/** Some servers keep the connection open after the reply; whoever reads until it closes would wait for long. Not all name the type of what they stream. */
+export function endReplyAtLastWord(response: Response, path: string, isStreamed: boolean): Response {
   const type = response.headers.get('Content-Type') ?? ''
   const { status, statusText, headers, body } = response
   if (!body || !response.ok)
     return response
   if (type.startsWith('application/vnd.amazon.eventstream'))
     return new Response(body.pipeThrough(endFrames()), { status, statusText, headers })
-  if (!type.startsWith('text/event-stream'))
+  const isChatCompletion = path.endsWith('/chat/completions')
+  if (!type.startsWith('text/event-stream') && !(isChatCompletion && isStreamed))
     return response
-  const events = body.pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>).pipeThrough(endEvents(path.endsWith('/chat/completions')))
+  const { stream, hasReason } = endEvents(isChatCompletion)
+  const events = withLateErrors(body, hasReason).pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>).pipeThrough(stream)
   return new Response(events.pipeThrough(new TextEncoderStream()), { status, statusText, headers })
 }

@@ -81,7 +81,8 @@ export function createVendorFetch(endpointQuery?: URLSearchParams): typeof fetch
     endpointQuery?.forEach((value, name) => url.searchParams.set(name, value))
     const request = unpackExtraParameters(init)
     const body = typeof request?.body === 'string' ? withoutHalfCharacters(request.body) : request?.body
+    const isStreamed = typeof body === 'string' && /"stream": ?true/.test(body)
     const response = await fetchFn(input instanceof Request ? new Request(url, input) : url.href, request && { ...request, body })
-    return endReplyAtLastWord(await withTrueStatus(response), url.pathname)
+    return endReplyAtLastWord(await withTrueStatus(response), url.pathname, isStreamed)
   }
 }

@@ -1,0 +1,30 @@
+import { tryParseJson } from '#ui/core/json.ts'
+
+/** A piece of a chat completion that brings no choices would count as a mistake; an empty one does not. */
+export function withChoices(event: string): string {
+  const json = /^data: ?(\{.*\})\s*$/m.exec(event)?.[1]
+  if (!json || /"(?:choices": ?\[|error": ?["{])/.test(json))
+    return event
+  try {
+    const piece = JSON.parse(json) as { choices?: unknown }
+    return Array.isArray(piece.choices) ? event : `data: ${JSON.stringify({ ...piece, choices: [] })}\n\n`
+  }
+  catch {
+    return event
+  }
+}
+
+interface WholeReply { choices?: { message?: { tool_calls?: object[] }, finish_reason?: string | null }[] }
+
+/** Some servers do not stream, whatever one asks for: all that they say comes as one record. */
+export function asEvents(text: string): string {
+  const reply = /^\s*\{/.test(text) ? tryParseJson(text) as WholeReply | null : null
+  if (!Array.isArray(reply?.choices))
+    return text
+  const choices = reply.choices.map(({ message, finish_reason, ...choice }) => ({
+    ...choice,
+    delta: { ...message, tool_calls: message?.tool_calls?.map((call, index) => ({ index, ...call })) },
+    finish_reason: finish_reason ?? 'stop',
+  }))
+  return `data: ${JSON.stringify({ ...reply, choices })}\n\ndata: [DONE]\n\n`
+}
