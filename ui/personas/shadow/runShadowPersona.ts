@@ -39,6 +39,8 @@ const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside an
 const DEFAULT_MESSAGES = 10
 const DEFAULT_TOKENS = 2000
 const RETRY_DELAY_MS = 1000
+/** A model that was at work for longer is paid for each time. */
+const LONGEST_REPEATED_MS = 10_000
 
 interface ShadowRunRequest {
   shadowPersona: ShadowPersonaRow
@@ -142,9 +144,10 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   }
   const forgetFetched = () => deleteLiveContextResults(answer.liveContextResultsIds ?? [])
   try {
+    const askedAt = performance.now()
     let { last, found } = await ask()
     // What a tool has done would be done twice.
-    if (isTransientModelError(last?.error) && !last?.parts.some(({ type }) => type === 'tool-call')) {
+    if (performance.now() - askedAt < LONGEST_REPEATED_MS && isTransientModelError(last?.error) && !last?.parts.some(({ type }) => type === 'tool-call')) {
       onText('')
       await forgetFetched()
       await promiseTimeout(RETRY_DELAY_MS);

@@ -9,7 +9,10 @@ import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
+import { streamUnstoredReply } from '../unstoredReply.ts'
 import { useShadowPersonasStore } from './shadowPersonasStore.ts'
+
+vi.mock(import('../unstoredReply.ts'), async original => ({ streamUnstoredReply: vi.fn((await original()).streamUnstoredReply) }))
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -99,4 +102,20 @@ it('reads a reply again that was still being written', async () => {
   expect(outputs()).toHaveLength(1)
   isStreaming.value = false
   await vi.waitFor(() => expect(outputs()).toHaveLength(2), { timeout: 5000 })
+})
+
+it.each([
+  ['asks once more when a call fails soon', 1, 2],
+  ['asks no second time when a call fails late, which may have to be paid for', 60, 1],
+])('%s', async (_, seconds, calls) => {
+  const { store } = await openWatchedChat('manual')
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.mocked(streamUnstoredReply).mockClear().mockImplementationOnce(async () => {
+    vi.advanceTimersByTime(seconds * 1000)
+    return { refId: 'run', status: 'error', parts: [], error: new Error('The provider is not available at the moment (status 502).') }
+  })
+  await store.triggerProcessing()
+  expect(streamUnstoredReply).toHaveBeenCalledTimes(calls)
 })
