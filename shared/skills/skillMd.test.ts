@@ -25,7 +25,8 @@ it('reads the head of a skill file', () => {
     metadata: Object.fromEntries([['author', 'Ada'], ['__proto__', 'x']]),
     allowedTools: 'Read, Write',
   })
-  expect(parseSkillFrontmatter(head.replaceAll('\n', '\r\n'))).toEqual(parseSkillFrontmatter(head))
+  // As some editors on Windows write it.
+  expect(parseSkillFrontmatter(`\uFEFF${head.replaceAll('\n', '\r\n')}`)).toEqual(parseSkillFrontmatter(head))
 })
 
 it.each([

@@ -86,7 +86,7 @@ function readEntries(head: string): Entry[] {
 
 /** The head, and the rest from the line that ends it; nothing for a file without a head. */
 function splitSkillFile(file: string): { head: string, rest: string } | undefined {
-  const [, head, rest] = /^---\r?\n([\s\S]*?)\r?\n(---[\s\S]*)/.exec(file) ?? []
+  const [, head, rest] = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n(---[\s\S]*)/.exec(file) ?? []
   return head ? { head, rest: rest! } : undefined
 }
 
