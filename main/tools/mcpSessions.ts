@@ -4,7 +4,7 @@ import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
 import type { Logins, ServerLogin } from './logins/logins.ts'
-import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { connectServer, describeError, isHttpServer, withoutQuery } from './connectServer.ts'
@@ -145,11 +145,12 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   }
 
   async function listServer(session: Session, config: SessionServerConfig, { commandPaths, patience = Infinity, signal }: ServerListing): Promise<McpServerCatalog> {
-    signal.throwIfAborted()
     const fingerprint = fingerprintOf(config, commandPaths)
     const open = session.servers.get(config.toolId)
+    // A server that answers keeps what it holds, such as the pages of a browser.
     if (open?.wasStopped)
-      await settleStop(open, signal)
+      await assertAnswers(open, signal).catch(() => open.isInDoubt ||= !signal.aborted)
+    signal.throwIfAborted()
     if (open && open.fingerprint === fingerprint && !open.isGone() && !open.isInDoubt) {
       log.debug('Server already prepared. Reusing the same connection for tool %s', config.toolId)
       try {
@@ -190,16 +191,18 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     }
   }
 
-  /** A server that answers keeps what it holds, such as the pages of a browser. */
-  async function settleStop(server: OpenServer, signal: AbortSignal): Promise<void> {
+  /** Whoever calls a server that is stuck would wait for the whole time that a call may take. */
+  async function assertAnswers(server: OpenServer, signal: AbortSignal): Promise<void> {
     server.wasStopped = false
     try {
-      await server.client.ping({ signal, timeout: times.connectLate })
+      // Any answer will do.
+      await server.client.request({ method: 'ping' }, ResultSchema, { signal, timeout: times.connectLate })
     }
     catch (error) {
       server.wasStopped ||= signal.aborted
       signal.throwIfAborted()
-      server.isInDoubt ||= !isServersOwnError(error)
+      if (!isServersOwnError(error))
+        throw error
     }
   }
 
@@ -300,11 +303,15 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       return refuse(404, 'Tool not found in session')
 
     try {
-      const { content, isError } = await whileActive(session, () => inTurn(server, signal, () => server.client.request(
-        { method: 'tools/call', params: { name: functionName, arguments: toolArgs } },
-        CallToolResultSchema,
-        { signal, timeout: times.call, maxTotalTimeout: times.call },
-      )))
+      const { content, isError } = await whileActive(session, () => inTurn(server, signal, async () => {
+        if (server.wasStopped || server.isInDoubt)
+          await assertAnswers(server, signal)
+        return server.client.request(
+          { method: 'tools/call', params: { name: functionName, arguments: toolArgs } },
+          CallToolResultSchema,
+          { signal, timeout: times.call, maxTotalTimeout: times.call },
+        )
+      }))
       server.isInDoubt = false
       if (JSON.stringify(content).length > ANSWER_LIMIT)
         return refuse(500, `The tool answered with more than ${ANSWER_LIMIT / 1024 / 1024} MB`)

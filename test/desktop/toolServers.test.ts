@@ -207,6 +207,13 @@ describe('tool servers', () => {
     expect(await call(sessionId, 'a', 'pid') !== pid).toBe(startsAnew)
   })
 
+  it('keep nobody waiting who calls again after a stop without listing them', async () => {
+    sessions = open({ connectLate: 500 })
+    const { sessionId } = await sessions.listTools({ serverConfigs: [fixture('a')] })
+    await call(sessionId, 'a', 'hang', {}, AbortSignal.timeout(100))
+    expect(await call(sessionId, 'a', 'count')).toBe('500 The server did not answer in time')
+  })
+
   it('that die in a call say why, tell the log no secret and are started anew', async () => {
     const config = fixture('a', { env: { KEY: 'secret-key-123' } })
     const { sessionId } = await sessions.listTools({ serverConfigs: [config] })
