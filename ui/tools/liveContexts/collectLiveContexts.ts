@@ -1,18 +1,29 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import type { Trouble } from '../request/tellTroubles.ts'
-import { cutAnswer } from '#ui/chat/request/cutAnswers.ts'
+import { cutAnswer, isCutAnswer } from '#ui/chat/request/cutAnswers.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { findLiveContextsByIds, saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { tellTroubles } from '../request/tellTroubles.ts'
 import { createLiveContextTools } from './liveContextTool.ts'
 import { needsValues } from './placeholders.ts'
 import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLiveContext.ts'
+
+const toldAsCut = new Set<string>()
+
+/** Its answer will be as long with the next prompt: once is enough. */
+function tellIfCut({ id, name }: LiveContextRow, content: string): void {
+  if (!isCutAnswer(content) || toldAsCut.has(id))
+    return
+  toldAsCut.add(id)
+  useAppToast().add({ severity: 'warn', summary: t('toolCall.wasCut', { call: name || t('liveContexts.untitled') }), life: 8000 })
+}
 
 /** Fetches the chosen live contexts for the last prompt, or gives the model tools for them. One that fails is left out. */
 export async function collectLiveContexts(context: MiddlewareContext): Promise<MiddlewareContext> {
@@ -43,15 +54,17 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
     return collected
 
   const troubles: Trouble[] = []
-  const results = await Promise.all(pushed.map(async ({ id, name, payload, prompt: instruction }) => {
+  const results = await Promise.all(pushed.map(async (liveContext) => {
+    const { id, name, payload, prompt: instruction } = liveContext
     try {
       const request = { payload, substitute, signal }
       const prepared = prepareLiveContextRequest(request)
       if (streamingNode)
         setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingLiveContexts', { domain: new URL(prepared.url).hostname })
       const answer = await sendLiveContextRequest(prepared, request)
-      const content = payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer) ?? ''
-      return [{ liveContextId: id, messageId: prompt.id, data: { content: cutAnswer(content), prompt: substitute(instruction ?? '') }, isSelected: true }]
+      const content = cutAnswer(payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
+      tellIfCut(liveContext, content)
+      return [{ liveContextId: id, messageId: prompt.id, data: { content, prompt: substitute(instruction ?? '') }, isSelected: true }]
     }
     catch (error) {
       signal.throwIfAborted()
