@@ -105,7 +105,9 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
             answer = await useMcpTool(call, abortSignal)
           if (answer.isErr)
             failed.add(wireId)
-          used.output = answer.isOk ? toToolAnswer(answer.value) : { type: 'error-text', value: answer.error.message }
+          // One that was stopped has no answer.
+          if (answer.isOk || !abortSignal?.aborted)
+            used.output = answer.isOk ? toToolAnswer(answer.value) : { type: 'error-text', value: answer.error.message }
           return answer.isOk ? used.output : answer.unwrap()
         },
         toModelOutput: ({ output }) => toToolResultOutput(output),
