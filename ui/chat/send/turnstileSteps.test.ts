@@ -60,6 +60,7 @@ it('says why a reply failed, and does not write its prompt again', async () => {
 it('takes an empty reply for a failure, so that nothing is made of it', async () => {
   const { run, shown } = await openChat('m-empty')
   await expect(run({ snapshotArgs: { prompt: 'one' } })).rejects.toThrow('The model answered nothing')
+  await expect(run({ isMeta: true, type: 'r' })).rejects.toThrow('The model answered nothing')
   expect(await run({ snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-ok') }, usesFallbackModel: true, hasFailed: true })).toBe('You said: one')
   expect(shown()).toEqual(['one', 'You said: one'])
 })

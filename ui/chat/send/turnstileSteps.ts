@@ -100,6 +100,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   /** The cause is what the reply says about it. */
   const failureOfReply = (message: string) => new Error(message, { cause: split.leafNode?.extras?.errorMessage })
 
+  function assertHasAnswered(): void {
+    if (split.leafNode?.extras?.endReason === 'empty')
+      throw new Error(t('message.ended.empty'))
+  }
+
   /** What a failed attempt has left: its prompt stands already and only wants another reply. */
   function findFailedPrompt(text: string, { wasCutOff }: TurnstileStep): MessageNode | undefined {
     const { extras, branchParentId } = split.leafNode ?? {}
@@ -133,6 +138,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       const prompt = lastPrompt()
       if (!prompt || !await branches.resendMessage(prompt, lifecycle))
         throw new Error('Failed to resend Turnstile message')
+      assertHasAnswered()
     }
     if (type === 'cs' || type === 'css')
       await shieldLeaf(type === 'css')
@@ -206,8 +212,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return leafText()
     try {
       const text = await runPromptStep(step, lifecycle)
-      if (split.leafNode?.extras?.endReason === 'empty')
-        throw new Error(t('message.ended.empty'))
+      assertHasAnswered()
       return text
     }
     catch (error) {
