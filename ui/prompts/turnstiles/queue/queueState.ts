@@ -47,9 +47,13 @@ export interface Surroundings {
   findPersona: (id: string) => Promise<SplitPersona | undefined>
   /** Why a model cannot be asked, in words for the user. */
   findObstacle: (model: ModelInfo | null | undefined) => string | undefined
-  /** Answers how to read the last reply again: its user may correct it. */
-  followReply: () => () => string | undefined
+  /** The message to which the last reply answers. */
+  findAnswered: () => string | undefined
+  /** What answers a message as it stands now: its user may have corrected it. */
+  readReplyTo: (messageId: string) => string | undefined
 }
+
+export interface LastReply { entry: TurnstileEntry, text: string, answered?: string }
 
 export function resetStep(step: QueuedStep): void {
   if (!step.manuallySkipped)
@@ -61,6 +65,7 @@ export function createQueueState(surroundings: Surroundings) {
   const steps = ref<QueuedStep[]>([])
   const state = ref<'idle' | 'running' | 'paused' | 'checkpoint'>('idle')
   const isPausing = ref(false)
+  const lastReply = shallowRef<LastReply>()
   const waitingEntries = computed(() => steps.value.filter(({ status }) => status === 'waiting'))
   const variables = useTurnstileVariables()
   const loops = useTurnstileLoopStack()
@@ -81,7 +86,8 @@ export function createQueueState(surroundings: Surroundings) {
     /** What the user is asked for before the next step. */
     question: shallowRef<PromptVariable[]>([]),
     /** The step that was done last, with its reply. */
-    lastReply: shallowRef<{ entry: TurnstileEntry, text: string, read: () => string | undefined }>(),
+    lastReply,
+    readLastReply: () => lastReply.value?.answered === undefined ? undefined : surroundings.readReplyTo(lastReply.value.answered),
     /** The checkpoints that were answered in this pass. */
     answered: new Set<QueuedStep['id']>(),
     onErrorDefault: ref<ErrorHandling>('stop'),

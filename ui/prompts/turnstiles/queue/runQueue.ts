@@ -35,9 +35,9 @@ function lacksValues(queue: QueueState, step: QueuedStep): boolean {
 export const stopAsking = ({ question }: QueueState): void => void (question.value = [])
 
 /** A run pauses so that its user can correct a reply; what follows works with the text as it is now. */
-async function readLastReply({ lastReply, variables, captureOutput }: QueueState, isCaptured: boolean): Promise<void> {
+async function takeCorrection({ lastReply, readLastReply, variables, captureOutput }: QueueState, isCaptured: boolean): Promise<void> {
   const last = lastReply.value
-  const text = last?.read()
+  const text = readLastReply()
   if (!last || text === undefined || text === last.text)
     return
   lastReply.value = { ...last, text }
@@ -60,7 +60,7 @@ async function runSteps(queue: QueueState, send: SendStep, left?: QueuedStep): P
   queue.isUnderWay.value = true
   // A checkpoint has shown its variables and taken them over as they stood there.
   try {
-    await readLastReply(queue, !left)
+    await takeCorrection(queue, !left)
   }
   catch (error) {
     tellError((error as Error).message)

@@ -50,7 +50,7 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
   }
 
   // Another reply would cost money and be no easier to read.
-  const unread = step.isUnread ? queue.lastReply.value?.read() : undefined
+  const unread = step.isUnread ? queue.readLastReply() : undefined
   if (unread !== undefined) {
     await takeOutput(unread)
     step.runs++
@@ -66,7 +66,7 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     step.wasCutOff = undefined
     if (isQueued()) {
       variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
-      queue.lastReply.value = output ? { entry, text: output, read: queue.followReply() } : undefined
+      queue.lastReply.value = output ? { entry, text: output, answered: queue.findAnswered() } : undefined
       await takeOutput(output ?? '')
     }
     // Stopped before its first word, it has brought nothing that the next one could work with.

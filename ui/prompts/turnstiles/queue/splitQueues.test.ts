@@ -1,3 +1,4 @@
+import type { SendStep } from './queueState.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -98,6 +99,26 @@ it('a queue goes with what is kept for its split, unless steps wait in it', asyn
   queue.clear()
   cleanupSplitState({ chatSplitId: splitId })
   expect(useSplitTurnstileQueue(splitId)).not.toBe(queue)
+})
+
+it('goes on with what a crew has answered once its user has asked it', async () => {
+  const { session, split, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const say = (role: 'user' | 'assistant', text: string, extras?: Record<string, unknown>) => split.tree.appendAndSaveMessageNode({ role, content: [{ type: 'text', text }], extras, branchParentId: split.leafNode!.id }, split.leafNode!)
+  const queue = useSplitTurnstileQueue(splitId)
+  queue.applyTurnstileSyncState({ entries: [{ prompt: 'Write', saveOutputAs: 'draft', sendAsRole: 'assistant' }, { prompt: 'Revise {{draft}}', sendAsRole: 'assistant' }] })
+  const send = vi.fn<SendStep>(async ({ snapshotArgs }, { onStopped }) => {
+    await say('user', snapshotArgs!.prompt)
+    onStopped!()
+    return snapshotArgs!.prompt
+  })
+  await queue.startRunning(send)
+  for (const text of ['First', 'Second']) {
+    await say('user', 'Write', { hiddenFromCrewContext: true })
+    await say('assistant', text)
+  }
+  await queue.continueRunning(send)
+  expect(send.mock.lastCall![0].snapshotArgs!.prompt).toBe('Revise Second')
 })
 
 it('does not let the page go between two steps without a word', async () => {

@@ -6,10 +6,10 @@ import { until, useEventBus } from '@vueuse/core'
 import { effectScope } from 'vue'
 import { onSplitCleanup, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
-import { followedChild } from '#ui/chat/tree/messageNode.ts'
+import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
@@ -46,15 +46,20 @@ function findObstacle(model: ModelInfo | null | undefined): string | undefined {
   return isGone ? t('turnstile.modelGone', { model: model.id }) : undefined
 }
 
-/** A corrected reply may stand beside the one that was given, as a branch of its own. */
-function followReply(splitId: string): () => string | undefined {
+/** Nobody has answered a prompt yet that waits for a member of a crew. */
+function findAnswered(splitId: string): string | undefined {
+  const leaf = useMessageTree(splitId).recursivelyFindLeafNode()
+  return (leaf?.role === USER_ROLE ? leaf.id : leaf?.branchParentId) ?? undefined
+}
+
+/** A corrected reply may stand beside the one that was given, as a branch of its own. Of a crew the last one counts. */
+function readReplyTo(splitId: string, messageId: string): string | undefined {
   const tree = useMessageTree(splitId)
-  const parentId = tree.recursivelyFindLeafNode()?.branchParentId
-  return () => {
-    const parent = parentId ? tree.findNodeInTree(parentId) : undefined
-    const reply = parent ? followedChild(parent, tree.activeLineagePath.value) : undefined
-    return reply?.role === ASSISTANT_ROLE ? getMessageContentText(reply.content) : undefined
-  }
+  const answered = tree.findNodeInTree(messageId)
+  const following = answered ? activeDescendants(answered, tree.activeLineagePath.value) : []
+  const nextPrompt = following.findIndex(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+  const reply = following.slice(0, nextPrompt < 0 ? undefined : nextPrompt).findLast(({ role }) => role === ASSISTANT_ROLE)
+  return reply && getMessageContentText(reply.content)
 }
 
 const isBusy = (splitId: string): boolean => useStreamingFlag(splitId).value || useSplitSubmittingFlag(splitId).value
@@ -84,7 +89,8 @@ function createQueue(splitId: string): KeptQueue {
     untilFree: () => until(() => isBusy(splitId)).toBe(false),
     findPersona,
     findObstacle,
-    followReply: () => followReply(splitId),
+    findAnswered: () => findAnswered(splitId),
+    readReplyTo: messageId => readReplyTo(splitId, messageId),
   })
   const kept = { queue, scope: effectScope(true), leave: () => queue.allQueuedEntries.value.length === 0 && forget(splitId) }
   queues.set(splitId, kept)

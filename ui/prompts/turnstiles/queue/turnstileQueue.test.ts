@@ -19,7 +19,7 @@ const contains = (pattern: string) => ({ target: 'assistant' as const, kind: 'co
 /** A queue whose steps are answered by `answer`; what was sent is written down. */
 function openQueue(entries: TurnstileEntry[], answer: (text: string, count: number) => string | undefined | Promise<string> = text => `re: ${text}`) {
   const corrections: string[] = []
-  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, followReply: () => () => corrections[0] })
+  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, findAnswered: () => 'prompt', readReplyTo: () => corrections[0] })
   entries.forEach(queue.enqueueEntry)
   const sent: string[] = []
   const requests: TurnstileStep[] = []
@@ -240,6 +240,18 @@ describe('a queue of steps', () => {
     corrections.push('re: a')
     await queue.startRunning(send)
     expect(sent).toEqual(['a', 'a'])
+  })
+
+  it('reads the reply again that stands since before a reload, and its correction', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    vi.mocked(searchPattern).mockRejectedValueOnce(new SlowPatternError('Too slow'))
+    const { queue, send } = openQueue([say('a', { saveOutputAs: 'x', outputTransformer: { type: 'regex', pattern: '\\w+$' } }), say('{{x}}')])
+    await queue.startRunning(send)
+    const { queue: next, send: sendAgain, sent, corrections } = openQueue([])
+    corrections.push('re: b')
+    next.restore(JSON.parse(JSON.stringify(queue.keep())))
+    await next.startRunning(sendAgain)
+    expect(sent).toEqual(['b'])
   })
 
   it('pauses between two repeats, too', async () => {

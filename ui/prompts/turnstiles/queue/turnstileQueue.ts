@@ -2,7 +2,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { ActiveLoop } from '../../steps/loops.ts'
 import type { StepSegment } from '../../steps/stepMarkers.ts'
-import type { ErrorHandling, QueuedStep, SendStep, Surroundings } from './queueState.ts'
+import type { ErrorHandling, LastReply, QueuedStep, SendStep, Surroundings } from './queueState.ts'
 import { computed, toRaw } from 'vue'
 import { copyRecord } from '#ui/core/json.ts'
 import { answerQuestion, nameQuestions } from './questions.ts'
@@ -27,6 +27,7 @@ export interface KeptQueue {
   variables: Record<string, string>
   userInputVariables: Record<string, string>
   lastTexts: [user?: string, assistant?: string]
+  lastReply?: LastReply
   onErrorDefault: ErrorHandling
   fallbackModelInfoDefault?: ModelInfo | null
   isUnderWay?: boolean
@@ -124,6 +125,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
           variables: variables.getAllVariables(),
           userInputVariables: variables.userInputVariables.value,
           lastTexts: [variables.getLastUserText(), variables.getLastAssistantText()],
+          lastReply: queue.lastReply.value,
           onErrorDefault: onErrorDefault.value,
           fallbackModelInfoDefault: fallbackModelInfoDefault.value,
           isUnderWay: isUnderWay.value,
@@ -138,6 +140,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
       variables.setUserInputVariables(kept.userInputVariables)
       Object.entries(kept.variables).forEach(([name, value]) => variables.setVariable(name, value))
       variables.trackLastMessages(...kept.lastTexts)
+      queue.lastReply.value = kept.lastReply
       onErrorDefault.value = kept.onErrorDefault
       fallbackModelInfoDefault.value = kept.fallbackModelInfoDefault
       isUnderWay.value = kept.isUnderWay ?? false
