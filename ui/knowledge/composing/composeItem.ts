@@ -12,7 +12,7 @@ import { Result } from '#ui/core/result.ts'
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { isTooLongForModel } from '../embedding/isTooLongForModel.ts'
-import { defaultComposeSettings } from '../records/composeSettings.ts'
+import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
 import { askStore, isMissingStore } from '../retrieval/askStore.ts'
 import { streamItemContent } from '../sources/readItem.ts'
 import { isFileStitchable } from '../sources/stackFiles.ts'
@@ -127,7 +127,9 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     signal.throwIfAborted()
     const vectors = await run.takeEmbeddingTurn(async () => {
       signal.throwIfAborted()
-      await untilUnlocked(signal)
+      // The model on this device needs no key.
+      if (model.providerId !== DEFAULT_EMBEDDING_MODEL_PROVIDER_ID)
+        await untilUnlocked(signal)
       return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, { signal, hasMarkedTexts: run.hasMarkedTexts, onBusy: run.onBusy }))
     })
     await run.ensureStore(vectors[0]?.length ?? 0)
