@@ -12,7 +12,8 @@ import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 
 const LISTS = ['conversations', 'conversationProjects'] as const
 
-const withoutBlanks = (text: string) => text.replace(/[\s\0]+/g, '')
+/** The headings are others once the conversation is renamed or a chat before this one is gone. */
+const saidIn = (text: string) => text.replace(/^# Conversation: .*|^## Split \d+$/gm, '').replace(/[\s\0]+/g, '')
 
 const conversationOf = ({ documentMetadata }: KnowledgeStackDocumentSummary) => String(documentMetadata.conversationId)
 
@@ -32,9 +33,9 @@ async function findChanged(documents: KnowledgeStackDocumentSummary[]): Promise<
 
 /** Deletes the chunks that hold what no longer stands in their conversation. Answers whether there were any. */
 async function forgetChunks(knowledgeStackId: string, document: KnowledgeStackDocumentSummary): Promise<boolean> {
-  const text = withoutBlanks((await exportConversationAsMarkdown(conversationOf(document))).content)
+  const text = saidIn((await exportConversationAsMarkdown(conversationOf(document))).content)
   const chunks = await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: document.itemId })
-  const chunkIds = chunks.filter(({ chunkText }) => !text.includes(withoutBlanks(chunkText))).map(({ chunkId }) => chunkId)
+  const chunkIds = chunks.filter(({ chunkText }) => !text.includes(saidIn(chunkText))).map(({ chunkId }) => chunkId)
   return (await deleteKnowledgeStackChunksBatch({ knowledgeStackId, chunkIds, reason: 'Messages deleted from conversation' })).unwrap() > 0
 }
 
