@@ -88,7 +88,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
       }
       logError('[ks2] compose folder file failed', member.path, error)
       const { message, timestamp, context } = failures.record(error, { id: member.id, type: item.type, name: member.name })
-      failedFiles.push({ path: member.path, name: member.name, message, timestamp, context })
+      failedFiles.push({ path: member.path, name: member.name, message, timestamp, context, source: entry })
       if (!manifest.completed[member.path]?.lastCompletedPage)
         delete manifest.completed[member.path]
     }

@@ -1,5 +1,6 @@
 import type { KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { FolderManifest } from '../sources/folderFiles.ts'
 import type { ItemList } from './knowledgeStacks.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -19,7 +20,15 @@ export interface KnowledgeStackItemError {
   stack?: string
 }
 
-export interface FileFailure { path: string, name: string, message: string, timestamp: string, context?: Record<string, unknown> }
+export interface FileFailure {
+  path: string
+  name: string
+  message: string
+  timestamp: string
+  context?: Record<string, unknown>
+  /** As it was when it failed; earlier versions did not note it. */
+  source?: FolderManifest['completed'][string]
+}
 
 const TYPES: Record<ItemList, string> = { files: 'file', folders: 'folder', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation', conversationProjects: 'conversationProject' }
 

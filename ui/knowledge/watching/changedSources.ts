@@ -1,10 +1,12 @@
 import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProject, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
+import type { FileFailure } from '../records/processingErrors.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { listDocumentsOfItems } from '../composing/itemDocument.ts'
 import { listProjectMembers } from '../composing/projectMembers.ts'
@@ -37,30 +39,41 @@ export function comparedItemsOf(stack: KnowledgeStackRow, list: FollowedList): W
 /** A conversation is read when the reply that it waits for is whole; its end is a change of its own. */
 const isStreaming = (conversationId: string) => Boolean(useConversationTextProjectsStore().streamingSplitIds[conversationId]?.length)
 
-async function hasFileChanged({ path, size, lastModifiedAt }: KnowledgeStackFile): Promise<boolean> {
+/** What is no longer as the stack has read it. Folders and projects tell how many of their members. */
+export interface SourceChange {
+  members?: { added: number, changed: number, removed: number }
+  /** It has failed as it is now: worth another try, but no news. */
+  isKnown?: boolean
+}
+
+const hasFailedSince = ({ error }: KnowledgeStackItem, changedAt: number | null | undefined) => error !== undefined && (changedAt ?? 0) <= Date.parse(error.timestamp)
+
+async function findFileChange(file: KnowledgeStackFile): Promise<SourceChange | undefined> {
+  const { path, size, lastModifiedAt } = file
   const info = await requireDesktopApi().sendAndReceive('knowledgeStackV2:fetchFileInfo', path)
   if (info.error)
     throw new Error(info.message)
   const modifiedAt = info.mtimeMs ? new Date(info.mtimeMs).toISOString() : undefined
-  return info.size !== size || Boolean(lastModifiedAt && modifiedAt && modifiedAt !== lastModifiedAt)
+  const hasChanged = info.size !== size || Boolean(lastModifiedAt && modifiedAt && modifiedAt !== lastModifiedAt)
+  return hasChanged ? { isKnown: hasFailedSince(file, info.mtimeMs) } : undefined
 }
 
-async function hasConversationChanged({ conversationId, lastActivityAt, messageCount }: KnowledgeStackConversation): Promise<boolean> {
+async function findConversationChange(item: KnowledgeStackConversation): Promise<SourceChange | undefined> {
+  const { conversationId, lastActivityAt, messageCount } = item
   const conversation = isStreaming(conversationId) ? undefined : (await fetchConversationTextById(conversationId)).unwrap()
   if (!conversation || conversation.archivedAt)
-    return false
-  return conversation.lastActivityAt !== lastActivityAt || (messageCount !== undefined && messageCount !== (await countMessages([conversationId]))(conversationId))
+    return undefined
+  const hasChanged = conversation.lastActivityAt !== lastActivityAt || (messageCount !== undefined && messageCount !== (await countMessages([conversationId]))(conversationId))
+  return hasChanged ? { isKnown: hasFailedSince(item, parseDatabaseTimestamp(conversation.lastActivityAt ?? '').getTime()) } : undefined
 }
-
-/** What is no longer as the stack has read it. Folders and projects tell how many of their members. */
-export interface SourceChange { members?: { added: number, changed: number, removed: number } }
 
 async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<SourceChange | undefined> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId: item.id }, path) : undefined
   const isNoted = manifest !== undefined && Object.keys(manifest.completed).length > 0
+  const hasFailed = item.processingStatus === 'error'
   // Nothing of one that was never composed could be out of date.
-  if (!manifest || (!isNoted && needsProcessing(item)))
+  if (!manifest || (!isNoted && !hasFailed && needsProcessing(item)))
     return undefined
   const members = await list()
   // Its disk is away.
@@ -71,9 +84,12 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
   // It was empty, or its notes are lost: then the store tells what was read.
   if (!isNoted)
     addFinished({ ...manifest, begunAt: new Date(0).toISOString() }, members, await listDocumentsOfItems(stack.id, [item]))
-  const { toCompose, removed, added, changed } = planFolder(manifest, members)
-  const hasChanged = removed.length > 0 || toCompose.some(member => !isStreaming(member.path))
-  return hasChanged ? { members: { added: added.length, changed: changed.length, removed: removed.length } } : undefined
+  const failedFiles = item.error?.context?.failedFiles as FileFailure[] | undefined ?? []
+  const failed = Object.fromEntries(failedFiles.flatMap(({ path, source }) => source ? [[path, source]] : []))
+  const { toCompose, removed, added, changed } = planFolder({ ...manifest, completed: { ...manifest.completed, ...failed } }, members)
+  if (removed.length > 0 || toCompose.some(member => !isStreaming(member.path)))
+    return { members: { added: added.length, changed: changed.length, removed: removed.length } }
+  return hasFailed ? { isKnown: true } : undefined
 }
 
 /** Compares a source with what the stack has read of it. */
@@ -81,11 +97,11 @@ export async function findSourceChange(stack: KnowledgeStackRow, list: FollowedL
   switch (list) {
     case 'files':
       // Before the first compose its size may be unknown. That of an older stack comes by itself only.
-      return (item.processingStatus !== 'pending' || hasClassicStore(stack)) && await hasFileChanged(item as KnowledgeStackFile) ? {} : undefined
+      return item.processingStatus !== 'pending' || hasClassicStore(stack) ? findFileChange(item as KnowledgeStackFile) : undefined
     case 'folders':
       return findChangedMembers(stack, item, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
     case 'conversations':
-      return await hasConversationChanged(item as KnowledgeStackConversation) ? {} : undefined
+      return findConversationChange(item as KnowledgeStackConversation)
     case 'conversationProjects':
       return findChangedMembers(stack, item, item.projectId!, async () => await listProjectMembers(item as KnowledgeStackProject) ?? [])
   }
