@@ -9,7 +9,9 @@ import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { describeGaps } from '#ui/context/attachments/describeGaps.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { runningJobs, stopAllJobs } from '#ui/core/jobs.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -17,10 +19,12 @@ import { cloneStack } from '../archives/cloneStack.ts'
 import { UnusableModel } from '../embedding/unusableModel.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { shownStatus } from '../page/itemStatus.ts'
+import { defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { deleteKnowledgeStacksWithData } from '../records/stackFolders.ts'
 import { setStackMark } from '../records/stackMarks.ts'
+import { isStoppedByUser } from '../records/usersPause.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored, setItemLock, setItemWatchMode } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
@@ -105,6 +109,27 @@ it('finds words that a web page writes in parts', async () => {
 it('passes over what cannot be read and says why', async () => {
   const stack = await makeStack({ files: [{ ...pending, id: 'gone', name: 'gone.txt', path: join(folder, 'gone.txt') }], notes: [note('pier', 'The pier is wide enough for every ferry.')] })
   expect(await stack.compose()).toMatchObject({ status: 'completedWithErrors', files: [{ processingStatus: 'error', error: { message: expect.stringContaining('dynamic mode failed') } }], notes: [{ processingStatus: 'completed' }] })
+})
+
+it.each([
+  ['waits for the user after a stop in the list of jobs', () => runningJobs.value[0]!.cancel(), true],
+  ['goes on by itself after the page had to go', stopAllJobs, false],
+] as const)('%s', async (_, stop, isPaused) => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide.'), note('crew', 'Ann and Bob.')] })
+  embed.mockImplementation(async (texts: string[]) => {
+    void stop()
+    return texts.map(() => [1, 0])
+  })
+  const stopped = await stack.compose()
+  expect(stopped.status).toBe('paused')
+  expect(isStoppedByUser(stopped)).toBe(isPaused)
+})
+
+it('goes on with the model on this device while the workspace is locked', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')] })
+  ;(await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: defaultComposeSettings })).unwrap()
+  vi.spyOn(useWorkspaceLockStore(), 'isWorkspaceLocked', 'get').mockReturnValue(true)
+  expect(await stack.compose()).toMatchObject({ status: 'completed' })
 })
 
 it('pauses where it stands and goes on from there', async () => {

@@ -4,7 +4,7 @@ import type { ItemStatusUpdate } from '../composing/stackRun.ts'
 import type { StacksState } from './stacksState.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { runJob } from '#ui/core/jobs.ts'
+import { PAGE_LEAVES, runJob } from '#ui/core/jobs.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
@@ -13,7 +13,8 @@ import { runKnowledgeStackCompose } from '../composing/runCompose.ts'
 import { createRunMeter } from '../composing/runMeter.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, itemsOf } from '../records/indexState.ts'
-import { ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, ITEM_LISTS } from '../records/knowledgeStacks.ts'
+import { withUsersPause } from '../records/usersPause.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 
@@ -68,7 +69,10 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
     const onBusy = () => showDetail(t('knowledgeStack.compose.serviceBusy'))
     const getInterruptStatus = () => processing.getInterruptStatus(knowledgeStackId)
     const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }).finally(() => stopHearing?.())
-    return composed.unwrap()
+    const row = composed.unwrap()
+    // Who stops it in the list of jobs wants it no more than who presses "Pause".
+    const isStoppedByUser = row.status === 'paused' && signal.aborted && signal.reason !== PAGE_LEAVES
+    return isStoppedByUser ? await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: withUsersPause(extras) })) ?? row : row
   })
 }
 

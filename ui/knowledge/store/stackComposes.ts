@@ -105,7 +105,11 @@ export function createStackComposes(state: StacksState) {
       return
     const row = await changeKnowledgeStack(knowledgeStackId, stack => stack.status !== 'paused' && stack.status !== 'processing'
       ? {}
-      : { status: 'aborted', ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => item.processingStatus === 'paused' ? withStatus(item, 'aborted') : item)])) })
+      : {
+          status: 'aborted',
+          extras: withUsersPause(stack.extras),
+          ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => item.processingStatus === 'paused' ? withStatus(item, 'aborted') : item)])),
+        })
     if (row)
       applyUpdatedStack(row)
   }

@@ -9,10 +9,10 @@ import { createNewConversationText, deleteConversationTexts } from '#ui/data/con
 import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { activateWorkspaceDatabaseClient, getActiveWorkspaceDbHandle, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
-import { schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
-import { isPausedByUser } from '../records/usersPause.ts'
+import { isStoppedByUser } from '../records/usersPause.ts'
 import { setItemLock, setItemWatchMode, unlockItem } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
@@ -83,6 +83,36 @@ it('composes a folder again when something in it changes, also while the program
   await expect.poll(isAway).toBe(false)
 })
 
+it.each(['watchReprocess', 'watchCompose'])('tells of a new file beside one that cannot be read, in the mode %s', async (watchMode) => {
+  const folder = await mkdtemp(join(homedir(), 'unreadable-'))
+  const write = (name: string) => writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
+  embed.mockImplementation(async (texts: string[]) => {
+    if (texts.join().includes('bad'))
+      throw new Error('refused')
+    return texts.map(() => [1, 0])
+  })
+  await write('bad.txt')
+  const { id, store } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'unreadable', path: folder, watchMode }] })
+  await watchAll()
+  // Tried again without a word.
+  await new Promise(resolve => setTimeout(resolve, 100))
+  await store.whenComposed(id)
+  const news = async () => (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message.split('\n')[1]).filter(Boolean)
+  expect(await news()).toEqual([])
+  for (const count of [1, 2]) {
+    await write(`${count}.txt`)
+    listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: '', changeType: 'added' })
+    const status = () => store.knowledgeStacksById.get(id)!.folders![0]!.processingStatus
+    await expect.poll(news).toEqual(Array.from({ length: count }).fill('New: 1. Changed: 0. Gone: 0.'))
+    if (watchMode === 'watchReprocess') {
+      expect(status()).toBe('needsReprocessing')
+      await store.composeKnowledgeStackV2ById(id)
+    }
+    await expect.poll(status).toBe('error')
+    await store.whenComposed(id)
+  }
+})
+
 it('no longer finds what was said in a conversation that was deleted', async () => {
   const conversation = (await createNewConversationText({ title: 'Where the ferry leaves from in winter' })).unwrap()
   const { id, store } = await composeStack({ conversations: [{ id: 'c', processingStatus: 'pending', conversationId: conversation.id, title: 'Ferry' }] })
@@ -113,6 +143,7 @@ it.each([
   await watchAll()
   const find = (queryText: string) => desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:search', { knowledgeStackId: id, workspaceSlug: 'default', searchType: 'keyword', queryText, matchCount: 5 })
   expect(await find('swordfish')).toHaveLength(1)
+  await getWorkspaceDb().update(schemaConversationTexts).set({ title: 'Renamed' })
   // It has no fewer messages than when it was composed.
   await write('It leaves at nine.')
   await write('Thank you.')
@@ -179,7 +210,7 @@ it('lets archived stacks rest, and catches up when they come back', async () => 
   await store.whenComposed(id)
 })
 
-it('tries again what has paused by itself, and leaves alone what the user has paused', async () => {
+it('tries again what has paused by itself, and leaves alone what the user has paused or aborted', async () => {
   const folder = await mkdtemp(join(homedir(), 'paused-'))
   const { id, store, fileCount } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'paused', path: folder, watchMode: 'watchCompose' }], notes: [{ id: 'n', type: 'note', processingStatus: 'pending', title: 'Ferry', content: 'It leaves at nine.' }] })
   await watchAll()
@@ -195,16 +226,21 @@ it('tries again what has paused by itself, and leaves alone what the user has pa
   await add('b.txt')
   await expect.poll(fileCount).toBe(3)
 
-  embed.mockImplementation(async (texts: string[]) => {
-    void store.pauseKnowledgeStackV2Compose(id)
-    return texts.map(() => [1, 0])
-  })
-  await add('c.txt')
-  await expect.poll(() => isPausedByUser(store.knowledgeStacksById.get(id)!)).toBe(true)
-  embed.mockClear()
-  await add('d.txt')
-  await new Promise(resolve => setTimeout(resolve, 400))
-  expect(embed).not.toHaveBeenCalled()
+  for (const stop of [store.pauseKnowledgeStackV2Compose, store.abortKnowledgeStackV2Compose]) {
+    embed.mockImplementation(async (texts: string[]) => {
+      void stop(id)
+      return texts.map(() => [1, 0])
+    })
+    await add('c.txt')
+    await expect.poll(() => isStoppedByUser(store.knowledgeStacksById.get(id)!)).toBe(true)
+    embed.mockClear()
+    await add('d.txt')
+    await new Promise(resolve => setTimeout(resolve, 400))
+    expect(embed).not.toHaveBeenCalled()
+    embed.mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
+    await store.composeKnowledgeStackV2ById(id)
+    await rm(join(folder, 'c.txt'))
+  }
 })
 
 it('composes once a day also for those who quit the program every evening', async () => {

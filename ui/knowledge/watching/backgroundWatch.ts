@@ -18,7 +18,7 @@ import { needsProcessing } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { isArchived } from '../records/stackMarks.ts'
-import { isPausedByUser } from '../records/usersPause.ts'
+import { isStoppedByUser } from '../records/usersPause.ts'
 import { findIgnoreRules } from '../sources/folderFiles.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
@@ -63,8 +63,8 @@ export async function startBackgroundWatch(): Promise<() => void> {
   const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack)
   const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
 
-  /** A run that paused by itself is tried again with the next change; who has paused one, or stopped it in the list of jobs, also resumes it. Nobody can resume a classic stack. */
-  const isStopped = (stack: KnowledgeStackRow) => !hasClassicStore(stack) && (isPausedByUser(stack) || (processing.getKnowledgeStackStatus(stack.id) === 'paused' && !stack.extras?.ks2ComposePauseReason))
+  /** A run that paused by itself is tried again with the next change; who has stopped one also resumes it. Nobody can resume a classic stack. */
+  const isStopped = (stack: KnowledgeStackRow) => !hasClassicStore(stack) && isStoppedByUser(stack)
   const isWaitingForUser = (stack: KnowledgeStackRow) => !isFollowing(stack) || isStopped(stack)
 
   async function composeNow(stackId: string): Promise<void> {
@@ -124,7 +124,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
   /** Sources that changed while their stack was composed. */
   const deferred = new Set<string>()
 
-  async function noteChange(stackId: string, list: FollowedList, itemId: string, { members }: SourceChange = {}): Promise<void> {
+  async function noteChange(stackId: string, list: FollowedList, itemId: string, { members, isKnown }: SourceChange = {}): Promise<void> {
     const run = store.whenComposed(stackId)
     if (run) {
       const key = `${stackId} ${itemId}`
@@ -140,7 +140,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     if (!found)
       return
     const { stack, item } = found
-    const isNew = !needsProcessing(item)
+    const isNew = !isKnown && (!needsProcessing(item) || item.processingStatus === 'error')
     if (isNew) {
       const marked = await store.markItemForReprocessing({ knowledgeStackId: stackId, itemId, itemType: list })
       if (marked.isErr)
@@ -199,10 +199,10 @@ export async function startBackgroundWatch(): Promise<() => void> {
     return useNotificationLogger().exposeError({ message: t(list === 'files' ? 'knowledgeStack.watch.fileFailed' : 'knowledgeStack.watch.folderFailed', { name }), metadata: { knowledgeStackId, itemId, error } })
   }
 
-  /** What is queued already need not be compared. */
+  /** What is queued already need not be compared, unless it failed: a new file beside an unreadable one is news. */
   function lookAtFolder(stackId: string, folderId: string): Promise<void> {
     const item = findItem(stackId, 'folders', folderId)?.item
-    return item && needsProcessing(item) ? noteChange(stackId, 'folders', folderId) : noteIfChanged(stackId, 'folders', folderId)
+    return item && needsProcessing(item) && item.processingStatus !== 'error' ? noteChange(stackId, 'folders', folderId) : noteIfChanged(stackId, 'folders', folderId)
   }
   const folderLooks = new Map<string, () => unknown>()
   stops.push(
@@ -317,7 +317,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     for (const stack of followingStacks()) {
       for (const list of FOLLOWED_LISTS) {
         for (const { id } of followedItemsOf(stack, list).filter(({ processingStatus }) => RETRIED.includes(processingStatus)))
-          await noteChange(stack.id, list, id)
+          await noteChange(stack.id, list, id, { isKnown: true })
       }
     }
   }))
