@@ -183,7 +183,7 @@ it('gives whole documents where the question asks for them, as many as allowed a
   expect(records).toMatchObject([{
     searchQuery: 'Who works on the ferry?',
     totalChunksRetrieved: 2,
-    chunks: [{ chunkText: 'You said: Ann steers the ferry.\nBob cooks.', knowledgeStackName: 'Crew', isFullContent: true }],
+    chunks: [{ chunkText: 'You said: Ann steers the ferry.\nBob cooks.', knowledgeStackName: 'Crew', isFullContent: true }, { chunkText: 'You said: The ferry leaves at 06:40.', knowledgeStackName: 'Harbour' }],
     extras: { usedFullContentContext: true, fullContentDocumentReferences: ['/docs/Crew.txt'] },
   }])
 })

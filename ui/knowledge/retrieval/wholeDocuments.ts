@@ -71,6 +71,7 @@ export async function findWholeDocuments(request: WholeDocumentsRequest): Promis
   if (found.length === 0)
     return []
   logDebug('processFullContentContext: Replaced chunks with full content', found.length)
-  const isLacking = found.length < documents.length
+  // More may be named than are allowed.
+  const isLacking = found.length < (structuredQueryResult.documentReferences?.length || documents.length)
   return [...found, ...chunks.filter(chunk => isLacking && !found.some(({ knowledgeStackId, metadata }) => knowledgeStackId === chunk.knowledgeStackId && metadata.itemId === chunk.metadata.itemId))]
 }
