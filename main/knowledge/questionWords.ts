@@ -29,10 +29,14 @@ export function splitQuestion(text: string): { unspaced: string[], indexed: stri
 
 const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
 
-/** How much of a question's words stands in a text, from 0 to 1. Long words count more: they are the rare ones. */
-export function createWordShare(question: string): (text: string) => number {
+/**
+ * How much of a question's words stands in a text, from 0 to 1. Long words count more, and so do rare ones where
+ * their rarity is known: "where", "does" and "when" stand in texts on anything.
+ */
+export function createWordShare(question: string, rarityOf: (word: string) => number = () => 1): (text: string) => number {
   const words = longest(wordsIn(question).map(plain))
-  const weigh = (some: string[]) => some.reduce((sum, { length }) => sum + length ** 2, 0)
+  const weights = new Map(words.map(word => [word, (word.length * rarityOf(word)) ** 2]))
+  const weigh = (some: string[]) => some.reduce((sum, word) => sum + weights.get(word)!, 0)
   const all = weigh(words)
   return (text) => {
     const found = plain(text)

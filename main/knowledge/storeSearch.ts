@@ -102,9 +102,20 @@ function fuse(lists: Hit[][]): Hit[] {
   return [...fused.values()].sort((first, second) => second.score - first.score)
 }
 
+/** In fewer chunks it is chance how often a word occurs. */
+const TELLING_COUNT = 1000
+
+/** How rare a word is among the chunks of a store. */
+function createRarity(db: DatabaseSync): (word: string) => number {
+  db.exec('CREATE VIRTUAL TABLE IF NOT EXISTS temp.chunkWords USING fts5vocab (main, knowledgeStackChunksFts, row)')
+  const total = Math.max(TELLING_COUNT, Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total))
+  const count = db.prepare('SELECT doc FROM temp.chunkWords WHERE term = ?')
+  return word => Math.log((1 + total) / Number(count.get(word)?.doc ?? 1))
+}
+
 /** The order stays as the search has found it. */
 function withSimilarity(db: DatabaseSync, hits: Hit[], { queryText = '', queryEmbedding, ordinaryLikeness }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
-  const shareWords = createWordShare(queryText)
+  const shareWords = createWordShare(queryText, createRarity(db))
   const compare = queryEmbedding && db.prepare(`
     SELECT 1 - vec_distance_cosine(embedding, ?) AS cosine
     FROM knowledgeStackChunks chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid WHERE chunk.id = ?`)

@@ -93,6 +93,14 @@ describe('search', () => {
     expect(['a-0', 'a-1'].map(id => found.get(id))).toEqual(expected.map(similarity => similarity === undefined ? undefined : expect.closeTo(similarity)))
   })
 
+  it('does not take common words for a sign that a text fits', async () => {
+    const common = Array.from({ length: 1000 }, (_, index): [string, [number, number]] => [`where does the path ${index} leave`, [0, 1]])
+    await compose(knowledge, 'a', [['The ferry lies here.', [0, 1]], ...common])
+    const ask = async (queryText: string) => (await store('search', { searchType: 'keyword', queryText, matchCount: 1 }))[0]!.similarity
+    expect(await ask('Where does the ferry leave?')).toBeGreaterThan(0.7)
+    expect(await ask('Where does the train leave?')).toBeLessThan(0.1)
+  })
+
   it('does not bury what fits by its meaning under common words', async () => {
     await compose(knowledge, 'a', [['ferry', [1, 0]], ...Array.from({ length: 8 }, (_, index): [string, [number, number]] => [`does the sand ${index}`, [0.9 - index / 10, 0]])])
     expect(await find('hybrid', 'When does the boat leave?', { matchCount: 5 })).toContain('a-0')
