@@ -67,7 +67,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await typePath(join(home, 'docs', 'times.html'))
   await page.getByText('times.html').first().hover()
   await chooseFromMenu('Actions for times.html', 'Follow Changes...')
-  await page.getByText('Static', { exact: true }).click()
+  await page.getByRole('radio', { name: /^Static/ }).click()
   await page.getByRole('button', { name: 'Apply' }).click()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
   // The stack has a copy of its own, once that is made.
