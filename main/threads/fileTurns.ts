@@ -1,22 +1,24 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import promises from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 
 /** A part of the threads that read files for the whole program (`fileThreads.ts`). */
-const MOST_AT_ONCE = 16
+const MOST_AT_ONCE = 32
+/** Whoever reads from a drive that falls silent leaves the rest to others. */
+const MOST_OF_A_REQUEST = 4
 
 type Ask = (...args: unknown[]) => Promise<unknown>
 
-let running = 0
-const waiting: (() => void)[] = []
-
-function inTurn(ask: Ask): Ask {
-  return async (...args) => {
-    if (running === MOST_AT_ONCE)
+function createTurns(most: number) {
+  let running = 0
+  const waiting: (() => void)[] = []
+  return async (ask: () => Promise<unknown>): Promise<unknown> => {
+    if (running === most)
       await new Promise<void>(resolve => waiting.push(resolve))
     else
       running++
     try {
-      return await ask(...args)
+      return await ask()
     }
     finally {
       // The latest first: a folder's thousands have time, and somebody may wait for a single file.
@@ -29,8 +31,19 @@ function inTurn(ask: Ask): Ask {
   }
 }
 
+const inTurn = createTurns(MOST_AT_ONCE)
+const turnsOfRequest = new AsyncLocalStorage<typeof inTurn>()
+
+/** Runs a request to this thread. What it leaves running, such as a watch, keeps to its turns. */
+export const withOwnTurns = <T>(request: () => T): T => turnsOfRequest.run(createTurns(MOST_OF_A_REQUEST), request)
+
 // Whoever watches a folder asks for all its files at once. Others would wait behind them, and for ever when the drive falls silent.
 const functions = promises as unknown as Record<string, Ask>
-for (const name of ['access', 'lstat', 'open', 'readdir', 'readFile', 'readlink', 'realpath', 'stat'])
-  functions[name] = inTurn(functions[name]!)
+for (const name of ['access', 'lstat', 'open', 'readdir', 'readFile', 'readlink', 'realpath', 'stat']) {
+  const ask = functions[name]!
+  functions[name] = (...args) => {
+    const work = () => inTurn(() => ask(...args))
+    return turnsOfRequest.getStore()?.(work) ?? work()
+  }
+}
 syncBuiltinESMExports()

@@ -3,25 +3,34 @@ import type { ThreadLog, ThreadService, ThreadSurroundings } from './threadServi
 import { format } from 'node:util'
 import { parentPort, workerData } from 'node:worker_threads'
 import { overrideAddresses, readAddressOverrides } from '#shared/addresses.ts'
+import { withOwnTurns } from './fileTurns.ts'
 import { findMovableMemory } from './threadMessages.ts'
 
 /** Runs in the thread: loads its module and answers with what that offers. */
 type CreateService = (surroundings: ThreadSurroundings<unknown>) => ThreadService<Record<string, (...args: unknown[]) => unknown>>
 
-const send = (message: ThreadMessage) => parentPort!.postMessage(message, findMovableMemory(message))
+const send = (message: ThreadMessage) => parentPort ? parentPort.postMessage(message, findMovableMemory(message)) : process.send!(message)
 const writer = (level: keyof ThreadLog) => (...args: unknown[]) => send(['log', level, format(...args)])
 const log: ThreadLog = { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
 
 process.on('unhandledRejection', reason => log.error('A task failed unnoticed:', reason))
 overrideAddresses(readAddressOverrides(process.env))
 
-const { module, settings } = workerData as ThreadStart
+if (!parentPort) {
+  // Ctrl+C reaches every process of a terminal. This one ends after the program, which may still store something.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => {})
+  process.on('disconnect', () => process.exit())
+}
+
+const { module, settings } = (parentPort ? workerData : JSON.parse(process.argv[2]!)) as ThreadStart
 const { createService } = await import(module) as { createService: CreateService }
 const service = createService({ settings, log, notifyToWindow: (channel, payload) => send(['event', channel, payload as never]) })
 
-parentPort!.on('message', async ([id, name, args]: ThreadRequest) => {
+const port = parentPort ?? process
+port.on('message', async ([id, name, args]: ThreadRequest) => {
   try {
-    const value = name === 'stop' ? service.stop?.() : service[name]!(...args)
+    const value = withOwnTurns(() => name === 'stop' ? service.stop?.() : service[name]!(...args))
     // What is there at once is sent at once, so that answers keep the order of their questions.
     send(['answer', id, value instanceof Promise ? await value : value])
   }

@@ -4,6 +4,7 @@ import type { ThreadLog } from './threadService.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SHARE_ENV, Worker } from 'node:worker_threads'
 import { findMovableMemory } from './threadMessages.ts'
+import { startProcess } from './threadProcess.ts'
 
 /** How long a service may take to bring its work to rest. */
 const STOP_MS = 3000
@@ -26,6 +27,8 @@ export interface ThreadOptions<Settings = undefined> {
   settings: Settings
   log: ThreadLog
   notifyToWindow?: NotifyToWindow
+  /** It keeps files open on a drive that may fall silent, and is a process for that. */
+  isProcess?: boolean
 }
 
 export interface Thread<Functions> {
@@ -36,6 +39,13 @@ export interface Thread<Functions> {
   stop: () => Promise<void>
 }
 
+/** A worker, or a process in its place. */
+interface RunningThread {
+  on: (event: 'message' | 'error' | 'exit', listener: (value: any) => void) => unknown
+  postMessage: (message: unknown, moved: ArrayBuffer[]) => void
+  terminate: () => Promise<unknown>
+}
+
 type ArgsOf<Function> = Function extends (...args: infer Args) => unknown ? Args : never
 type AnswerOf<Function> = Function extends (...args: never) => infer Answer ? Awaited<Answer> : never
 
@@ -43,9 +53,9 @@ type AnswerOf<Function> = Function extends (...args: never) => infer Answer ? Aw
  * Runs a service in a thread of its own, where its long work holds up nothing else. Its calls begin
  * in the order in which they were made. The first one starts the thread, and the next one after it broke.
  */
-export function createThread<Functions, Settings = undefined>({ module, settings, log, notifyToWindow }: ThreadOptions<Settings>): Thread<Functions> {
+export function createThread<Functions, Settings = undefined>({ module, settings, log, notifyToWindow, isProcess }: ThreadOptions<Settings>): Thread<Functions> {
   const waiting = new Map<number, { resolve: (value: never) => void, reject: (error: Error) => void }>()
-  let worker: Worker | undefined
+  let worker: RunningThread | undefined
   let lastId = 0
 
   function receive(message: ThreadMessage): void {
@@ -61,9 +71,10 @@ export function createThread<Functions, Settings = undefined>({ module, settings
       call?.reject(new Error(message[2]))
   }
 
-  function startWorker(): Worker {
+  function startWorker(): RunningThread {
     // The way outside may change while it runs.
-    const started = new Worker(new URL('./threadStart.mjs', import.meta.url), { env: SHARE_ENV, workerData: { module: module.href, settings } satisfies ThreadStart })
+    const start: ThreadStart = { module: module.href, settings }
+    const started: RunningThread = isProcess ? startProcess(start) : new Worker(new URL('./threadStart.mjs', import.meta.url), { env: SHARE_ENV, workerData: start })
     let reason = new Error('The work was ended')
     started.on('message', receive)
     started.on('error', (error: Error) => {

@@ -3,5 +3,4 @@ import { join } from 'node:path'
 
 // Reading the TypeScript anew takes each thread 100 ms and 10 MB. Nobody else may write to this folder.
 enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/node'))
-await import('./fileTurns.ts')
 await import('./serveThread.ts')

@@ -14,8 +14,8 @@ const openThread = () => createThread<TestFunctions, typeof options.settings>(op
 
 beforeEach(() => void vi.clearAllMocks())
 
-it('answers in order, with its failures and events, until it is stopped', async () => {
-  const { ask, stop } = openThread()
+it.each<[string, boolean]>([['Thread 1', false], ['Thread 0', true]])('answers in order, with its failures and events, until it is stopped: %s', async (name, isProcess) => {
+  const { ask, stop } = createThread<TestFunctions, typeof options.settings>({ ...options, isProcess })
   const late = expect(ask('test:slow')).rejects.toThrow('ended')
   expect(await Promise.all([ask('test:add', 'two'), ask('test:add', 'three'), ask('test:list')])).toEqual([2, 3, ['one', 'two', 'three']])
   await expect(ask('test:add', undefined)).rejects.toThrow('There is nothing to add')
@@ -23,7 +23,7 @@ it('answers in order, with its failures and events, until it is stopped', async 
 
   await stop()
   await late
-  expect(log.info).toHaveBeenCalledWith('Thread 1 ends with 3 items')
+  expect(log.info).toHaveBeenCalledWith(`${name} ends with 3 items`)
 })
 
 it('moves large bytes both ways, and small ones leave their neighbours alone', async () => {
@@ -58,9 +58,11 @@ it('reads files and ends although a drive does not answer the thread and its sta
     import { createThread, exitProcess } from ${moduleOf('thread.ts')}
     import { readFile } from 'node:fs/promises'
     const thread = createThread({ module: new URL(${JSON.stringify(options.module)}), settings: { first: 'one' }, log: console })
+    const readPipe = times => thread.ask('test:read', ${JSON.stringify(pipe)}, times).catch(() => {})
+    readPipe(100)
+    await thread.ask('test:read', ${JSON.stringify(import.meta.filename)}, 1)
     for (let count = 0; count < 100; count++)
-      thread.ask('test:read', ${JSON.stringify(pipe)}).catch(() => {})
-    await thread.ask('test:list')
+      readPipe(1)
     await readFile(process.execPath)
     thread.ask('test:count').catch(() => {})
     await thread.stop()

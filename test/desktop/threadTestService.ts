@@ -8,7 +8,7 @@ export interface TestFunctions {
   'test:list': () => unknown[]
   'test:add': (item: unknown) => number
   'test:slow': () => Promise<string>
-  'test:read': (path: string) => Promise<string>
+  'test:read': (path: string, times: number) => Promise<string[]>
   'test:break': () => void
   /** A statement that never ends. */
   'test:count': () => void
@@ -25,7 +25,7 @@ export function createService({ settings, log, notifyToWindow }: ThreadSurroundi
       return items.push(item)
     },
     'test:slow': () => sleep(10_000, 'late'),
-    'test:read': path => readFile(path, 'utf8'),
+    'test:read': (path, times) => Promise.all(Array.from({ length: times }, () => readFile(path, 'utf8'))),
     'test:break': () => void setImmediate(() => {
       throw new Error('broken')
     }),
