@@ -2,7 +2,7 @@ import type { ListDatabases } from '../storage/workspaceStorageArea.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { listStacks } from './stackRows.ts'
 
@@ -15,7 +15,7 @@ export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: {
   /** The stacks of each workspace; unknown when the disk of one is away. A restored workspace holds the same stacks as the original. */
   async function listAllStacks(): Promise<string[][] | undefined> {
     const databases = await listDatabases()
-    return databases.every(({ path }) => existsSync(dirname(path))) ? databases.filter(({ path }) => existsSync(path)).map(({ path }) => listStacks(path)) : undefined
+    return databases.every(({ isThere }) => isThere) ? databases.filter(({ path }) => existsSync(path)).map(({ path }) => listStacks(path)) : undefined
   }
 
   async function removeUnneeded(stackIds: string[]): Promise<void> {
@@ -41,7 +41,7 @@ export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: {
       stacksOf.delete(slug)
       const database = existsSync(files) && (await listDatabases()).find(workspace => workspace.slug === slug)
       try {
-        if (database && existsSync(database.path))
+        if (database && database.isThere && existsSync(database.path))
           stacksOf.set(slug, listStacks(database.path))
       }
       catch (error) {

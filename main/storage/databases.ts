@@ -1,7 +1,9 @@
 import type { NativeDbInfo, NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
 import type { Caller } from '../shell/channelRegistry.ts'
+import type { Thread } from '../threads/thread.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import type { DatabaseFunctions, ThreadResult } from './databaseService.ts'
+import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { mkdir, open, rm, stat } from 'node:fs/promises'
@@ -9,8 +11,10 @@ import { basename, dirname, join } from 'node:path'
 import { PackedValue } from '#shared/bridgeFrames.ts'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { renamePatiently } from '../shell/system/files.ts'
+import { createRestingThread } from '../threads/restingThread.ts'
 import { createThread } from '../threads/thread.ts'
 import { createQuickReads } from './quickReads.ts'
+import { doesAnswer } from './silentDisks.ts'
 import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { slugOfPath } from './storagePaths.ts'
 import { DEFAULT_WORKSPACE_SLUG } from './workspaceLocations.ts'
@@ -18,8 +22,7 @@ import { DEFAULT_WORKSPACE_SLUG } from './workspaceLocations.ts'
 interface DatabasesOptions {
   /** File path of a logical path; throws when the path may not be used now. */
   resolvePath: (logicalPath: string) => string
-  /** Throws when the workspace's folder is not there. */
-  assertAvailable: (slug: string) => void
+  locations: WorkspaceLocations
   log: ThreadLog
 }
 
@@ -31,9 +34,17 @@ interface OpenDatabase {
   writes: number
   /** The thread that searches may have it open, too. */
   isSearched: boolean
+  thread: DatabaseThread
+  readers: DatabaseThread
+  /** It lies in a folder of the user's choice, whose disk may fall silent. Only its own threads may wait for that. */
+  isElsewhere: boolean
 }
 
+type DatabaseThread = Pick<Thread<DatabaseFunctions>, 'ask' | 'stop'>
+
 export type Databases = ReturnType<typeof createDatabases>
+
+const OWN_THREAD_RESTS_AFTER_MS = 10 * 60_000
 
 const COMPANIONS = ['-wal', '-shm', '-journal']
 
@@ -42,8 +53,10 @@ const receive = (result: ThreadResult) => 'packed' in result ? new PackedValue(r
 const isRead = (sql: string) => /^\s*select\b/i.test(sql) || (/^\s*with\b/i.test(sql) && !/\b(?:insert|update|delete|replace)\b/i.test(sql))
 
 /** The databases by their logical paths. Threads do the work, so that no statement holds up what else the process does. */
-export function createDatabases({ resolvePath, assertAvailable, log }: DatabasesOptions) {
-  const newThread = () => createThread<DatabaseFunctions>({ module: new URL('./databaseService.ts', import.meta.url), settings: undefined, log })
+export function createDatabases({ resolvePath, locations, log }: DatabasesOptions) {
+  const options = { module: new URL('./databaseService.ts', import.meta.url), settings: undefined, log }
+  const newThread = () => createThread<DatabaseFunctions>(options)
+  const newOwnThread = () => createRestingThread<DatabaseFunctions>({ ...options, isProcess: true, restsAfterMs: OWN_THREAD_RESTS_AFTER_MS })
   /** Long work in a workspace does not hold up the settings of the device, and who reads a whole file holds up neither. */
   const threads = { device: newThread(), workspaces: newThread(), readers: newThread() }
   const quickReads = createQuickReads()
@@ -60,8 +73,8 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
     const page = ++lastPage
     pages.set(caller, page)
     caller.gone.addEventListener('abort', () => {
-      for (const logicalPath of databases.keys())
-        void threadOf(logicalPath).ask('leave', page).catch(error => log.warn('Failed to end the work of a page', error))
+      for (const { thread } of databases.values())
+        void thread.ask('leave', page).catch(error => log.warn('Failed to end the work of a page', error))
     })
     return page
   }
@@ -73,13 +86,21 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
     const path = resolvePath(logicalPath)
     const slug = slugOfPath(logicalPath)
     if (slug) {
-      assertAvailable(slug)
+      locations.assertAvailable(slug)
       assertNotLost(path)
     }
     makePrivateFolder(dirname(path))
-    const database = { path, isAtRest: false, writes: 0, isSearched: false }
+    const isElsewhere = slug !== undefined && locations.isCustom(slug)
+    const [thread, readers] = isElsewhere ? [newOwnThread(), newOwnThread()] : [threadOf(logicalPath), threads.readers]
+    const database = { path, isAtRest: false, writes: 0, isSearched: false, thread, readers, isElsewhere }
     databases.set(logicalPath, database)
     return database
+  }
+
+  /** Opening asks the disk in the main loop, which must not wait for a silent one. */
+  function onceReached<T>(logicalPath: string, work: () => T): T | Promise<Awaited<T>> {
+    const slug = slugOfPath(logicalPath)
+    return slug && locations.isCustom(slug) && !databases.has(logicalPath) ? locations.assertAnswers(slug).then(work) as Promise<Awaited<T>> : work()
   }
 
   async function settle<T>(database: OpenDatabase, isWrite: boolean, answer: Promise<{ result: T, isInTransaction: boolean }>): Promise<T> {
@@ -98,16 +119,16 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
     const database = find(logicalPath)
     if (statement.isSearch) {
       database.isSearched = true
-      return threads.readers.ask('search', database.path, statement).then(receive)
+      return database.readers.ask('search', database.path, statement).then(receive)
     }
     const reads = isRead(statement.sql)
-    const quick = reads && database.isAtRest && database.writes === 0 ? quickReads.answer(database.path, statement) : undefined
-    return quick ?? settle(database, !reads, threadOf(logicalPath).ask('query', database.path, numberOf(caller), statement)).then(receive)
+    const quick = reads && !database.isElsewhere && database.isAtRest && database.writes === 0 ? quickReads.answer(database.path, statement) : undefined
+    return quick ?? settle(database, !reads, database.thread.ask('query', database.path, numberOf(caller), statement)).then(receive)
   }
 
   function batch(caller: Caller, logicalPath: string, statements: NativeStatement[]): Promise<NativeStatementResult[]> {
     const database = find(logicalPath)
-    return settle(database, true, threadOf(logicalPath).ask('batch', database.path, numberOf(caller), statements))
+    return settle(database, true, database.thread.ask('batch', database.path, numberOf(caller), statements))
   }
 
   async function close(logicalPath: string): Promise<void> {
@@ -116,10 +137,17 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
       return
     databases.delete(logicalPath)
     quickReads.close(database.path)
+    if (!database.isElsewhere || await doesAnswer(dirname(database.path)))
+      await closeFile(logicalPath, database)
+    if (database.isElsewhere)
+      await Promise.all([database.thread.stop(), database.readers.stop()])
+  }
+
+  async function closeFile(logicalPath: string, { path, isSearched, thread, readers }: OpenDatabase): Promise<void> {
     // First, so that the last one to close can clear away what SQLite keeps beside the file.
-    if (database.isSearched)
-      await threads.readers.ask('close', database.path).catch(error => log.warn('Failed to end the searches in a database', logicalPath, error))
-    await threadOf(logicalPath).ask('close', database.path).catch(error => log.warn('Failed to close a database', logicalPath, error))
+    if (isSearched)
+      await readers.ask('close', path).catch(error => log.warn('Failed to end the searches in a database', logicalPath, error))
+    await thread.ask('close', path).catch(error => log.warn('Failed to close a database', logicalPath, error))
   }
 
   async function closeBelow(folder: string): Promise<void> {
@@ -163,6 +191,7 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
 
   async function exportFile(logicalPath: string): Promise<{ name: string, data: Uint8Array }> {
     const path = resolvePath(logicalPath)
+    await locations.assertAnswers(slugOfPath(logicalPath))
     return { name: basename(path), data: await threads.readers.ask('read', path) }
   }
 
@@ -181,15 +210,29 @@ export function createDatabases({ resolvePath, assertAvailable, log }: Databases
 
   async function stop(): Promise<void> {
     quickReads.closeAll()
+    const own = [...databases.values()].flatMap(({ isElsewhere, thread, readers }) => isElsewhere ? [thread, readers] : [])
     databases.clear()
-    await Promise.all(Object.values(threads).map(thread => thread.stop()))
+    await Promise.all([...Object.values(threads), ...own].map(thread => thread.stop()))
   }
 
   /** Of any file, also one in use. */
   const readFile = (path: string) => threads.readers.ask('readForeign', path)
   const openPaths = () => [...databases.values()].map(({ path }) => path)
 
-  return { start: threads.device.start, query, batch, closeBelow, isSound, readFile, openPaths, replaceFile, exportFile, deleteFile, info, stop }
+  return {
+    start: threads.device.start,
+    query: (...request: Parameters<typeof query>) => onceReached(request[1], () => query(...request)),
+    batch: (...request: Parameters<typeof batch>) => onceReached(request[1], () => batch(...request)),
+    closeBelow,
+    isSound,
+    readFile,
+    openPaths,
+    replaceFile,
+    exportFile,
+    deleteFile,
+    info,
+    stop,
+  }
 }
 
 /** A new file in the place of one that a power cut or another program has taken would seem an empty workspace. */

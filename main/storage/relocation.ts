@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { access, constants, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { isSamePlace, renamePatiently } from '../shell/system/files.ts'
+import { assertAnswers } from './silentDisks.ts'
 import { DATABASE_FILE_NAME, holdsWorkspace } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 import { validateCustomParentPath } from './workspaceLocations.ts'
@@ -25,6 +26,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
       const parent = validateCustomParentPath(parentPath)
       const current = locations.folderOf(slug)
       const destination = join(parent, slug)
+      await assertAnswers(parent)
       if (resolve(current) === resolve(destination) || await isSamePlace(current, destination))
         return locations.info(slug)
       if (!await holdsWorkspace(current))

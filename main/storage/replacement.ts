@@ -6,6 +6,7 @@ import { mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises
 import { dirname, join } from 'node:path'
 import { renamePatiently } from '../shell/system/files.ts'
 import { unfinishedPath } from './relocation.ts'
+import { assertAnswers } from './silentDisks.ts'
 import { holdsWorkspace } from './storageFiles.ts'
 
 export interface Move { from: string, to: string }
@@ -109,6 +110,8 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
 
   async function removeRemains(remains: string[]): Promise<string[]> {
     try {
+      // A start waits for this.
+      await Promise.all(remains.map(folder => assertAnswers(dirname(folder))))
       await Promise.all(remains.map(folder => rm(folder, { recursive: true, force: true })))
       await rm(donePath, { force: true })
       return []

@@ -6,6 +6,7 @@ import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/prom
 import { basename, dirname, join } from 'node:path'
 import { renamePatiently } from '../shell/system/files.ts'
 import { withLinkedFolders } from './linkedFolders.ts'
+import { doesAnswer } from './silentDisks.ts'
 import { decodeWindowsPathSegment, ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
 
 interface StorageFilesOptions {
@@ -31,9 +32,11 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {
-    if (ensureRelativeStoragePath(path) === 'workspaces' && locations.customFolders().length > 0)
+    const logicalPath = ensureRelativeStoragePath(path)
+    if (logicalPath === 'workspaces' && locations.customFolders().length > 0)
       return true
-    return stat(resolvePath(path)).then(() => true, () => false)
+    // What a silent disk holds is not known, and nobody may write over it.
+    return await locations.isSilent(slugOfPath(logicalPath)) || stat(resolvePath(logicalPath)).then(() => true, () => false)
   }
 
   async function read({ path, encoding }: { path: string, encoding?: BufferEncoding }) {
@@ -81,13 +84,13 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
       kind: entry.isDirectory() ? 'directory' : 'file',
       ...await measure(join(folder, entry.name)),
     })))
-    return isWorkspaces ? [...entries, ...await listCustomWorkspaces(entries)] : entries
+    return isWorkspaces ? [...entries, ...listCustomWorkspaces(entries)] : entries
   }
 
   /** Also those whose disk is away: no other workspace may get their name. */
-  async function listCustomWorkspaces(known: NativeStorageEntry[]): Promise<NativeStorageEntry[]> {
+  function listCustomWorkspaces(known: NativeStorageEntry[]): NativeStorageEntry[] {
     const missing = locations.customFolders().filter(({ slug }) => !known.some(entry => entry.name === slug))
-    return Promise.all(missing.map(async ({ slug, folder }) => ({ name: slug, kind: 'directory' as const, ...await measure(folder) })))
+    return missing.map(({ slug }) => ({ name: slug, kind: 'directory' }))
   }
 
   /** Answers why something stays that lies elsewhere. */
@@ -104,6 +107,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
 
   async function removeWorkspace(slug: string): Promise<string[]> {
     const folder = resolvePath(`workspaces/${slug}`)
+    await locations.assertAnswers(slug)
     await closeWorkspace(slug)
     return withLinkedFolders([folder], async () => {
       // A folder of the user's own choice is only deleted when it is a workspace's. What lies on a disk that is away stays there.
@@ -129,6 +133,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
 
   /** A workspace keeps its parent folder under its new slug. */
   async function renameWorkspace(slug: string, newSlug: string): Promise<void> {
+    await locations.assertAnswers(slug)
     locations.assertAvailable(slug)
     await locations.withLock([...new Set([slug, newSlug])], async () => {
       const from = locations.folderOf(slug)
@@ -162,8 +167,9 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
 
 const measure = (path: string): Promise<Pick<NativeStorageEntry, 'size' | 'lastModified'>> => stat(path).then(({ size, mtimeMs }) => ({ size, lastModified: mtimeMs }), () => ({}))
 
+/** As far as can be known: a disk may be away, or silent. */
 export async function holdsWorkspace(folder: string): Promise<boolean> {
-  return stat(join(folder, DATABASE_FILE_NAME)).then(file => file.isFile(), () => false)
+  return await doesAnswer(folder) && stat(join(folder, DATABASE_FILE_NAME)).then(file => file.isFile(), () => false)
 }
 
 async function removeTarget(path: string, recursive: boolean): Promise<void> {

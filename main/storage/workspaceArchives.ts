@@ -53,6 +53,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const named = slugs?.map(normalizeWorkspaceSlug) ?? (await locations.allFolders()).map(({ slug }) => slug).filter(slug => !without.includes(slug))
     const folders = named.map(slug => ({ name: slug, folder: locations.folderOf(slug) }))
     named.forEach(locations.assertNotLocked)
+    await Promise.all(named.map(locations.assertAnswers))
     for (const { folder } of folders) {
       if (!existsSync(folder))
         throw new Error(`Workspace location is unavailable: ${folder}`)

@@ -4,7 +4,8 @@ import { existsSync, statSync } from 'node:fs'
 import { access, constants, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
 import { createOrder } from '#shared/createOrder.ts'
-import { renamePatiently } from '../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../shell/system/files.ts'
+import { assertAnswers, doesAnswer } from './silentDisks.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
 export const DEFAULT_WORKSPACE_SLUG = 'default'
@@ -178,6 +179,13 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
       throw new Error(`Workspace location is unavailable: ${folder}`)
   }
 
+  /** Those that cannot be reached now: their disk is away or silent, or they belong to the data of which ours are a copy. */
+  async function findUnavailable(): Promise<{ slug: string, folder: string }[]> {
+    const slugs = [...locations.keys(), ...foreign.keys()]
+    const areThere = await Promise.all(slugs.map(async slug => await doesAnswer(folderOf(slug)) && pathExists(folderOf(slug))))
+    return slugs.filter((_, index) => !areThere[index]).map(slug => ({ slug, folder: foreign.get(slug) ?? folderOf(slug) }))
+  }
+
   /** Refuses all other use of these workspaces while the operation runs. */
   async function withLock<T>(slugs: string[], operation: () => Promise<T>): Promise<T> {
     slugs.forEach(assertNotLocked)
@@ -193,7 +201,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   async function info(slugArgument: string): Promise<WorkspaceLocationInfo> {
     const slug = normalizeWorkspaceSlug(slugArgument)
     const workspacePath = folderOf(slug)
-    const available = await access(workspacePath, constants.R_OK | constants.W_OK).then(() => true, () => false)
+    const available = await doesAnswer(workspacePath) && await access(workspacePath, constants.R_OK | constants.W_OK).then(() => true, () => false)
     const isCustom = locations.has(slug)
     return { available, configured: isCustom, isCustom, parentPath: parentOf(slug), workspacePath }
   }
@@ -203,6 +211,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     assertNotLocked(slug)
     const parent = validateCustomParentPath(parentPath)
     const folder = join(parent, slug)
+    await assertAnswers(folder)
     const entries = await readdir(folder).catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'ENOENT')
         return []
@@ -257,6 +266,10 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     parentOf,
     assertNotLocked,
     assertAvailable,
+    /** Whether it lies in a folder of the user's choice, whose disk does not answer. */
+    isSilent: async (slug?: string) => slug !== undefined && locations.has(slug) && !await doesAnswer(folderOf(slug)),
+    /** To be asked before anything that would wait for such a disk. */
+    assertAnswers: async (slug?: string) => slug !== undefined && locations.has(slug) ? assertAnswers(folderOf(slug)) : undefined,
     noteLeftover,
     forgetLeftover,
     moveTo,
@@ -265,10 +278,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     withLock,
     isAnyLocked: () => locked.size > 0,
     isCustom: (slug: string) => locations.has(slug),
-    /** Those that cannot be reached now: their disk is away, or they belong to the data of which ours are a copy. */
-    unavailable: () => [...locations.keys(), ...foreign.keys()]
-      .map(slug => ({ slug, folder: foreign.get(slug) ?? folderOf(slug) }))
-      .filter(({ slug }) => !existsSync(folderOf(slug))),
+    findUnavailable,
     allFolders: async () => {
       const entries = await readdir(defaultParentPath, { withFileTypes: true }).catch(() => [])
       const slugs = entries.filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name)

@@ -3,7 +3,6 @@ import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage
 import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
-import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createUploads } from '../shell/uploads.ts'
@@ -13,8 +12,8 @@ import { withLinkedFolders } from './linkedFolders.ts'
 import { createRelocation } from './relocation.ts'
 import { createReplacement } from './replacement.ts'
 import { createStoragePathResolver } from './resolveStoragePath.ts'
-import { createStorageFiles, DATABASE_FILE_NAME } from './storageFiles.ts'
-import { ensureRelativeStoragePath } from './storagePaths.ts'
+import { createStorageFiles, DATABASE_FILE_NAME, holdsWorkspace } from './storageFiles.ts'
+import { ensureRelativeStoragePath, slugOfPath } from './storagePaths.ts'
 import { createWorkspaceArchives } from './workspaceArchives.ts'
 import { createWorkspaceLocations } from './workspaceLocations.ts'
 
@@ -27,7 +26,7 @@ interface WorkspaceStorageOptions {
 }
 
 /** The databases of all workspaces, for an area that keeps something for several of them. */
-export type ListDatabases = () => Promise<{ slug: string, path: string }[]>
+export type ListDatabases = () => Promise<{ slug: string, path: string, /** False when its disk is away or silent. */ isThere: boolean }[]>
 
 type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]> | PackedValue> }
 
@@ -41,7 +40,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
-  const databases = createDatabases({ resolvePath, assertAvailable: locations.assertAvailable, log })
+  const databases = createDatabases({ resolvePath, locations, log })
 
   /** Nobody may write into a folder that is on its way. Who fails to let go does not hold up the others. */
   async function closeWorkspace(slug: string): Promise<void> {
@@ -74,15 +73,22 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     },
     forgetWorkspace,
     async removeAllWorkspaces() {
-      const folders = (await locations.allFolders()).map(({ folder }) => folder)
-      return withLinkedFolders([userDataPath, storageRoot, ...folders], replacement.clearAll)
+      const folders = await locations.allFolders()
+      const answering = await Promise.all(folders.map(async ({ slug, folder }) => await locations.isSilent(slug) ? [] : [folder]))
+      return withLinkedFolders([userDataPath, storageRoot, ...answering.flat()], replacement.clearAll)
     },
     resolvePath,
     log,
   })
 
+  async function findFoldersElsewhere(): Promise<{ slug: string, folder: string }[]> {
+    const found = await Promise.all(locations.customFolders().map(async place => await holdsWorkspace(place.folder) ? [place] : []))
+    return found.flat()
+  }
+
   async function readFile(request: Parameters<typeof files.read>[0]) {
     const path = resolvePath(request.path)
+    await locations.assertAnswers(slugOfPath(ensureRelativeStoragePath(request.path)))
     return !request.encoding && (await stat(path)).size > LARGE_FILE ? { address: uploads.offer(path).address } : files.read(request)
   }
 
@@ -103,8 +109,8 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:pathMove': (_, { sourcePath, destinationPath }) => files.move(sourcePath, destinationPath).then(() => done),
     'workspaceStorage:list': (_, { path }) => files.list(path),
     'workspaceStorage:dirCreate': (_, { path }) => files.createFolder(path).then(() => done),
-    'workspaceStorage:unavailable': locations.unavailable,
-    'workspaceStorage:foldersElsewhere': () => locations.customFolders().filter(({ folder }) => existsSync(join(folder, DATABASE_FILE_NAME))),
+    'workspaceStorage:unavailable': locations.findUnavailable,
+    'workspaceStorage:foldersElsewhere': findFoldersElsewhere,
     'workspaceStorage:locationGet': (_, { slug }) => locations.info(slug),
     'workspaceStorage:locationConfigure': (_, request) => locations.configure(request),
     'workspaceStorage:locationRemove': (_, { slug }) => locations.remove(slug).then(() => done),
@@ -130,7 +136,8 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
 
   async function listDatabases(): ReturnType<ListDatabases> {
     await locations.load()
-    return (await locations.allFolders()).map(({ slug, folder }) => ({ slug, path: join(folder, DATABASE_FILE_NAME) }))
+    const [folders, unavailable] = await Promise.all([locations.allFolders(), locations.findUnavailable()])
+    return folders.map(({ slug, folder }) => ({ slug, path: join(folder, DATABASE_FILE_NAME), isThere: !unavailable.some(other => other.slug === slug) }))
   }
 
   async function init(): Promise<void> {

@@ -165,12 +165,13 @@ it('keeps a store while a stack of any workspace needs it', async () => {
 
 it('deletes a store later when a workspace cannot say whether it needs it', async () => {
   const knowledge = openOld()
-  let path = '/away/one/vorn.cloud.db'
-  const classic = createClassicStacks({ userDataPath: knowledge.userDataPath, listDatabases: async () => [{ slug: 'one', path }], log: knowledge.log })
+  let isThere = false
+  const path = join(knowledge.userDataPath, 'vorn.cloud.db')
+  const classic = createClassicStacks({ userDataPath: knowledge.userDataPath, listDatabases: async () => [{ slug: 'one', path, isThere }], log: knowledge.log })
   onTestFinished(classic.stop)
   await classic.handlers['knowledgeStack:deletePgliteDatabase']!({ knowledgeStackId: 'old' })
   expect(storesOf(knowledge)).toContain('old')
-  path = join(knowledge.userDataPath, 'vorn.cloud.db')
+  isThere = true
   await classic.init()
   expect(storesOf(knowledge)).toEqual([])
 })

@@ -1,5 +1,6 @@
 import type { Caller, DesktopArea } from '#main/shell/channelRegistry.ts'
 import type { Uploads } from '#main/shell/uploads.ts'
+import { execFileSync } from 'node:child_process'
 import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -254,6 +255,25 @@ describe('a workspace in a folder of its own', () => {
     renameSync(`${parentPath}-unplugged`, parentPath)
     expect((await query('SELECT x FROM a')).rows).toEqual([])
   })
+
+  it('is out of reach while its disk is silent, and neither lost nor written over', async () => {
+    const parentPath = join(userDataPath, 'disk')
+    await call('locationConfigure', { slug: 't1', parentPath })
+    await query('CREATE TABLE a(x)')
+    // Nobody writes into the pipe, so whoever reads it waits, as for a file of such a disk.
+    const pipe = join(parentPath, 't1/vorn.workspace.json')
+    execFileSync('mkfifo', [pipe])
+    call = openStorage(userDataPath)(silentPage())
+    expect(await call('list', { path: 'workspaces' })).toContainEqual(expect.objectContaining({ name: 't1' }))
+    expect(await call('exists', { path: 'workspaces/t1/attachments' })).toBe(true)
+    await expect(query('SELECT x FROM a')).rejects.toThrow('does not answer')
+    await expect(call('fileDelete', { path: 'workspaces/t1', recursive: true })).rejects.toThrow('does not answer')
+    expect(await call('unavailable', undefined)).toEqual([{ slug: 't1', folder: join(parentPath, 't1') }])
+
+    writeFileSync(pipe, '')
+    rmSync(pipe)
+    await vi.waitFor(async () => expect((await query('SELECT x FROM a')).rows).toEqual([]))
+  }, 15_000)
 
   it('goes whole, though the program ended while it was deleted', async () => {
     const removed = join(userDataPath, 'disk/.t1.vorn-moving-x')

@@ -39,8 +39,8 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
   /** All workspaces share the stores. One whose disk is away cannot be asked and may need them. */
   async function deleteUnneeded(stackIds: string[]): Promise<void> {
     const unneeded = new Set(stackIds.filter(id => existsSync(folders.classicStore(id))))
-    for (const { path } of unneeded.size > 0 ? await listDatabases() : []) {
-      if (!existsSync(dirname(path))) {
+    for (const { path, isThere } of unneeded.size > 0 ? await listDatabases() : []) {
+      if (!isThere) {
         log.info(`Stores of older versions stay, since a workspace cannot be read: ${path}`)
         return void await Promise.all([...unneeded].map(id => writeFile(markOf(id), '')))
       }
@@ -92,7 +92,7 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
       stacksOf.delete(slug)
       const database = existsSync(folders.classicStores) && (await listDatabases()).find(workspace => workspace.slug === slug)
       try {
-        if (database && existsSync(database.path))
+        if (database && database.isThere && existsSync(database.path))
           stacksOf.set(slug, listClassicStacks(database.path))
       }
       catch (error) {
