@@ -3,7 +3,7 @@ import type { Stats } from 'node:fs'
 import type { WatchOutcome } from '#shared/channels/knowledgeSources.ts'
 import type { NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
-import { existsSync, statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { dirname, relative, sep } from 'node:path'
 import { watch } from 'chokidar'
 import { createIgnore } from './ignoreRules.ts'
@@ -15,35 +15,42 @@ const RETURN_CHECK_MS = 5000
 
 const CHANGES = { add: 'added', change: 'changed', unlink: 'deleted' } as const
 
-/** Once a disk is away, its place lies on another device, or there is none. */
-function deviceOf(folder: string): number | undefined {
-  try {
-    return statSync(folder).dev
-  }
-  catch {
-    return undefined
-  }
+interface Watched { stackId: string, kind: 'file' | 'folder', watcher?: FSWatcher, returnCheck?: NodeJS.Timeout }
+
+const questions = new Map<string, Promise<number | undefined>>()
+
+/** Once a disk is away, its place lies on another device, or there is none. Asked once at a time: a silent drive holds each question until it answers. */
+function deviceOf(folder: string): Promise<number | undefined> {
+  const asked = questions.get(folder) ?? stat(folder).then(({ dev }) => dev, () => undefined).finally(() => questions.delete(folder))
+  questions.set(folder, asked)
+  return asked
 }
 
 /** Tells the page when a stack's source changes. */
 export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, notifyToWindow: NotifyToWindow }) {
-  const watchers = new Map<string, { stackId: string, kind: 'file' | 'folder', watcher: FSWatcher, returnCheck?: NodeJS.Timeout }>()
+  const watchers = new Map<string, Watched>()
   const keyOf = (kind: 'file' | 'folder', stackId: string, id: string) => JSON.stringify([kind, stackId, id])
 
   async function stop(key: string): Promise<void> {
     const watched = watchers.get(key)
     watchers.delete(key)
     clearInterval(watched?.returnCheck)
-    await watched?.watcher.close()
+    await watched?.watcher?.close()
   }
 
-  async function start(kind: 'file' | 'folder', stackId: string, id: string, open: () => FSWatcher): Promise<WatchOutcome> {
+  async function start(kind: 'file' | 'folder', stackId: string, id: string, folder: string, open: (device?: number) => FSWatcher): Promise<WatchOutcome> {
     const key = keyOf(kind, stackId, id)
     try {
       // Another start may have come first while the earlier watch ended.
       while (watchers.has(key))
         await stop(key)
-      watchers.set(key, { stackId, kind, watcher: open() })
+      const watched: Watched = { stackId, kind }
+      watchers.set(key, watched)
+      // Nobody waits for this, and until a silent drive answers nothing else is asked of it.
+      void deviceOf(folder).then((device) => {
+        if (watchers.get(key) === watched)
+          watched.watcher = open(device)
+      }).catch(error => log.error('Failed to watch a source:', error))
       return { success: true }
     }
     catch (error) {
@@ -61,8 +68,8 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
     const watched = watchers.get(key)
     if (!watched || watched.returnCheck)
       return
-    watched.returnCheck = setInterval(() => {
-      if ([undefined, awayDevice].includes(deviceOf(folder)))
+    watched.returnCheck = setInterval(async () => {
+      if ([undefined, awayDevice].includes(await deviceOf(folder)) || watchers.get(key) !== watched)
         return
       clearInterval(watched.returnCheck)
       comeBack()
@@ -75,12 +82,15 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
       const folder = dirname(path)
       const tell = (changeType: 'changed' | 'deleted' | 'returned') => notifyToWindow('knowledgeStackV2:fileChanged', { knowledgeStackId, fileId, changeType })
       const followReturn = (awayDevice?: number) => awaitReturn(key, folder, awayDevice, () => void begin().then(() => tell('returned')))
-      const begin = () => start('file', knowledgeStackId, fileId, () => {
-        const device = deviceOf(folder)
-        return watch(path, OPTIONS)
+      const begin = () => start('file', knowledgeStackId, fileId, folder, (device) => {
+        void stat(path).catch(() => followReturn(device))
+        const watcher = watch(path, OPTIONS)
+        return watcher
           .on('change', () => tell('changed'))
-          .on('unlink', () => {
-            const current = deviceOf(folder)
+          .on('unlink', async () => {
+            const current = await deviceOf(folder)
+            if (watcher.closed)
+              return
             if (device !== undefined && current !== device)
               return followReturn(current)
             tell('deleted')
@@ -89,10 +99,7 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
           .on('error', error => notifyToWindow('knowledgeStackV2:fileWatchError', { knowledgeStackId, fileId, error: (error as Error).message }))
       })
 
-      const outcome = await begin()
-      if (!existsSync(path))
-        followReturn(deviceOf(folder))
-      return outcome
+      return begin()
     },
 
     async startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string): Promise<WatchOutcome> {
@@ -105,12 +112,15 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
         return below !== '' && !/^\.\.(?:\/|$)/.test(below) && isIgnored(below, facts?.isDirectory() ?? false)
       }
       const followReturn = (awayDevice?: number) => awaitReturn(keyOf('folder', knowledgeStackId, folderId), folder, awayDevice, () => void begin().then(() => tell(folder, 'added')))
-      const begin = () => start('folder', knowledgeStackId, folderId, () => {
-        const device = deviceOf(folder)
+      const begin = () => start('folder', knowledgeStackId, folderId, folder, (device) => {
+        if (device === undefined)
+          followReturn()
         const watcher = watch(folder, { ...OPTIONS, ignored })
         for (const event of ['add', 'change', 'unlink'] as const) {
-          watcher.on(event, (path) => {
-            const current = deviceOf(folder)
+          watcher.on(event, async (path) => {
+            const current = await deviceOf(folder)
+            if (watcher.closed)
+              return
             if (device !== undefined && current !== undefined && current !== device)
               return followReturn(current)
             tell(path, CHANGES[event])
@@ -121,10 +131,7 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
           .on('error', error => notifyToWindow('knowledgeStackV2:folderWatchError', { knowledgeStackId, folderId, error: (error as Error).message }))
       })
 
-      const outcome = await begin()
-      if (!existsSync(folder))
-        followReturn()
-      return outcome
+      return begin()
     },
 
     stopFile: (stackId: string, fileId: string) => stop(keyOf('file', stackId, fileId)),
