@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
 import spawn from 'cross-spawn'
 import { resolveCommandPath } from './commandPaths.ts'
+import { pathExists } from './files.ts'
 import { normalizeNativeFilePath, stripPotentialFileLocationSuffix } from './nativePaths.ts'
 import { userEnvironment } from './userEnvironment.ts'
 
@@ -110,7 +111,9 @@ export async function openInEditor({ editorId, filePath }: { editorId: string, f
     return { success: false }
   }
   const { command, args } = editor.start
-  const path = [filePath, stripPotentialFileLocationSuffix(filePath)].map(text => normalizeNativeFilePath(text)).find(existsSync) ?? normalizeNativeFilePath(filePath)
+  const named = normalizeNativeFilePath(filePath)
+  const withoutLine = normalizeNativeFilePath(stripPotentialFileLocationSuffix(filePath))
+  const path = !await pathExists(named) && await pathExists(withoutLine) ? withoutLine : named
   // The editor may outlive the program.
   const child = spawn(command, [...args, path], { env, detached: true, stdio: 'ignore', windowsHide: /\.(?:cmd|bat)$/i.test(command) })
   return new Promise((resolve) => {
