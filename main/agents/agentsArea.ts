@@ -2,11 +2,10 @@ import type { AgentsRequests } from '#shared/channels/agents.ts'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { DesktopArea, NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { handleAll } from '../shell/channelRegistry.ts'
-import { removeDirectory } from '../shell/system/files.ts'
+import { removeAll, removeDirectory } from '../shell/system/files.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
 import { createAdapters } from './adapters/adapters.ts'
@@ -118,7 +117,7 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     async clearData() {
       await sessions.endAll()
       // The list of the program's own sessions stays: agents keep these, and would show them as the user's.
-      await Promise.all(['sessions', 'memories'].map(name => rm(join(folder, name), { recursive: true, force: true })))
+      await removeAll(join(folder, 'sessions'), join(folder, 'memories'))
     },
     async stop() {
       await Promise.race([sessions.endAll(), wait(END_LIMIT_MS, undefined, { ref: false })])

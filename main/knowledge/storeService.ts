@@ -6,7 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { setImmediate } from 'node:timers/promises'
 import { v7 as newId } from 'uuid'
 import { packValue } from '#shared/bridgeFrames.ts'
-import { renameSyncPatiently } from '../shell/system/files.ts'
+import { removeAll, renameSyncPatiently } from '../shell/system/files.ts'
 import { createConnectionPool } from '../storage/connectionPool.ts'
 import { hasRules, listRunnable } from '../storage/foreignSchema.ts'
 import { forgetDeleted } from '../storage/forgetDeleted.ts'
@@ -285,10 +285,9 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
       rmSync(folders.stores(slug), { recursive: true, force: true })
       rmSync(folders.manifests(slug), { recursive: true, force: true })
     },
-    deleteAll() {
+    async deleteAll() {
       close(() => true)
-      for (const folder of [folders.root, folders.classicStores])
-        rmSync(folder, { recursive: true, force: true })
+      await removeAll(folders.root, folders.classicStores)
     },
     'stop': () => stores.closeAll(),
   }

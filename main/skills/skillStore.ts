@@ -6,10 +6,11 @@ import { lstat, mkdir, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AGENT_NATIVE_SKILLS_DIRS } from '#shared/skills/agentSkillFolders.ts'
 import { buildSkillMdContent } from '#shared/skills/skillMd.ts'
+import { removeAll } from '../shell/system/files.ts'
 import { createAgentLinks } from './agentLinks.ts'
 import { describeSkill } from './describeSkill.ts'
 import { createSkillInstaller } from './installSkill.ts'
-import { createSkillFolders, exists, isOwnFolder, removeFolder, SKILL_FILE } from './skillFolders.ts'
+import { createSkillFolders, exists, isOwnFolder, SKILL_FILE } from './skillFolders.ts'
 import { normalizeSkillId, readUnfinished } from './skillPaths.ts'
 import { readSkillSource, REPO_SOURCE_FILE_NAME } from './skillSource.ts'
 
@@ -152,7 +153,7 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
     /** All of them, and first what leads to them. */
     clear: (): Promise<void> => inTurn(async () => {
       await links.removeStale(new Set())
-      await removeFolder(skillsFolder)
+      await removeAll(skillsFolder)
     }),
     install: createSkillInstaller({ folders, log }),
     syncAgentLinks: (request: AgentLinksRequest) => inTurn(() => syncLinks(request)),

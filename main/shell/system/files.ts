@@ -1,11 +1,13 @@
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { renameSync } from 'node:fs'
-import { access, rename, rm, stat, statfs } from 'node:fs/promises'
+import { access, lstat, readdir, rename, rm, stat, statfs } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
 type Log = Pick<DesktopLogger, 'error'>
 
 const DELAYS_MS = [50, 100, 200, 400, 800, 1600, 3200]
+const MOST_REASONS = 5
 
 export const pathExists = (path: string): Promise<boolean> => access(path).then(() => true, () => false)
 
@@ -59,6 +61,27 @@ export function renameSyncPatiently(from: string, to: string): void {
 function throwUnlessHeld(error: unknown): void {
   if (!['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? ''))
     throw error
+}
+
+/** Removes what it can, where `rm` ends at the first file that another program holds. Fails with the reasons why something stays. */
+export async function removeAll(...paths: string[]): Promise<void> {
+  const reasons = (await Promise.all(paths.map(removeWhatCan))).flat()
+  if (reasons.length > 0)
+    throw new Error([...reasons.slice(0, MOST_REASONS), ...reasons.length > MOST_REASONS ? ['…'] : []].join('; '))
+}
+
+async function removeWhatCan(path: string): Promise<string[]> {
+  const remove = () => rm(path, { recursive: true, force: true }).then(() => [], (error: Error) => [error.message])
+  const reasons = await remove()
+  // Where a link leads is not ours.
+  const isFolder = reasons.length > 0 && await lstat(path).then(found => found.isDirectory(), () => false)
+  const names = isFolder ? await readdir(path).catch(() => []) : []
+  const inside: string[] = []
+  for (const name of names)
+    inside.push(...await removeWhatCan(join(path, name)))
+  if (names.length === 0)
+    return reasons
+  return inside.length > 0 ? inside : remove()
 }
 
 /** Tries again: on Windows a program that has just ended still holds its folder for a moment. */
