@@ -1,14 +1,16 @@
 import { existsSync } from 'node:fs'
 import { lstat, readdir, readlink } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 
+/** The folder itself and what lies in it. */
 async function findLinks(folder: string): Promise<{ path: string, target: string }[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  return Promise.all(entries.filter(entry => entry.isSymbolicLink()).map(async ({ name }) => ({ path: join(folder, name), target: resolve(folder, await readlink(join(folder, name))) })))
+  const names = await readdir(folder).catch(() => [])
+  const links = await Promise.all([folder, ...names.map(name => join(folder, name))].map(path => readlink(path).then(target => [{ path, target: resolve(dirname(path), target) }], () => [])))
+  return links.flat()
 }
 
 /**
- * Who keeps attachments or stacks on another disk has put links in their places, and of these only the links are removed.
+ * Who keeps workspaces, attachments or stacks on another disk has put links in their places, and of these only the links are removed.
  * Adds where they led to what else stays of these folders.
  */
 export async function withLinkedFolders(folders: string[], remove: () => Promise<string[]>): Promise<string[]> {

@@ -2,9 +2,9 @@ import type { WorkspaceLocationInfo } from '#shared/channels/workspaceStorage.ts
 import type { Databases } from './databases.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
-import { access, constants, cp, mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { access, constants, cp, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { isSamePlace, renamePatiently } from '../shell/system/files.ts'
+import { isSamePlace, removeAll, renamePatiently } from '../shell/system/files.ts'
 import { assertAnswers } from './silentDisks.ts'
 import { DATABASE_FILE_NAME, holdsWorkspace } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
@@ -41,7 +41,8 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
       await removeUnfinished(parent, slug)
       const staging = unfinishedPath(parent, slug)
       try {
-        await cp(current, staging, { recursive: true, force: false, errorOnExist: true })
+        // Of a link the copy would be another link to the old disk.
+        await cp(await realpath(current), staging, { recursive: true, force: false, errorOnExist: true })
         if (!await databases.isSound(join(staging, DATABASE_FILE_NAME)))
           throw new Error('Workspace database verification failed')
         // From here on the end of the process would leave a second whole workspace behind.
@@ -103,7 +104,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
 
   async function removeRemains(name: string, removed: string): Promise<void> {
     try {
-      await rm(removed, { recursive: true, force: true })
+      await removeAll(removed)
       await locations.forgetLeftover(name, removed)
     }
     catch (error) {

@@ -18,6 +18,7 @@ it('brings the old workspaces back when a restore fails half-way', async () => {
     locations: {
       isAnyLocked: () => false,
       customFolders: () => [],
+      allFolders: async () => [],
       withLock: (_: string[], work: () => Promise<void>) => work(),
       replaceAll: async () => { throw new Error('The disk is full') },
     } as unknown as WorkspaceLocations,

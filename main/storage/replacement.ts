@@ -2,9 +2,9 @@ import type { Databases } from './databases.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../shell/system/files.ts'
+import { removeAll, renamePatiently } from '../shell/system/files.ts'
 import { unfinishedPath } from './relocation.ts'
 import { assertAnswers } from './silentDisks.ts'
 import { holdsWorkspace } from './storageFiles.ts'
@@ -112,7 +112,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     try {
       // A start waits for this.
       await Promise.all(remains.map(folder => assertAnswers(dirname(folder))))
-      await Promise.all(remains.map(folder => rm(folder, { recursive: true, force: true })))
+      await removeAll(...remains)
       await rm(donePath, { force: true })
       return []
     }
@@ -126,11 +126,10 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
   async function replaceAll(incoming: IncomingWorkspace[]): Promise<string[]> {
     if (locations.isAnyLocked())
       throw new Error('A workspace storage operation is already in progress')
-    const folders = await readdir(workspaces, { withFileTypes: true }).catch(() => [])
-    const old = new Set([...folders.filter(entry => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name), ...locations.customFolders().map(({ slug }) => slug)])
+    const old = (await locations.allFolders()).map(({ slug }) => slug)
     const arriving = incoming.map(({ slug }) => slug)
     const remains = await locations.withLock([...new Set([...old, ...arriving])], async () => {
-      await Promise.all([...old].map(closeWorkspace))
+      await Promise.all(old.map(closeWorkspace))
       await databases.closeBelow('workspaces')
       return replaceFolders(incoming)
     })

@@ -1,8 +1,7 @@
 import type { NativeStorageEntry } from '#shared/channels/workspaceStorage.ts'
 import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
-import { existsSync } from 'node:fs'
-import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { copyFile, lstat, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { renamePatiently } from '../shell/system/files.ts'
 import { withLinkedFolders } from './linkedFolders.ts'
@@ -111,7 +110,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     await closeWorkspace(slug)
     return withLinkedFolders([folder], async () => {
       // A folder of the user's own choice is only deleted when it is a workspace's. What lies on a disk that is away stays there.
-      if (locations.isCustom(slug) ? await holdsWorkspace(folder) : existsSync(folder))
+      if (locations.isCustom(slug) ? await holdsWorkspace(folder) : await lstat(folder).then(() => true, () => false))
         await removeFolder(slug, folder)
       await locations.remove(slug)
       return forgetWorkspace(slug)

@@ -149,7 +149,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   }
 
   const noteLeftover = (slug: string, folder: string) => change(() => leftovers.set(slug, folder))
-  const forgetLeftover = (slug: string, folder: string) => change(() => leftovers.get(slug) === folder && leftovers.delete(slug))
+  const forgetLeftover = async (slug: string, folder: string) => leftovers.get(slug) === folder ? change(() => leftovers.delete(slug)) : undefined
 
   /** In one step the new folder counts and the old one is what is left over. */
   const moveTo = (slug: string, parentPath: string, oldFolder: string) => change(() => {
@@ -181,7 +181,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
 
   /** Those that cannot be reached now: their disk is away or silent, or they belong to the data of which ours are a copy. */
   async function findUnavailable(): Promise<{ slug: string, folder: string }[]> {
-    const slugs = [...locations.keys(), ...foreign.keys()]
+    const slugs = [...(await allFolders()).map(({ slug }) => slug), ...foreign.keys()]
     const areThere = await Promise.all(slugs.map(async slug => await doesAnswer(folderOf(slug)) && pathExists(folderOf(slug))))
     return slugs.filter((_, index) => !areThere[index]).map(slug => ({ slug, folder: foreign.get(slug) ?? folderOf(slug) }))
   }
@@ -252,6 +252,13 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     })
   }
 
+  /** Also those that the user has put on another disk, behind a link. */
+  async function allFolders(): Promise<{ slug: string, folder: string }[]> {
+    const entries = await readdir(defaultParentPath, { withFileTypes: true }).catch(() => [])
+    const slugs = entries.filter(entry => (entry.isDirectory() || entry.isSymbolicLink()) && /^[\w-]+$/.test(entry.name)).map(({ name }) => name)
+    return [...new Set([...slugs, ...locations.keys()])].map(slug => ({ slug, folder: folderOf(slug) }))
+  }
+
   return {
     load,
     isLoaded: () => isLoaded,
@@ -279,11 +286,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     isAnyLocked: () => locked.size > 0,
     isCustom: (slug: string) => locations.has(slug),
     findUnavailable,
-    allFolders: async () => {
-      const entries = await readdir(defaultParentPath, { withFileTypes: true }).catch(() => [])
-      const slugs = entries.filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name)
-      return [...new Set([...slugs, ...locations.keys()])].map(slug => ({ slug, folder: folderOf(slug) }))
-    },
+    allFolders,
     customFolders: () => [...locations.keys()].map(slug => ({ slug, folder: folderOf(slug) })),
   }
 }

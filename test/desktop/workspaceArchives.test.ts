@@ -122,6 +122,26 @@ it('backs up and restores without a workspace whose disk is away, and leaves tha
   expect(readdirSync(`${parentPath}-unplugged/away`)).toContain('vorn.cloud.db')
 })
 
+it('takes a workspace along that lies behind a link, and tells where it stays when all are cleared', async () => {
+  for (const slug of ['default', 'linked'])
+    await make(slug, slug)
+  const [folder, disk] = [join(userDataPath, 'data/workspaces/linked'), join(userDataPath, 'disk')]
+  renameSync(folder, disk)
+  symlinkSync(disk, folder)
+  const archive = await pack()
+  expect(await unpack(archive)).toMatchObject([{ name: 'default' }, { name: 'linked', database: { isSound: true } }])
+  renameSync(disk, `${disk}-unplugged`)
+  expect(await call('workspaceStorage:unavailable')).toEqual([{ slug: 'linked', folder }])
+  renameSync(`${disk}-unplugged`, disk)
+  expect(await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })).toEqual({ success: true, remains: [disk] })
+
+  // Who gives it up while its disk is away is not asked about it again.
+  mkdirSync(dirname(folder), { recursive: true })
+  symlinkSync(`${disk}-unplugged`, folder)
+  await call('workspaceStorage:fileDelete', { path: 'workspaces/linked', recursive: true })
+  expect(await call('workspaceStorage:unavailable')).toEqual([])
+})
+
 it('packs nothing that was deleted', async () => {
   await make('default', 'Home')
   await run('default', 'CREATE VIRTUAL TABLE search USING fts5(content)')

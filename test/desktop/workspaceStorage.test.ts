@@ -326,6 +326,16 @@ describe('a workspace in a folder of its own', () => {
     expect((await query('SELECT x FROM a')).rows).toEqual([])
   })
 
+  it('moves with its files when only a link leads to them', async () => {
+    await query('CREATE TABLE a(x)')
+    const [folder, disk, there] = ['data/workspaces/t1', 'disk', 'there'].map(path => join(userDataPath, path)) as [string, string, string]
+    renameSync(folder, disk)
+    symlinkSync(disk, folder)
+    await call('relocate', { slug: 't1', parentPath: there })
+    rmSync(disk, { recursive: true })
+    expect((await query('SELECT x FROM a')).rows).toEqual([])
+  })
+
   it('moves to where an unrecorded move has left a copy, but never over what the user has put there', async () => {
     const [here, there] = [join(userDataPath, 'here'), join(userDataPath, 'there')]
     await query('CREATE TABLE a(x)')
