@@ -3,7 +3,7 @@ import type { DatabaseDescription, LostWorkspaceFile, UnpackedFolder } from '#sh
 import type { ZipSource } from '../shell/system/zipFiles.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { existsSync } from 'node:fs'
-import { copyFile, open, readdir, rm, stat } from 'node:fs/promises'
+import { access, constants, copyFile, open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
@@ -20,8 +20,8 @@ export interface PackedFolder {
 }
 
 export interface ArchiveFunctions {
-  /** Packs folders under their names; databases go in as they stand at this moment. */
-  pack: (folders: PackedFolder[], archive: string) => void
+  /** Packs folders under their names; databases go in as they stand at this moment. Answers what could not be read. */
+  pack: (folders: PackedFolder[], archive: string) => string[]
   unpack: (archive: string, folder: string) => UnpackedFolder[]
   /** Ends what is being done with an archive, and answers when nothing touches its files any more. */
   abandon: (archive: string) => void
@@ -71,13 +71,18 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   }
 
   /** The databases come first, so that the files which they name are there. Each is copied when it has its turn: all copies together may need more room than the disk has. */
-  async function* collect(allFolders: PackedFolder[], archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
+  async function* collect(allFolders: PackedFolder[], archive: string, signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
     const snapshot = `${archive}.db`
     const folders = allFolders.filter(({ cleaner }) => !cleaner)
-    for await (const { name, path } of filesOf(folders, signal)) {
+    for await (const { name, path } of filesOf(folders, signal, onUnreadable)) {
       const [isDatabase, companion] = DATABASE_FILE.exec(name) ?? []
       if (!isDatabase || companion)
         continue
+      // Only without one of the program's own there is no archive.
+      if (!OWN_DATABASE.test(name) && !await access(path, constants.R_OK).then(() => true, () => false)) {
+        onUnreadable(String(path))
+        continue
+      }
       try {
         await copyDatabase(path, snapshot)
         // An archive is given away, so nothing deleted goes along, and no other workspace's name, which older versions have copied.
@@ -91,7 +96,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
         await rm(snapshot, { force: true })
       }
     }
-    for await (const file of filesOf(folders, signal)) {
+    for await (const file of filesOf(folders, signal, onUnreadable)) {
       if (!DATABASE_FILE.test(file.name))
         yield file
     }
@@ -114,7 +119,12 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   }
 
   return {
-    pack: (folders, archive) => runFor(archive, signal => writeZip(archive, collect(folders, archive, signal), signal)),
+    pack: (folders, archive) => runFor(archive, async (signal) => {
+      const unreadable = new Set<string>()
+      const note = (path: string) => void unreadable.add(path)
+      await writeZip(archive, collect(folders, archive, signal, note), signal, note)
+      return [...unreadable]
+    }),
     unpack: (archive, folder) => runFor(archive, async (signal) => {
       await readZip(archive, folder, { isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'), signal })
       for await (const { name } of listFiles(folder, '', signal)) {
@@ -162,9 +172,11 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
 }
 
 /** Only the workspaces' own folders hold nothing but what the program has written. */
-async function* filesOf(folders: PackedFolder[], signal: AbortSignal): AsyncGenerator<ZipSource> {
-  for (const { name, folder } of folders)
-    yield* listFiles(folder, `${name}/`, signal, { followsLinks: !name.includes('/') })
+async function* filesOf(folders: PackedFolder[], signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
+  for (const { name, folder } of folders) {
+    const isOwn = !name.includes('/')
+    yield* listFiles(folder, `${name}/`, signal, { followsLinks: isOwn, onUnreadable: isOwn ? undefined : onUnreadable })
+  }
 }
 
 async function readHead(path: string): Promise<Uint8Array> {

@@ -38,7 +38,7 @@ const RESTS_AFTER_MS = 60_000
 export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log, platform = process.platform }: WorkspaceArchivesOptions) {
   const thread = createRestingThread<ArchiveFunctions>({ module: new URL('./archiveService.ts', import.meta.url), settings: undefined, log, restsAfterMs: RESTS_AFTER_MS })
   const root = join(storageRoot, 'archives')
-  const downloads = new Map<string, Download>()
+  const downloads = new Map<string, Download & { unreadable: string[] }>()
   /** Where the browser keeps its pages' files. */
   const FILE_SYSTEM_ROOT = join(userDataPath, 'browser', 'Default', 'File System')
 
@@ -63,9 +63,9 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const elsewhere = named.flatMap(slug => foldersElsewhere(slug, area => area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME))))
     // What no workspace names any more would be lost when all data are cleared.
     const others = slugs ? [] : foldersElsewhere(DEFAULT_WORKSPACE_SLUG, area => area.foldersOfAll?.()).filter(({ folder }) => !elsewhere.some(known => known.folder === folder))
-    await thread.ask('pack', [...folders, ...elsewhere, ...others, ...more.map(name => ({ name, folder: join(added, name) }))], archive)
+    const unreadable = await thread.ask('pack', [...folders, ...elsewhere, ...others, ...more.map(name => ({ name, folder: join(added, name) }))], archive)
     const download = uploads.offer(archive)
-    downloads.set(id, download)
+    downloads.set(id, { ...download, unreadable })
     return download.address
   }
 
@@ -73,6 +73,12 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return areas().flatMap(area => Object.entries(listFolders(area) ?? {})
       .filter(([, folder]) => existsSync(folder))
       .map(([name, folder]) => ({ name: `${slug}/${ELSEWHERE}/${name}`, folder, cleaner: area.cleanerOfFolder?.(name)?.href })))
+  }
+
+  async function awaitDownload({ id }: { id: string }): Promise<string[]> {
+    const download = downloads.get(id)
+    await download?.fetched
+    return download?.unreadable ?? []
   }
 
   async function expectArchive({ id, size }: { id: string, size: number }): Promise<string> {
@@ -126,14 +132,18 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
         await remove(from)
         throw error
       })
+      await forgetCopy(from)
     }
   }
 
-  const remove = (folder: string) => rm(folder, { recursive: true, force: true }).catch(error => log.warn('A copy stays behind', folder, error))
+  const forgetCopy = (folder: string) => locations.forgetLeftover(basename(folder), folder).catch(error => log.warn('The note of a copy stays', folder, error))
+  const remove = (folder: string) => rm(folder, { recursive: true, force: true }).then(() => forgetCopy(folder), error => log.warn('A copy stays behind', folder, error))
 
   /** A copy beside the place where it is to be. */
   async function copyBeside(folder: string, parent: string, name: string): Promise<string> {
     const staging = unfinishedPath(parent, name)
+    // By this note the next start removes it, should the process end before it has its place.
+    await locations.noteLeftover(basename(staging), staging).catch(error => log.warn('A copy could not be noted', staging, error))
     await cp(folder, staging, { recursive: true }).catch(async (error) => {
       await remove(staging)
       throw error
@@ -147,7 +157,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     await mkdir(parent, { recursive: true, mode: 0o700 })
     if ((await stat(from)).dev === (await stat(parent)).dev)
       return { from, to }
-    // What the end of the process has left there.
+    // What the end of the process has left there, and the next start could not reach.
     await removeUnfinished(parent, basename(to))
     return { from: await copyBeside(from, parent, basename(to)), to }
   }
@@ -242,14 +252,15 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
       }
     }
     for (const { from, to } of copies) {
+      // Of a link the copy would be another link, and both workspaces would have the same files.
       if (from !== to && existsSync(from))
-        await cp(from, to, { recursive: true, force: false })
+        await cp(await realpath(from), to, { recursive: true, force: false })
     }
   }
 
   const handlers: { [C in keyof WorkspaceArchiveRequests]: (request: Parameters<WorkspaceArchiveRequests[C]>[0], caller: Caller) => unknown } = {
     'workspaceArchives:pack': pack,
-    'workspaceArchives:fetched': ({ id }) => downloads.get(id)?.fetched,
+    'workspaceArchives:fetched': awaitDownload,
     'workspaceArchives:upload': expectArchive,
     'workspaceArchives:unpack': unpack,
     'workspaceArchives:place': place,

@@ -26,8 +26,8 @@ export interface LostWorkspaceFile {
 export interface WorkspaceArchiveRequests {
   /** Packs the named workspaces, or all but some, and answers the address from which the archive is to be fetched. What lies in its folder `added` comes along. */
   'workspaceArchives:pack': (request: { id: string, slugs?: string[], without?: string[] }) => string
-  /** Answers once the packed archive was fetched as a whole, and fails when it was not. */
-  'workspaceArchives:fetched': (request: { id: string }) => void
+  /** Answers once the packed archive was fetched as a whole, and fails when it was not. The paths are of files that could not be read and are not in it. */
+  'workspaceArchives:fetched': (request: { id: string }) => string[]
   /** Answers the address to which an archive of this size is to be sent by PUT. */
   'workspaceArchives:upload': (request: { id: string, size: number }) => string
   'workspaceArchives:unpack': (request: { id: string }) => UnpackedFolder[]

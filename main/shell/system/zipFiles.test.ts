@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { unzip } from './archives.ts'
 import { listFiles, readZip, writeZip } from './zipFiles.ts'
 
@@ -72,4 +72,24 @@ it.each(['linux', 'win32'] as const)('unpacks several archives into one folder o
   expect(['shared', 'first', 'second'].map(name => readFileSync(join(target, 'bin', name), 'utf8'))).toEqual(['second', 'first', 'second'])
   writeFileSync(archive, 'PK')
   await expect(unzip(archive, target, log, platform)).rejects.toThrow(`Failed to extract ${archive}`)
+})
+
+// Nothing is closed to the system's administrator.
+it.skipIf(!process.getuid?.())('leaves out what may not be read where somebody is told, and fails where nobody is', async () => {
+  const folder = mkdtempSync(join(homedir(), 'zip-'))
+  const [source, archive] = [join(folder, 'source'), join(folder, 'archive.zip')]
+  const closed = ['file', 'folder'].map(name => join(source, name))
+  mkdirSync(closed[1]!, { recursive: true })
+  for (const path of [closed[0]!, join(source, 'open')])
+    writeFileSync(path, 'text')
+  closed.forEach(path => chmodSync(path, 0))
+  onTestFinished(() => closed.forEach(path => chmodSync(path, 0o700)))
+
+  const { signal } = new AbortController()
+  const unreadable: string[] = []
+  const onUnreadable = (path: string) => void unreadable.push(path)
+  await writeZip(archive, listFiles(source, '', signal, { onUnreadable }), signal, onUnreadable)
+  expect(unreadable.sort()).toEqual(closed)
+  expect(execFileSync('unzip', ['-Z1', archive], { encoding: 'utf8' })).toBe('open\n')
+  await expect(writeZip(archive, listFiles(source, '', signal), signal)).rejects.toThrow('EACCES')
 })

@@ -23,9 +23,13 @@ export interface ZipSource {
   path: string | Buffer
 }
 
+/** Hears of what may not be read, which then stays out. Without it the whole work fails. */
+type OnUnreadable = (path: string) => void
+
 interface Search {
   signal: AbortSignal
   followsLinks: boolean
+  onUnreadable?: OnUnreadable
   /** Where the search began. */
   root: string
   /** The folders from which links have led here. */
@@ -36,14 +40,14 @@ interface Search {
  * The files and the empty folders below a folder. Their names in the archive begin with the prefix. Links are only
  * followed where no stranger has written: they may lead to anything. Those to files of the same folder always are.
  */
-export async function* listFiles(folder: string, prefix: string, signal: AbortSignal, { followsLinks = false } = {}): AsyncGenerator<ZipSource> {
+export async function* listFiles(folder: string, prefix: string, signal: AbortSignal, { followsLinks = false, onUnreadable }: Partial<Pick<Search, 'followsLinks' | 'onUnreadable'>> = {}): AsyncGenerator<ZipSource> {
   // Fails when its disk is gone: below it, what is missing is passed over.
   const root = await realpath(folder, PATH_ENCODING)
-  yield* listBelow(folder, prefix, { signal, followsLinks, root, origins: [] })
+  yield* listBelow(folder, prefix, { signal, followsLinks, onUnreadable, root, origins: [] })
 }
 
 async function* listBelow(folder: string | Buffer, prefix: string, search: Search): AsyncGenerator<ZipSource> {
-  const entries = await readdir(folder, { withFileTypes: true, encoding: 'buffer' }).catch(unlessGone)
+  const entries = await readdir(folder, { withFileTypes: true, encoding: 'buffer' }).catch(passOver(folder, search.onUnreadable))
   if (entries?.length === 0 && prefix)
     yield { name: prefix, path: folder }
   const names = readNames(entries?.map(({ name }) => name) ?? [])
@@ -93,13 +97,18 @@ async function follow(path: string | Buffer, folder: string | Buffer, search: Se
   return search.followsLinks && !origins.some(other => isInside(other, target)) ? { kind, search: { ...search, origins } } : undefined
 }
 
-/** What was deleted since its folder was read costs nobody the archive. */
-function unlessGone(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== 'ENOENT')
-    throw error
-}
+/** Windows also answers so for files that another program holds. */
+const FORBIDDEN = ['EACCES', 'EPERM', 'EBUSY']
 
-const openUnlessGone = (path: string | Buffer): Promise<FileHandle | undefined> => open(path).catch(unlessGone)
+/** What was deleted since its folder was read costs nobody the archive. */
+function passOver(path: string | Buffer, onUnreadable?: OnUnreadable) {
+  return (error: NodeJS.ErrnoException): undefined => {
+    if (onUnreadable && FORBIDDEN.includes(error.code ?? ''))
+      onUnreadable(String(path))
+    else if (error.code !== 'ENOENT')
+      throw error
+  }
+}
 
 /** A folder that its owner alone may open. */
 const FOLDER_MODE = 0o40700
@@ -116,7 +125,7 @@ async function isWorthPacking(file: FileHandle, size: number): Promise<boolean> 
 }
 
 /** Asks for each file only when the one before is packed. */
-export async function writeZip(target: string, sources: Iterable<ZipSource> | AsyncIterable<ZipSource>, signal: AbortSignal): Promise<void> {
+export async function writeZip(target: string, sources: Iterable<ZipSource> | AsyncIterable<ZipSource>, signal: AbortSignal, onUnreadable?: OnUnreadable): Promise<void> {
   const archive = await open(target, 'w')
   try {
     const entries: ZipEntry[] = []
@@ -133,7 +142,7 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
         entries.push(entry)
         continue
       }
-      const file = await openUnlessGone(path)
+      const file: FileHandle | undefined = await open(path).catch(passOver(path, onUnreadable))
       if (!file)
         continue
       try {

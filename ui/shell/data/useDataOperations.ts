@@ -13,6 +13,7 @@ import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { clearAllData, exportAllData, openBackup } from '#ui/data/workspaces/archives/allData.ts'
 import { findUnavailableWorkspaces, findWorkspacesElsewhere } from '#ui/data/workspaces/workspaceFolders.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { tellExported } from './tellExported.ts'
 
 /** One at a time, from wherever it was started. */
 const running = ref<'export' | 'restore' | 'clear'>()
@@ -78,7 +79,7 @@ export function useDataOperations() {
     }
     const details = settings.dataBackupDetails
     await settings.saveDataBackupDetails({ ...details, backupInterval: details?.backupInterval ?? 0, hasBeenBackedUpOnce: true, lastActionTimeStamp: Date.now() })
-    tellDone(t('manageData.exportSuccessMessage.detail'), 2000)
+    tellExported(t('manageData.exportSuccessMessage.detail'), exported.value)
     return true
   }
 

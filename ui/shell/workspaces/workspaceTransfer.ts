@@ -4,8 +4,9 @@ import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { tellDone, useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { exportWorkspace } from '#ui/data/workspaces/archives/workspaceArchives.ts'
+import { tellExported } from '../data/tellExported.ts'
 
 /** The dialog stands beside the page; any menu opens it. */
 export const isWorkspaceImportVisible = ref(false)
@@ -15,7 +16,7 @@ export async function downloadWorkspace(workspace: WorkspaceRow): Promise<void> 
   const workspaceName = workspace.name
   const exported = await runJob({ name: t('workspaces.exportWorkspace.title') }, ({ signal }) => exportWorkspace(workspace, signal))
   if (exported.isOk)
-    return tellDone(t('workspaces.exportWorkspace.successMessage.detail', { workspaceName, fileName: exported.value }))
+    return tellExported(t('workspaces.exportWorkspace.successMessage.detail', { workspaceName, fileName: exported.value.fileName }), exported.value.unreadable)
   if (exported.error.name === 'AbortError')
     return
   logError('Failed to export a workspace', exported.error)

@@ -29,7 +29,8 @@ export interface PackRequest {
 
 /** How archives are made and read, in each of the two places where workspaces are kept. An aborted signal leaves nothing behind. */
 export interface ArchiveStorage {
-  pack: (request: PackRequest) => Promise<void>
+  /** Answers the files that could not be read and are missing. */
+  pack: (request: PackRequest) => Promise<string[]>
   open: (archive: Blob, signal?: AbortSignal) => Promise<OpenedArchive>
   /** Answers why something stays. */
   clear: () => Promise<string[]>

@@ -123,7 +123,10 @@ export async function packBrowserWorkspaces({ slugs, added = {}, signal }: Omit<
 }
 
 export const browserArchives: ArchiveStorage = {
-  pack: async ({ fileName, ...request }) => downloadBlobAsFile(await packBrowserWorkspaces(request), fileName),
+  async pack({ fileName, ...request }) {
+    downloadBlobAsFile(await packBrowserWorkspaces(request), fileName)
+    return []
+  },
   open,
   clear: () => removeBrowserWorkspaces().then(() => []),
 }

@@ -33,7 +33,7 @@ async function inArchive<T>(work: (id: string) => Promise<T>, signal?: AbortSign
   }
 }
 
-function pack({ fileName, slugs, without, added = {}, signal }: PackRequest): Promise<void> {
+function pack({ fileName, slugs, without, added = {}, signal }: PackRequest): Promise<string[]> {
   return inArchive(async (id) => {
     const add = (path: string, content: string | Blob) => writeNativeFileBytes(`archives/${id}/added/${path}`, content)
     for (const [path, text] of Object.entries(added))
@@ -52,8 +52,9 @@ function pack({ fileName, slugs, without, added = {}, signal }: PackRequest): Pr
     signal?.throwIfAborted()
     // The browser writes it where it belongs. In the page itself there is no room for a large one.
     downloadFromAddress(address, fileName)
-    await ask('workspaceArchives:fetched', { id })
+    const unreadable = await ask('workspaceArchives:fetched', { id })
     await discard(id)
+    return unreadable
   }, signal)
 }
 

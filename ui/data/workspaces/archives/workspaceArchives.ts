@@ -13,14 +13,13 @@ import { assertUsableDatabase } from './archivedDatabase.ts'
 import { archiveStorage } from './archiveStorage.ts'
 import { separateAgents } from './separateAgents.ts'
 
-/** One workspace as an archive, offered as a download. Its marker tells the import whose it is. */
-export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): Promise<Result<string>> {
+/** One workspace as an archive, offered as a download. Its marker tells the import whose it is. Answers also the files that could not be read and are missing. */
+export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): Promise<Result<{ fileName: string, unreadable: string[] }>> {
   return Result.from(async () => {
     const { id, name, slug } = workspace
     const added = await readWorkspaceMarker(slug) ? {} : { [`${slug}/${WORKSPACE_MARKER_FILE_NAME}`]: workspaceMarkerText(workspace) }
     const fileName = `${id === DEFAULT_VORN_WORKSPACE_ID ? slug : name}.workspace.zip`
-    await archiveStorage().pack({ fileName, slugs: [slug], added, signal })
-    return fileName
+    return { fileName, unreadable: await archiveStorage().pack({ fileName, slugs: [slug], added, signal }) }
   })
 }
 
