@@ -217,7 +217,9 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
           const removed = await Result.from(() => noted.unwrap()())
           if (removed.isErr) {
             logWarn('Something of a deleted workspace stays', target.slug, removed.error)
-            deleted.value.push(removed.error.message)
+            // Of a disk that is away the user hears below.
+            if (!unavailable)
+              deleted.value.push(removed.error.message)
           }
         }
       }
