@@ -1,10 +1,13 @@
 type Decoder = Pick<TextDecoder, 'decode'>
 
-/** The upper half of what DOS wrote. */
-const DOS_LETTERS = 'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\xA0'
+/** The upper half of what DOS wrote in America, and in Western Europe. */
+const DOS_LETTERS: Record<string, string> = {
+  ibm437: 'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\xA0',
+  ibm850: 'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00AD±‗¾¶§÷¸°¨·¹³²■\u00A0',
+}
 
-function decodeDos(bytes: Uint8Array): string {
-  return new TextDecoder('utf-16le').decode(Uint16Array.from(bytes, byte => byte < 0x80 ? byte : DOS_LETTERS.charCodeAt(byte - 0x80)))
+function decodeDos(bytes: Uint8Array, letters: string): string {
+  return new TextDecoder('utf-16le').decode(Uint16Array.from(bytes, byte => byte < 0x80 ? byte : letters.charCodeAt(byte - 0x80)))
 }
 
 /** Four bytes for each letter. */
@@ -31,7 +34,8 @@ function createUtf32Decoder(isLittleEndian: boolean): Decoder {
 
 /** Also for encodings that browsers do not know. */
 export function createTextDecoder(encoding: string): Decoder {
-  if (encoding === 'ibm437')
-    return { decode: (bytes: Uint8Array = new Uint8Array()) => decodeDos(bytes) }
+  const letters = DOS_LETTERS[encoding]
+  if (letters)
+    return { decode: (bytes: Uint8Array = new Uint8Array()) => decodeDos(bytes, letters) }
   return encoding.startsWith('utf-32') ? createUtf32Decoder(encoding === 'utf-32le') : new TextDecoder(encoding)
 }

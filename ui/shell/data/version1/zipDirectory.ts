@@ -1,3 +1,4 @@
+import { createTextDecoder } from '#shared/web/textDecoder.ts'
 import { readZipEntries } from '#ui/data/files/zipEntries.ts'
 
 export interface ZipEntry {
@@ -9,7 +10,6 @@ export interface ZipEntry {
 
 /** Windows writes names in the letters of DOS as long as these have them all, which depends on the system's language. */
 const OTHER_LETTERS = ['ibm866', 'shift_jis', 'gb18030', 'big5', 'euc-kr']
-const DOS_LETTERS = 'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00AD±‗¾¶§÷¸°¨·¹³²■\u00A0'
 
 function decode(bytes: Uint8Array, letters: string): string[] {
   try {
@@ -21,9 +21,8 @@ function decode(bytes: Uint8Array, letters: string): string[] {
 }
 
 function decodeName(bytes: Uint8Array): string[] {
-  const western = () => Array.from(bytes, byte => byte < 128 ? String.fromCharCode(byte) : DOS_LETTERS[byte - 128]).join('')
   const [name] = decode(bytes, 'utf-8')
-  return name === undefined ? [western(), ...OTHER_LETTERS.flatMap(letters => decode(bytes, letters))] : [name]
+  return name === undefined ? [createTextDecoder('ibm850').decode(bytes), ...OTHER_LETTERS.flatMap(letters => decode(bytes, letters))] : [name]
 }
 
 /** What lies in an archive of any size. Its files are read one by one, so they need not fit into memory together. */
