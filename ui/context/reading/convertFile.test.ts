@@ -124,6 +124,8 @@ function makeContract(): Promise<Uint8Array> {
   }))
 }
 
+const makeWordOf = (content: string) => zipSync({ 'word/document.xml': strToU8(`<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>${content}</w:p></w:body></w:document>`) })
+
 /** Its second chapter lies first in it. */
 function makeBook(): Uint8Array {
   const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} seeds</p></body></html>`)
@@ -155,7 +157,7 @@ const makeZipWithOldName = (name: string) => Buffer.from(Buffer.from(zipSync({ [
 
 /** As programs write it: nobody has calculated the total yet. */
 function makePriceList(): Uint8Array {
-  const sheet = utils.aoa_to_sheet([['Cage', 4006381333931, 0.1 + 0.2], ['Perch', 4006381333948, 1234.5], ['Total', null, 0]])
+  const sheet = utils.aoa_to_sheet([['Cage', 4006381333931, 0.1 + 0.2], ['Perch', 4006381333948, 1234.5], ['Total', null, 0], ['Tax', { t: 'e', v: 42 }]])
   sheet.C2.z = '#,##0.00'
   const files = unzipSync(new Uint8Array(write({ SheetNames: ['Prices'], Sheets: { Prices: sheet } }, { type: 'array', bookType: 'xlsx' })))
   const path = 'xl/worksheets/sheet1.xml'
@@ -222,12 +224,13 @@ describe('files become text', () => {
     ['Word', makeWord, 'a.docx', /^Parrots eat seeds\n\nGrey\t\t12 seeds\n\t\t7\nGreen\t\t3$/],
     ['Word with a footnote and a ticked box', makeWordWithNotes, 'a.docx', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts ☒$/],
     ['Word with numbered clauses, a formula and a sign', makeContract, 'a.docx', /^1\. Rent\n2\. Pets\n {2}2\.1\. Parrots\n\nThe area is \$\\frac\{a\+b\}\{2\}\$ ✓$/],
+    ['Word with a word and how it is read', () => makeWordOf('<w:r><w:ruby><w:rt><w:r><w:t>かん</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>漢</w:t></w:r></w:rubyBase></w:ruby></w:r><w:r><w:t>字</w:t></w:r>'), 'a.docx', /^漢\(かん\)字$/],
     ['a book, in its order', makeBook, 'a.epub', /^One\n\nOne seeds\n\nTwo\n\nTwo seeds$/],
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
     ['slides with what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 2\s+Seeds\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
-    ['Excel with bar codes and formulas', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50\nTotal\t\t=SUM\(C1:C2\)$/],
+    ['Excel with bar codes and formulas', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument text', () => openDocument('text', openDocumentTable), 'a.odt', /^Parrots\n\neat {2}seeds\n\nGrey one\t\t\t12$/],
     ['tables in each other', () => openDocument('text', `${'<table:table><table:table-row><table:table-cell>'.repeat(40)}<text:p>Grey</text:p>${'</table:table-cell></table:table-row></table:table>'.repeat(40)}`), 'a.odt', /^Grey$/],
@@ -245,6 +248,8 @@ describe('files become text', () => {
     ['a mail', () => Buffer.from(mail), 'a.eml', /^Received: from a\.org\n by Jörg\nSubject: Grüße\n\nParrots mögen Körner\.\n\nFile: Körner 12\.csv\nKörner;12\s+File: message\/rfc822\nSubject: Nuts\n\nNüsse auch$/],
     ['a mail of markup alone', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/html\n\n<style>p { color: red }</style><!--[if mso]>x<![endif]--><table><tr><td><p>Gr&uuml;&szlig;e</p><table><tr><td><p>Nuts</p></td> <td>5</td></tr></table></td></tr></table>'), 'a.eml', /^Subject: Hi\n\nGrüße\n\nNuts \| 5$/],
     ['a mail that calls itself packed and is not, its subject cut within a letter', () => Buffer.from('Subject: =?utf-8?B?R3LD?=\n =?utf-8?B?vMOfZQ==?=\nMIME-Version: 1.0\nContent-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: quoted-printable\n\n3 € for “x”'), 'a.eml', /^Subject: Grüße\n\n3 € for “x”$/],
+    ['a mail of a script that calls its letters plain', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/plain; charset=ANSI_X3.4-1968\nContent-Transfer-Encoding: 8bit\n\nGröße: 3 €'), 'a.eml', /^Subject: Hi\n\nGröße: 3 €$/],
+    ['an old Russian mail that names no encoding', () => Uint8Array.fromBase64('U3ViamVjdDogSGkKTUlNRS1WZXJzaW9uOiAxLjAKCvDSydfF1Cwgy8HLINTXz8kgxMXMwSDTxcfPxM7RPw=='), 'a.eml', /^Subject: Hi\n\nПривет, как твои дела сегодня\?$/],
     ['a web page that was saved as one file', () => Buffer.from('From: <Saved by a browser>\nMIME-Version: 1.0\nContent-Type: multipart/related; boundary=a\n\n--a\nContent-Type: text/html\n\n<p>Nuts</p>\n--a\nContent-Type: text/css\n\np { color: red }\n--a--\n'), 'a.mhtml', /^From: <Saved by a browser>\n\nNuts$/],
     ['a file of many mails', () => Buffer.from(`From b Fri Dec 25 09:05:00 2026\nSubject: Hi\n\nPlain\n\nFrom a Fri Dec 25 09:10:00 2026\n${mail}`), 'a.mbox', /^Subject: Hi\n\nPlain\s+Received[\s\S]*Grüße\n\nParrots mögen[\s\S]*Nüsse auch$/],
     ['a note that begins like a mail', () => Buffer.from('From Rome to Bari\nTrain: 12\n'), 'a.txt', /^From Rome to Bari\nTrain: 12\n$/],

@@ -38,7 +38,7 @@ async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], opti
 
 async function* readWholeMails(bytes: Uint8Array, options: ReadingOptions, depth: number): AsyncGenerator<TextPiece> {
   const { readMails } = await import('./readMail.ts')
-  for await (const { text, files } of readMails(bytes)) {
+  for await (const { text, files } of readMails(bytes, options.onProgress)) {
     yield { content: `${text}\n\n` }
     yield* readPackedFiles(files, options, depth)
   }

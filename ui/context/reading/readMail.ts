@@ -1,3 +1,4 @@
+import type { ReadingOptions } from './documentReader.ts'
 import PostalMime, { decodeWords } from 'postal-mime'
 import { createFileDataFilter } from './createFileDataFilter.ts'
 import { headOfMail, splitMails } from './mailHead.ts'
@@ -18,6 +19,18 @@ async function readHtml(html: string): Promise<string> {
   return convertHtmlToMarkdown(flowing).trim()
 }
 
+/** Scripts call their letters plain, or nothing, whatever they write. */
+const PLAIN_LETTERS = /;\s*charset=["']?(?:us-ascii|ansi_x3\.4-1968)["']?/gi
+
+/** A mail that names no encoding for what is beyond plain letters, in that of today. Old Japanese ones have it behind an escape. */
+async function nameEncoding(mail: Uint8Array): Promise<Uint8Array> {
+  if (!mail.some(byte => byte > 0x7F || byte === 0x1B) || /charset|:\s*binary/i.test(new TextDecoder('latin1').decode(mail).replace(PLAIN_LETTERS, '')))
+    return mail
+  // What it knows of old encodings is large.
+  const { decoderFor } = await import('#shared/web/encodingOf.ts')
+  return new TextEncoder().encode(decoderFor(mail).decode(mail).replace(PLAIN_LETTERS, ''))
+}
+
 interface Mail {
   text: string
   /** What came along, by names that may be alike. */
@@ -25,7 +38,8 @@ interface Mail {
 }
 
 /** A mail with its head, and apart from it the files that came along. */
-async function readOne(bytes: Uint8Array): Promise<Mail> {
+async function readOne(mail: Uint8Array): Promise<Mail> {
+  const bytes = await nameEncoding(mail)
   const { text, html, attachments } = await PostalMime.parse(bytes, { forceRfc822Attachments: true })
   const head = headOfMail(bytes)
   // Whoever takes the parts out of a mail may leave a text that is none of them.
@@ -40,9 +54,12 @@ async function readOne(bytes: Uint8Array): Promise<Mail> {
 }
 
 /** Of a file with one mail, or with many. */
-export async function* readMails(bytes: Uint8Array): AsyncGenerator<Mail> {
+export async function* readMails(bytes: Uint8Array, onProgress?: ReadingOptions['onProgress']): AsyncGenerator<Mail> {
   const mails = splitMails(bytes)
   for (const [index, mail] of mails.entries()) {
+    // Browsers take a second for some hundred mails, and what says nothing for long is given up.
+    if (index > 0)
+      onProgress?.({ done: index, total: mails.length })
     try {
       yield await readOne(mail)
     }

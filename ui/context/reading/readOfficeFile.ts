@@ -15,11 +15,17 @@ function nameSymbol(symbol: string): string {
   return `<w:t>${sign ?? (/^(?!F0)[\dA-F]{4}$/i.test(place) ? `&#x${place};` : '')}</w:t>`
 }
 
-/** The reader of these files passes over such signs. */
+const textIn = (markup: string) => Array.from(markup.matchAll(/<w:t(?: [^<>]*)?>([^<]*)/g), ([, text]) => text).join('')
+
+/** Above Japanese words Word writes how they are read: "漢(かん)". */
+const nameReading = (_: string, reading: string, word: string) => `<w:t>${textIn(word)}(${textIn(reading)})</w:t>`
+
+/** The reader of these files passes over both. */
 function writeSymbols(files: ArchiveFiles): ArchiveFiles {
   return Object.fromEntries(Object.entries(files).map(([path, bytes]) => {
     const text = /^word\/[^/]+\.xml$/.test(path) ? new TextDecoder().decode(bytes) : ''
-    return [path, text.includes('<w:sym ') ? new TextEncoder().encode(text.replace(/<w:sym [^<>]*\/>/g, nameSymbol)) : bytes]
+    const whole = text.replace(/<w:sym [^<>]*\/>/g, nameSymbol).replace(/<w:ruby>([\s\S]*?)<w:rubyBase>([\s\S]*?)<\/w:ruby>/g, nameReading)
+    return [path, whole === text ? bytes : new TextEncoder().encode(whole)]
   }))
 }
 

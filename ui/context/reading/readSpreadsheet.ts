@@ -5,12 +5,14 @@ import { CFB, read, utils } from '@e965/xlsx'
 import { onOneLine } from './tableText.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
-/** A narrow column shows bar codes and account numbers as "4.00638E+12", and what a program has written nobody may have calculated yet. */
+/** A narrow column shows bar codes and account numbers as "4.00638E+12", what a program has written nobody may have calculated yet, and "#N/A" counts as nothing. */
 function showWhole(cell: CellObject): void {
   if (cell.t === 'n' && cell.z === 'General')
     cell.w = String(Number(Number(cell.v).toPrecision(15)))
   else if (cell.t === 'z' && cell.f)
     Object.assign(cell, { t: 's', v: `=${cell.f}` })
+  else if (cell.t === 'e')
+    Object.assign(cell, { t: 's', v: cell.w })
 }
 
 export function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
