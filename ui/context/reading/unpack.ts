@@ -8,6 +8,9 @@ export type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
 /** A few kilobytes can unpack to more than any machine holds. */
 const MAX_UNPACKED = 400 * 1024 * 1024
 
+/** Stored as it is, Deflate and Deflate64. Some packers offer others, which hardly anybody reads. */
+const METHODS = [0, 8, 9]
+
 /** Other systems write names in their old encodings, which shows best in all of them together. */
 async function decodeNames(entries: FileEntry[]): Promise<string[]> {
   const isOld = ({ filenameUTF8, rawFilename }: FileEntry) => !filenameUTF8 && rawFilename.some(byte => byte > 0x7F)
@@ -26,15 +29,14 @@ export async function unpack(bytes: Uint8Array, isWanted: (path: string) => bool
     const entries = await readZipEntries(bytes)
     const names = await decodeNames(entries)
     const wanted = new Map(entries.flatMap((entry, index) => isWanted(names[index]!) ? [[names[index]!, entry]] : []))
-    let size = 0
-    for (const [name, entry] of wanted) {
-      if (entry.encrypted)
-        throw new UnreadableFile('protected')
-      size += entry.uncompressedSize
-      if (size > MAX_UNPACKED)
-        throw new UnreadableFile('unpacksTooLarge')
+    if (wanted.values().some(({ encrypted }) => encrypted))
+      throw new UnreadableFile('protected')
+    if (wanted.values().some(({ compressionMethod }) => !METHODS.includes(compressionMethod)))
+      throw new UnreadableFile('unknownFormat')
+    if (wanted.values().reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0) > MAX_UNPACKED)
+      throw new UnreadableFile('unpacksTooLarge')
+    for (const [name, entry] of wanted)
       files[name] = await unpackEntry(entry)
-    }
     return files
   }
   catch (error) {
