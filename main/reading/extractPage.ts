@@ -23,15 +23,25 @@ export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbn
 /** More than stands in the form of a login, or in place of what scripts make. */
 const MANY_LETTERS = 300
 
+const FIELDS = 'input[type="password"], input[type="email"], input[type="text"], input:not([type])'
+
+/** Pages made by scripts often have no form: then it is what holds the name together with the password. */
+function findLogin(field: Element): Element | null {
+  let box = field.closest('form') ?? field.parentElement
+  while (box && !box.matches('form, body') && box.querySelectorAll(FIELDS).length < 2)
+    box = box.parentElement
+  return box?.matches('body') ? null : box
+}
+
 /** Takes the login out of the page and answers whether there was one. Many pages also have one in their head or in a window of its own. */
 function takeOutLogin(document: Document): boolean {
   const fields = [...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
     .filter(field => !field.closest('[hidden], [aria-hidden="true"], dialog, header, nav, aside, footer'))
   for (const field of fields) {
-    const form = field.closest('form')
+    const login = findLogin(field)
     // Some servers wrap the whole page into one form.
-    const isLogin = form && form.textContent!.trim().length < MANY_LETTERS
-    ;(isLogin ? form : field).remove()
+    const isAlone = login && login.textContent!.trim().length < MANY_LETTERS
+    ;(isAlone ? login : field).remove()
   }
   return fields.length > 0
 }

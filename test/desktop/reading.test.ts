@@ -60,6 +60,7 @@ describe('reading a page', () => {
   it.each([
     ['in the encoding that it names', '/latin', 'Crème brûlée'],
     ['but not what stands on the login before it', '/report', ''],
+    ['but not what stands on a login without a form', '/shut-app', ''],
     ['but not what it says where its scripts do not run', '/app', ''],
     ['but not the login below a short question and its answer', '/forum', '我家附近的公园里有一只短尾矮袋鼠，请问可以喂它吃面包吗？\n\n不可以，面包对它的牙齿和肠胃都有害，请给它留下干净的水。'],
     ['beside a login in its head', '/news', 'The quokka has arrived.'],
