@@ -23,23 +23,27 @@ async function readSettings(tree: string, key: string, from: string[] = []): Pro
 export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFolder): Promise<string[]> {
   if (!existsSync(join(tree, '.gitmodules')))
     return []
-  const run = (...args: string[]) => runGit(tree, [...PATIENCE, 'submodule', '--quiet', ...args], { accepts: 'any' })
-  await run('init')
+  const update = (settings: string[], ...args: string[]) => runGit(tree, [...PATIENCE, ...settings, 'submodule', '--quiet', 'update', ...args], { accepts: 'any' })
+  await runGit(tree, ['submodule', '--quiet', 'init'], { accepts: 'any' })
   const paths = await readSettings(tree, 'path', ['--file', '.gitmodules'])
-  // Of those that the repository has already only what is new is fetched. Git takes nothing from a copy without its history.
-  const copies = paths.map(([name, path]) => ({ path, copy: join(commonGitFolder, 'modules', name) })).filter(({ copy }) => existsSync(copy) && !existsSync(join(copy, 'shallow')))
+  const addresses = new Map(await readSettings(tree, 'url'))
   let isServerSilent = false
-  await pLimit(AT_ONCE).map(copies, async ({ path, copy }) => {
+  // Those that the repository has already need no server, but for what is new since then.
+  await pLimit(AT_ONCE).map(paths, async ([name, path]) => {
+    const copy = join(commonGitFolder, 'modules', name)
+    const address = addresses.get(name)
+    if (!address || !existsSync(copy))
+      return
+    const { exitCode } = await update(['-c', `url.${copy}.insteadOf=${address}`, '-c', 'protocol.file.allow=always'], '--', path)
     // Most come from the same server, and nobody should wait for it once more.
-    if (isServerSilent)
+    if (exitCode === 0 || isServerSilent)
       return
     const start = performance.now()
-    const { exitCode } = await run('update', '--reference', copy, '--dissociate', '--', path)
-    if (exitCode !== 0 && performance.now() - start >= SILENCE_S * 1000)
+    if ((await update([], '--', path)).exitCode !== 0 && performance.now() - start >= SILENCE_S * 1000)
       isServerSilent = true
   })
   if (!isServerSilent)
-    await run('update', '--init', '--recursive', '--jobs', String(AT_ONCE))
+    await update([], '--init', '--recursive', '--jobs', String(AT_ONCE))
 
   const unwanted = new Set((await readSettings(tree, 'update')).filter(([, value]) => value === 'none').map(([name]) => name))
   const unwantedPaths = paths.filter(([name]) => unwanted.has(name)).map(([, path]) => path)
