@@ -7,6 +7,8 @@ import { interruptCommand } from '../shell/system/processGuard.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
+/** For what git has said before its end. */
+const LAST_WORDS_MS = 1000
 
 /** Names of files from the input, since there may be more than a command line can hold. */
 export const FILES_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul', '--']
@@ -81,10 +83,15 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
     child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
     child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
     child.on('error', error => reject(new GitError(`Failed to run git command: ${command}`, String(error))))
-    child.on('close', (...end) => {
+    function finish(...end: [number | null, NodeJS.Signals | null]): void {
       signal?.removeEventListener('abort', interrupt)
+      for (const pipe of [child.stdout, child.stderr])
+        pipe.removeAllListeners('data').resume()
       resolve(end)
-    })
+    }
+    child.on('close', finish)
+    // What a hook has left running keeps the output open.
+    child.on('exit', (...end) => setTimeout(finish, LAST_WORDS_MS, ...end).unref())
     // Git may end without reading all; its exit code says why.
     child.stdin.on('error', () => {})
     child.stdin.end(input, encoding)

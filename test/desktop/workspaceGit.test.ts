@@ -376,6 +376,16 @@ describe('commits', () => {
     expect(await ask('workspaceGit:batchUnstage', { workspacePath, repoPaths: ['file.txt'] })).toEqual(OK)
   })
 
+  it('do not wait for what a hook leaves running', async () => {
+    const repository = createTestRepository()
+    repository.put('.git/hooks/post-commit', '#!/bin/sh\nsleep 20 &\n')
+    chmodSync(join(repository.path, '.git/hooks/post-commit'), 0o755)
+    repository.put('file.txt', 'two\n')
+    const start = performance.now()
+    expect(await ask('workspaceGit:commit', { workspacePath: repository.path, message: 'x', stageAll: true })).toEqual(OK)
+    expect(performance.now() - start).toBeLessThan(15_000)
+  })
+
   it('need not wait for a branch switch once they are stopped', async () => {
     const repository = createTestRepository()
     const workspacePath = repository.path
