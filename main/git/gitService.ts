@@ -44,12 +44,28 @@ function treeOf({ workspacePath, useWorktree, conversationWorktreePath, createBr
   return (useWorktree && (conversationWorktreePath || createBranchName)) || workspacePath
 }
 
+/** Hooks of the user's may never end. Whoever runs some in a folder gets its signal. */
+function createStops() {
+  const stops = new Map<string, AbortController>()
+  return {
+    signalFor(folder: string): AbortSignal {
+      const stop = stops.get(folder) ?? new AbortController()
+      stops.set(folder, stop)
+      return stop.signal
+    },
+    async stop(folder: string): Promise<WorkspaceGitDone> {
+      stops.get(folder)?.abort()
+      stops.delete(folder)
+      return { success: true }
+    },
+  }
+}
+
 const done = async (work: Promise<void>): Promise<WorkspaceGitDone> => work.then(() => ({ success: true }))
 
 export function createService({ log }: ThreadSurroundings): ThreadService<GitFunctions> {
   const pushes = new AbortController()
-  /** For the commits of each folder, since a hook may never end. */
-  const commitStops = new Map<string, AbortController>()
+  const [commits, setups] = [createStops(), createStops()]
   const turns = new Map<string, ReturnType<typeof pLimit>>()
 
   /** Git refuses to change a working tree from two sides, and the second change may build on the first. */
@@ -61,21 +77,20 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
 
   async function commit(request: WorkspaceGitCommitRequest): Promise<WorkspaceGitCommitResult> {
     const { workspacePath } = request
-    const stop = commitStops.get(workspacePath) ?? new AbortController()
-    commitStops.set(workspacePath, stop)
+    const signal = commits.signalFor(workspacePath)
     const left = Promise.withResolvers<never>()
-    const leave = () => left.reject(stop.signal.reason)
+    const leave = () => left.reject(signal.reason)
     // Until its turn comes, nothing has to be ended.
-    stop.signal.addEventListener('abort', leave)
+    signal.addEventListener('abort', leave)
     try {
       await Promise.race([left.promise, inTurn(workspacePath, () => {
-        stop.signal.removeEventListener('abort', leave)
-        return commitChanges(request, stop.signal)
+        signal.removeEventListener('abort', leave)
+        return commitChanges(request, signal)
       })])
       return { success: true }
     }
     catch (error) {
-      if (stop.signal.aborted)
+      if (signal.aborted)
         return { success: false }
       throw error
     }
@@ -86,15 +101,15 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:getAgentModeState': ({ workspacePath }) => getAgentModeState(workspacePath),
     'workspaceGit:getFileDiff': ({ workspacePath, repoPath }) => getFileDiff(workspacePath, repoPath),
     'workspaceGit:applyOperation': request => inTurn(request.workspacePath, () => done(applyOperation(request))),
-    'workspaceGit:applyAgentModeSetup': request => inTurn(treeOf(request), () => switchBranch(request)),
+    'workspaceGit:applyAgentModeSetup': (request) => {
+      const signal = setups.signalFor(treeOf(request))
+      return inTurn(treeOf(request), () => switchBranch(request, signal))
+    },
+    'workspaceGit:stopSetup': request => setups.stop(treeOf(request)),
     'workspaceGit:batchStage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, true))),
     'workspaceGit:batchUnstage': ({ workspacePath, repoPaths }) => inTurn(workspacePath, () => done(moveFiles(workspacePath, repoPaths, false))),
     'workspaceGit:commit': commit,
-    'workspaceGit:stopCommit': async ({ workspacePath }) => {
-      commitStops.get(workspacePath)?.abort()
-      commitStops.delete(workspacePath)
-      return { success: true }
-    },
+    'workspaceGit:stopCommit': ({ workspacePath }) => commits.stop(workspacePath),
     'workspaceGit:revertAll': ({ workspacePath, seen }) => inTurn(workspacePath, () => done(revertAll(workspacePath, seen))),
     'workspaceGit:push': request => pushChanges(request, pushes.signal),
     'workspaceGit:restoreStash': ({ workspacePath, stash }) => inTurn(workspacePath, async () => changesAside((await openGitFolder(workspacePath)).gitRoot, stash).bringBack()),

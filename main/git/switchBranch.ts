@@ -3,6 +3,7 @@ import type { GitFolder } from './gitFolder.ts'
 import { existsSync, statSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { OWN_BRANCHES } from '#shared/git/drawName.ts'
 import { isBranchName, localBranchExists, readDirtyState, resolveCurrentBranch, resolveHeadSha } from './branches.ts'
 import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
@@ -13,6 +14,9 @@ import { refuseUnfinishedWork } from './unfinishedWork.ts'
 import { chooseWorktreePath, drawBranchName, listWorktrees } from './worktrees.ts'
 
 type Result = WorkspaceGitAgentModeSetupResult
+
+/** How often one looks whether only a hook still runs. */
+const HOOK_LOOK_MS = 200
 
 /** A refusal that a screen can tell from others. */
 class SetupError extends Error {
@@ -30,13 +34,15 @@ interface Wish {
   conversationWorktreePath?: string
   dirtyResolution?: WorkspaceGitAgentModeSetupRequest['dirtyResolution']
   currentBranch: string | null
+  /** The prompt was stopped that waits for the branch. */
+  signal: AbortSignal
 }
 
 /**
  * Puts the folder on the wanted branch, or gives the conversation a working tree of its own.
  * The functions below write into one `result`: after a failure half-way it tells what was made, and the page removes that.
  */
-export async function switchBranch({ workspacePath, useWorktree, dirtyResolution, ...request }: WorkspaceGitAgentModeSetupRequest): Promise<Result> {
+export async function switchBranch({ workspacePath, useWorktree, dirtyResolution, ...request }: WorkspaceGitAgentModeSetupRequest, signal: AbortSignal): Promise<Result> {
   const result: Result = {
     success: false,
     requiresDirtyResolution: false,
@@ -80,7 +86,7 @@ export async function switchBranch({ workspacePath, useWorktree, dirtyResolution
   if (mustSwitch && !dirtyResolution && (await readDirtyState(gitRoot)).isDirty)
     return { ...result, requiresDirtyResolution: true, branch: currentBranch, commitSha: await resolveHeadSha(gitRoot), message: 'Workspace has uncommitted changes.' }
 
-  const wish: Wish = { folder, targetBranch, createBranchName, conversationWorktreePath, dirtyResolution, currentBranch }
+  const wish: Wish = { folder, targetBranch, createBranchName, conversationWorktreePath, dirtyResolution, currentBranch, signal }
   try {
     if (inWorktree)
       await useOwnWorktree(wish, result)
@@ -129,14 +135,47 @@ async function chooseBase({ folder: { gitRoot }, targetBranch, currentBranch }: 
   return `refs/heads/${base}`
 }
 
+/** Whether git's own work is done there. What still runs is the user's hook. */
+async function isOnBranch(place: string, branch: string): Promise<boolean> {
+  // Git holds a worktree locked until it is complete.
+  const lock = existsSync(place) ? await askGit(place, ['rev-parse', '--git-path', 'locked']) : null
+  return lock !== null && !existsSync(resolve(place, lock)) && await resolveCurrentBranch(place) === branch
+}
+
+/** Brings a place to a branch. The user's hook runs last and may fail or never end, but the branch stands by then: who stops the prompt ends the hook, and nothing before it. */
+async function checkOut(gitRoot: string, args: string[], [place, branch]: [string, string], { signal }: Wish, result: Result): Promise<void> {
+  const hook = new AbortController()
+  async function endHook(): Promise<void> {
+    while (!hook.signal.aborted && !await isOnBranch(place, branch).catch(() => false))
+      await wait(HOOK_LOOK_MS)
+    hook.abort()
+  }
+  signal.addEventListener('abort', endHook)
+  if (signal.aborted)
+    void endHook()
+  try {
+    await runGit(gitRoot, args, { signal: hook.signal })
+  }
+  catch (error) {
+    if (!await isOnBranch(place, branch))
+      throw error
+    if (!hook.signal.aborted)
+      result.message = (error as Error).message
+  }
+  finally {
+    hook.abort()
+    signal.removeEventListener('abort', endHook)
+  }
+}
+
 async function switchTo(place: string, wish: Wish, result: Result): Promise<void> {
   const looseCommit = await resolveCurrentBranch(place) ? null : await resolveHeadSha(place)
   if (wish.createBranchName) {
-    await runGit(place, ['switch', '--quiet', '--no-track', '--create', wish.createBranchName, await chooseBase(wish)])
+    await checkOut(place, ['switch', '--quiet', '--no-track', '--create', wish.createBranchName, await chooseBase(wish)], [place, wish.createBranchName], wish, result)
     result.didCreateBranch = true
   }
   else {
-    await runGit(place, ['switch', '--quiet', '--no-guess', wish.targetBranch!])
+    await checkOut(place, ['switch', '--quiet', '--no-guess', wish.targetBranch!], [place, wish.targetBranch!], wish, result)
   }
   result.didSwitchBranch = true
   // Stashes hold it for a moment only.
@@ -187,8 +226,8 @@ async function useOwnWorktree(wish: Wish, result: Result): Promise<void> {
     const base = await chooseBase(wish)
     // Git still has a worktree in its list whose folder was deleted by hand. What was committed there goes on.
     const formerBranch = !createBranchName && known?.branch && (targetBranch ?? known.branch) === known.branch ? known.branch : undefined
-    const branch = formerBranch ? [path, formerBranch] : ['-b', createBranchName ?? await drawBranchName(gitRoot), path, base]
-    await runGit(gitRoot, ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...branch])
+    const branch = formerBranch ?? createBranchName ?? await drawBranchName(gitRoot)
+    await checkOut(gitRoot, ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...formerBranch ? [path, branch] : ['-b', branch, path, base]], [path, branch], wish, result)
     // Where they cannot be had, the rest is still of use.
     const missingSubmodules = await fetchSubmodules(path, folder)
     if (missingSubmodules.length > 0)

@@ -7,6 +7,7 @@ export const WORKSPACE_GIT_IPC_CHANNELS = {
   GET_FILE_DIFF: 'workspaceGit:getFileDiff',
   APPLY_OPERATION: 'workspaceGit:applyOperation',
   APPLY_AGENT_MODE_SETUP: 'workspaceGit:applyAgentModeSetup',
+  STOP_SETUP: 'workspaceGit:stopSetup',
   BATCH_STAGE: 'workspaceGit:batchStage',
   BATCH_UNSTAGE: 'workspaceGit:batchUnstage',
   COMMIT: 'workspaceGit:commit',
@@ -43,6 +44,8 @@ export interface WorkspaceGitRequests {
   'workspaceGit:getFileDiff': (request: Folder & { repoPath: string }) => WorkspaceGitAnswer<WorkspaceGitFileDiff>
   'workspaceGit:applyOperation': (request: WorkspaceGitOperation) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:applyAgentModeSetup': (request: WorkspaceGitAgentModeSetupRequest) => WorkspaceGitAnswer<WorkspaceGitAgentModeSetupResult>
+  /** Ends the user's hook that holds up this request. The branch stands by then. */
+  'workspaceGit:stopSetup': (request: WorkspaceGitAgentModeSetupRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:batchStage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:batchUnstage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:commit': (request: WorkspaceGitCommitRequest) => WorkspaceGitAnswer<WorkspaceGitCommitResult>

@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { chmodSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, describe, expect, it, onTestFinished } from 'vitest'
+import { afterAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createTestRepository, openGitService } from './workspaceGitClient.ts'
 
 const { ask, stop } = openGitService()
@@ -153,6 +153,34 @@ describe('another branch', () => {
   })
 })
 
+describe.each([['another branch', {}], ['a worktree', { useWorktree: true }]])('%s', (_, place) => {
+  async function setUpWithHook(hook: string) {
+    const repository = createBranches()
+    repository.put('.git/hooks/post-checkout', `#!/bin/sh\n${hook}\n`)
+    chmodSync(join(repository.path, '.git/hooks/post-checkout'), 0o755)
+    repository.put('file.txt', 'two\n')
+    const request = { ...place, workspacePath: repository.path, createBranchName: 'topic', dirtyResolution: 'stash' } as const
+    return { repository, request, asked: setUp(repository, request) }
+  }
+
+  it('stands when the user\'s hook fails', async () => {
+    const { asked } = await setUpWithHook('echo No LFS >&2; exit 2')
+    expect(await asked).toMatchObject({ success: true, branch: 'topic', didCreateBranch: true, message: expect.stringContaining('No LFS') })
+  })
+
+  it('stands when the user ends a hook that does not end', async () => {
+    const begun = join(homedir(), 'begun')
+    const { repository, request, asked } = await setUpWithHook(`touch '${begun}'\nsleep 60`)
+    await vi.waitFor(() => rmSync(begun), 5000)
+    await ask('workspaceGit:stopSetup', request)
+    const result = await asked
+    expect(result).toMatchObject({ success: true, branch: 'topic' })
+    expect(result.message).toBeUndefined()
+    expect(repository.git('status', '--porcelain')).toBe(' M file.txt\n')
+    expect(stashes(repository)).toBe('')
+  })
+})
+
 describe('a worktree', () => {
   it('is a place of the conversation\'s own, which leaves the folder clean', async () => {
     const repository = createBranches()
@@ -195,16 +223,27 @@ describe('a worktree', () => {
     const settings = join(homedir(), '.gitconfig')
     writeFileSync(settings, '[protocol "file"]\n\tallow = always\n')
     onTestFinished(() => rmSync(settings))
-    repository.git('submodule', '--quiet', 'add', inner.path, 'inner')
+    const address = `file://${inner.path}`
+    repository.git('submodule', '--quiet', 'add', address, 'inner')
     repository.commit({})
-    const { worktreePath } = await setUp(repository, { useWorktree: true, createBranchName: 'topic' })
+    const bring = (createBranchName: string) => setUp(repository, { useWorktree: true, createBranchName })
+    const { worktreePath } = await bring('topic')
     expect(readdirSync(join(worktreePath!, 'inner'))).toContain('file.txt')
-    // Many keep no history of them, and git borrows nothing from such a copy.
-    repository.put('.git/modules/inner/shallow', inner.git('rev-parse', 'HEAD'))
-    const later = await setUp(repository, { useWorktree: true, createBranchName: 'later' })
-    expect(readdirSync(join(later.worktreePath!, 'inner'))).toContain('file.txt')
+    expect(inner.git('-C', join(worktreePath!, 'inner'), 'remote', 'get-url', 'origin').trim()).toBe(address)
+
+    // What is new comes from where it lies.
+    inner.commit({ 'new.txt': 'new\n' })
+    repository.git('update-index', '--cacheinfo', `160000,${inner.git('rev-parse', 'HEAD').trim()},inner`)
+    repository.git('commit', '--quiet', '--message', 'Newer')
+    expect(readdirSync(join((await bring('newer')).worktreePath!, 'inner'))).toContain('new.txt')
+    repository.git('reset', '--quiet', '--hard', 'HEAD~')
+
+    // The repository has it already, also when it keeps no history of it.
     inner.remove()
-    expect(await setUp(repository, { useWorktree: true, createBranchName: 'second' })).toMatchObject({ success: true, missingSubmodules: ['inner'] })
+    repository.put('.git/modules/inner/shallow', repository.git('rev-parse', 'HEAD:inner'))
+    expect(readdirSync(join((await bring('later')).worktreePath!, 'inner'))).toContain('file.txt')
+    rmSync(join(repository.path, '.git/modules/inner'), { recursive: true })
+    expect(await bring('second')).toMatchObject({ success: true, missingSubmodules: ['inner'] })
     expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: worktreePath! })).toMatchObject({ status: 200 })
   })
 

@@ -17,17 +17,22 @@ let missing: string[]
 let isMerged: boolean
 /** What was to be changed, in order. */
 let setups: any[]
+/** The user stops the prompt while git is at work. */
+let stopper: AbortController | undefined
+let stopped: unknown[]
 
 beforeEach(() => {
-  [isDirty, isMerged, missing, setups] = [false, false, [], []]
+  [isDirty, isMerged, missing, setups, stopped, stopper] = [false, false, [], [], [], undefined]
   rememberFolder('/work')
   const answers: Record<string, (request: any) => object | undefined> = {
     'workspaceGit:getAgentModeState': ({ workspacePath }) => missing.includes(workspacePath)
       ? undefined
       : { isGitRepository: true, workspacePath, gitRoot: '/work', treeRoot: workspacePath, currentBranch: workspacePath === TREE ? 'topic' : 'main', headSha: 'abc', branches: ['main', 'dev'], forgottenStashes: [] },
     'workspaceGit:listWorktrees': () => ({ worktrees: [{ path: '/work', isMissing: false }, ...isMerged ? [] : [{ path: TREE, isMissing: missing.includes(TREE) }]] }),
+    'workspaceGit:stopSetup': request => ({ count: stopped.push(request) }),
     'workspaceGit:applyAgentModeSetup': (request) => {
       setups.push(request)
+      stopper?.abort()
       if (isDirty && !request.dirtyResolution)
         return { success: false, requiresDirtyResolution: true }
       missing = []
@@ -41,7 +46,7 @@ beforeEach(() => {
   } })
 })
 
-const prepare = (splitId: string, workspacePath = '/work') => prepareWorkspace({ splitId, agentId: 'claude', workspacePath, isFirst: true, signal: new AbortController().signal })
+const prepare = (splitId: string, workspacePath = '/work') => prepareWorkspace({ splitId, agentId: 'claude', workspacePath, isFirst: true, signal: (stopper ?? new AbortController()).signal })
 
 async function choose(splitId: string, branch: string) {
   const draft = useBranchDraft(splitId)
@@ -67,6 +72,14 @@ it('changes nothing until the user has said what becomes of uncommitted changes'
   vi.mocked(askAboutUncommittedChanges).mockResolvedValueOnce('stash')
   expect(await prepare('b')).toMatchObject({ gitStamp: { branch: 'dev' } })
   expect(setups.map(({ dirtyResolution }) => dirtyResolution)).toEqual([undefined, undefined, 'stash'])
+})
+
+it('ends a hook that holds up the branch when the prompt is stopped', async () => {
+  await choose('f', 'dev')
+  stopper = new AbortController()
+  await prepare('f')
+  expect(stopped).toEqual(setups)
+  expect(stopped).toHaveLength(1)
 })
 
 it('takes no branch away from another agent that works in the same tree', async () => {

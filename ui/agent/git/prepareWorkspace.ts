@@ -63,7 +63,7 @@ export async function prepareWorkspace(place: PromptPlace): Promise<PreparedWork
     if (!await askToRestoreWorktree(lost))
       return undefined
     signal.throwIfAborted()
-    await inTurn(() => apply(draft, { workspacePath: lost.workspacePath, ...lost.changes }))
+    await inTurn(() => apply(draft, { workspacePath: lost.workspacePath, ...lost.changes }, signal))
   }
 
   const prepared = await inTurn(() => setUp(place, draft))
@@ -96,7 +96,7 @@ async function setUp(place: PromptPlace, draft: BranchDraft, dirtyResolution?: '
     throw new Error(t('agentMode.session.folderIsFixed'))
   if (!changes.useWorktree && isAnotherAtWork(splitId, treeRoot!))
     throw new Error(t('agentMode.git.anotherAtWork'))
-  const result = await apply(draft, { workspacePath, ...changes, dirtyResolution })
+  const result = await apply(draft, { workspacePath, ...changes, dirtyResolution }, signal)
   if (result.requiresDirtyResolution)
     return undefined
   draft.clear()
@@ -106,8 +106,13 @@ async function setUp(place: PromptPlace, draft: BranchDraft, dirtyResolution?: '
   return prepared
 }
 
-async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequest): Promise<WorkspaceGitAgentModeSetupResult> {
-  const result = (await requestWorkspaceGit('workspaceGit:applyAgentModeSetup', request)).unwrap()
+async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequest, signal: AbortSignal): Promise<WorkspaceGitAgentModeSetupResult> {
+  // The next prompt waits for the branch, too.
+  const stop = () => void requestWorkspaceGit('workspaceGit:stopSetup', request)
+  signal.addEventListener('abort', stop)
+  const answer = await requestWorkspaceGit('workspaceGit:applyAgentModeSetup', request)
+  signal.removeEventListener('abort', stop)
+  const result = answer.unwrap()
   const leftCommit = result.leftCommit && t('agentMode.git.leftCommit', { commit: result.leftCommit.slice(0, 8) })
   if (result.stashPopConflict)
     useAppToast().add({ severity: 'warn', summary: t('agentMode.git.stashConflict'), detail: [result.message, leftCommit].filter(Boolean).join('\n') })
@@ -115,6 +120,8 @@ async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequ
     useAppToast().add({ severity: 'warn', summary: leftCommit })
   else if (result.missingSubmodules)
     useAppToast().add({ severity: 'warn', summary: t('agentMode.git.missingSubmodules'), detail: formatList(result.missingSubmodules) })
+  else if (result.success && result.message)
+    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: result.message, life: 15_000 })
   if (result.success || result.requiresDirtyResolution)
     return result
 
