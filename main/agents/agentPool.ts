@@ -10,8 +10,7 @@ export interface PooledAgent {
   /** What it is doing; only an idle one may be ended. */
   tasks: number
   usedAt: number
-  /** As long as it starts. All who wait for it fail then. */
-  stopStart?: () => void
+  stopper: AbortController
 }
 
 interface AgentPoolOptions { onSessionEnd: (event: ACPSessionEndedEvent) => void }
@@ -51,21 +50,9 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
         return known
       makeRoom()
       const stopper = new AbortController()
-      const agent: PooledAgent = {
-        client: start(stopper.signal),
-        sessionIds: new Set(),
-        tasks: 0,
-        usedAt: Date.now(),
-        stopStart() {
-          forget(agent, 'process_exited')
-          stopper.abort(new ACPError('SESSION_ERROR', 'The start of the agent was stopped', { recoverable: true }))
-        },
-      }
+      const agent: PooledAgent = { client: start(stopper.signal), sessionIds: new Set(), tasks: 0, usedAt: Date.now(), stopper }
       agents.set(key, agent)
-      agent.client.then((client) => {
-        agent.stopStart = undefined
-        return client.ended
-      }).then(() => forget(agent, 'process_exited'), () => forget(agent, 'process_exited'))
+      agent.client.then(client => client.ended).then(() => forget(agent, 'process_exited'), () => forget(agent, 'process_exited'))
       return agent
     },
     async run<Result>(agent: PooledAgent, task: (client: AgentClient) => Promise<Result>): Promise<Result> {
@@ -78,7 +65,14 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
         agent.usedAt = Date.now()
       }
     },
-    stopStart: (key: string) => agents.get(key)?.stopStart?.(),
+    /** Ends an agent in which no session has begun yet. All who wait for it fail then. */
+    stopStart(key: string): void {
+      const agent = agents.get(key)
+      if (agent?.sessionIds.size !== 0)
+        return
+      forget(agent, 'process_exited')
+      agent.stopper.abort(new ACPError('CANCELLED', 'The start of the agent was stopped', { recoverable: true }))
+    },
     end,
     endIfUnused: async (agent: PooledAgent) => agent.sessionIds.size === 0 && agent.tasks === 0 ? end(agent) : undefined,
     /** Their processes hold the folder in which they were started. Sessions go on with their next prompts. */

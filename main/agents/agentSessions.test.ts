@@ -1,7 +1,7 @@
 import type { ACPAgentId } from '#shared/agents/agentIds.ts'
 import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { EventChannel, RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
@@ -167,18 +167,41 @@ it('lets a stopped prompt\'s successor begin anew when the agent does not start,
   expect(await Promise.race([second, wait(300)])).toBeUndefined()
   installAgent('opencode')
   await ask('agents:stopStart', { startId: 'second' })
-  expect(await Promise.all([first, second])).toMatchObject([{ status: 400 }, { status: 400 }])
+  expect(await Promise.all([first, second])).toMatchObject([{ status: 499 }, { status: 499 }])
   expect(await begin('third')).toMatchObject({ status: 200 })
   installAgent('opencode', 'silent')
 })
 
 it('ends no start for which an adapter may still be fetched', async () => {
-  install('npx', `sleep 1\nexec '${process.execPath}' '${agentProgram}' ''`)
+  const starts = join(homedir(), 'starts')
+  install('npx', `echo 1 >> '${starts}'\nsleep 1\nexec '${process.execPath}' '${agentProgram}' ''`)
   const { ask } = open()
   const opened = ask('agents:createSession', { agentId: 'claude', workspacePath: project, startId: 'first' })
   await wait(300)
   await ask('agents:stopStart', { startId: 'first' })
-  expect(await opened).toMatchObject({ status: 200 })
+  expect(await opened).toMatchObject({ status: 499 })
+  expect(await ask('agents:createSession', { agentId: 'claude', workspacePath: project })).toMatchObject({ status: 200 })
+  expect(readFileSync(starts, 'utf8')).toBe('1\n')
+})
+
+it.each(['alone', 'beside another session'])('lets a stopped prompt\'s successor begin when a session does not: %s', async (place) => {
+  const { ask, begin, payloads } = open()
+  if (place !== 'alone')
+    await begin('qwen')
+  const request = { agentId: 'qwen', workspacePath: join(homedir(), 'held-up') } as const
+  const hook = join(request.workspacePath, 'hook-runs')
+  mkdirSync(request.workspacePath, { recursive: true })
+  writeFileSync(hook, '')
+  const offer = ask('agents:readOffer', request)
+  const opened = ask('agents:createSession', { ...request, startId: 'first' })
+  await wait(500)
+  await ask('agents:stopStart', { startId: 'first' })
+  expect(await opened).toMatchObject({ status: 499 })
+  rmSync(hook)
+  expect(await ask('agents:createSession', request)).toMatchObject({ status: 200 })
+  expect(payloads('agents:sessionEnded')).toEqual([])
+  if (place === 'alone')
+    expect(await offer).toMatchObject({ status: 499 })
 })
 
 it('does not wait at its end for an agent that does not start', async () => {

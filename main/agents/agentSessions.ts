@@ -24,13 +24,14 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   const spares = createSpareSessions({ open, own })
   const checkpoints = createCheckpoints({ open, own })
   const loads = new Map<string, Promise<unknown>>()
-  /** The sessions for which chats wait. */
-  const awaited = new Set<SessionStart>()
+  /** The sessions for which chats wait, and how these stop to. */
+  const awaited = new Map<SessionStart, AbortController>()
 
-  async function whileAwaited<Result>(request: SessionStart, begin: () => Promise<Result>): Promise<Result> {
-    awaited.add(request)
+  async function whileAwaited<Result>(request: SessionStart, begin: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const stopper = new AbortController()
+    awaited.set(request, stopper)
     try {
-      return await begin()
+      return await begin(stopper.signal)
     }
     finally {
       awaited.delete(request)
@@ -38,19 +39,27 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   }
 
   async function stopStart({ startId }: { startId: string }): Promise<void> {
-    const request = [...awaited].find(request => request.startId === startId)
+    const [request, stopper] = [...awaited].find(([request]) => request.startId === startId) ?? []
     if (!request)
       return
     awaited.delete(request)
-    if (![...awaited].some(other => startKeyOf(other) === startKeyOf(request)))
+    if (![...awaited.keys()].some(other => startKeyOf(other) === startKeyOf(request)))
       await open.stopStart(request)
+    await spares.letGo(request)
+    stopper!.abort(new ACPError('CANCELLED', 'Nobody waits for the session any more', { recoverable: true }))
   }
 
-  async function createSession(request: CreateSessionRequest): Promise<ACPSessionInfo> {
+  /** A hook of the user's may hold up a session. Who has stopped the prompt does not wait for it, nor does the next prompt. */
+  function createSession(request: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
+    const begun = beginSession(request, signal)
+    begun.then(({ id }) => signal.aborted ? spares.keep(id) : undefined, () => {})
+    return Promise.race([begun, new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))])
+  }
+
+  async function beginSession(request: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
     // An agent learns of its tools when a session begins.
     const spare = request.userPersonaMemory ? undefined : await spares.take(request)
-    if (!spare && !awaited.has(request))
-      throw new ACPError('SESSION_ERROR', 'Nobody waits for the session any more', { recoverable: true })
+    signal.throwIfAborted()
     if (!spare)
       return open.begin(request, (client, start) => client.createSession(start))
     await open.choose(spare, request)
@@ -180,7 +189,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   }
 
   return {
-    createSession: (request: CreateSessionRequest) => whileAwaited(request, () => createSession(request)),
+    createSession: (request: CreateSessionRequest) => whileAwaited(request, signal => createSession(request, signal)),
     readOffer: spares.readOffer,
     loadSession: (request: LoadSessionRequest) => whileAwaited(request, () => loadSession(request)),
     stopStart,

@@ -27,7 +27,8 @@ type Handlers = { [C in Exclude<keyof AgentsRequests, 'agents:sendPrompt'>]: (..
 function statusOf(error: unknown): number {
   if (error instanceof SessionGoneError)
     return 404
-  return error instanceof ACPError && error.type === 'AUTHENTICATION_FAILED' ? 401 : 400
+  const { type } = error instanceof ACPError ? error : {}
+  return type === 'AUTHENTICATION_FAILED' ? 401 : type === 'CANCELLED' ? 499 : 400
 }
 
 /** Coding agents that work in the user's folders. */

@@ -39,8 +39,8 @@ export interface AgentOptions extends AgentEvents {
   answerLimitMs?: number
   /** Its program may have to be fetched first. */
   startLimitMs?: number
-  /** Nobody waits for it any more. Once it has started, this ends nothing. */
-  startSignal?: AbortSignal
+  /** Ends it, also while it starts. Who waits for an answer gets the reason, an `ACPError`. */
+  signal?: AbortSignal
 }
 
 interface AgentCapabilities {
@@ -62,8 +62,12 @@ interface Prompt {
 interface SessionPage { sessions?: unknown, nextCursor?: string | null }
 export interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
 
-/** After this answer Claude edits without asking, and tells nobody that its mode has changed. Other lasting answers permit less than a mode. */
-const ALLOWS_ALL_EDITS = 'Yes, allow all edits during this session'
+/** After these answers Claude, or Gemini and Qwen, edit without asking, and may tell nobody that their mode has changed. Other lasting answers permit less than a mode. */
+function allowsAllEdits({ name, optionId }: Record<string, unknown>, toolCall: unknown) {
+  return name === 'Yes, allow all edits during this session' || (optionId === 'proceed_always' && isRecord(toolCall) && toolCall.kind === 'edit')
+}
+/** What they call that mode. */
+const EDIT_MODES = ['acceptEdits', 'autoEdit']
 
 /** Nobody waits long for an agent that hangs when its session is over. */
 const CLOSE_LIMIT_MS = 5000
@@ -81,26 +85,24 @@ async function requireFolder(path: string): Promise<void> {
 }
 
 /** Starts a coding agent. One process may have many sessions, which work side by side. */
-export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, startSignal, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
+export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, signal, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
   await requireFolder(workspacePath)
   const env = await buildACPCommandEnv(log, { ...overrides, ACP_CLIENT: 'vorn' })
-  startSignal?.throwIfAborted()
+  signal?.throwIfAborted()
   const sessions = new Map<string, AgentSession>()
   const permissions = createPermissions({ onRequest: onPermission, onEnd: onPermissionEnd })
   const connection = openAgentConnection({ command, args, cwd: workspacePath, env, guard, log, answerLimitMs, onNotification: hear, onRequest: answer })
-  const stopStart = () => void connection.close()
-  startSignal?.addEventListener('abort', stopStart)
+  signal?.addEventListener('abort', () => void connection.close(signal.reason))
   const { agentInfo, agentCapabilities = {} } = await connection.request<InitializeAnswer>('initialize', {
     protocolVersion: 1,
     // Agents have tools of their own for files and commands.
     clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
     clientInfo: { name: 'Vorn Studio', version: '1.0.0' },
   }, startLimitMs).catch(async (error) => {
-    startSignal?.throwIfAborted()
+    signal?.throwIfAborted()
     await connection.close()
     throw error
   })
-  startSignal?.removeEventListener('abort', stopStart)
   log.info(`Connected to ${agentInfo?.name ?? command} ${agentInfo?.version ?? ''}`)
 
   function hear(method: string, params: unknown) {
@@ -127,10 +129,19 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     const answered = permissions.ask(session, toolCall, params, request)
     void answered.then(({ outcome }) => {
       const chosen = outcome.outcome === 'selected' && Array.isArray(params.options) && params.options.find(option => isRecord(option) && option.optionId === outcome.optionId)
-      if (chosen?.name === ALLOWS_ALL_EDITS)
-        setMode({ sessionId: session.sessionId, modeId: 'acceptEdits' }).catch(error => log.warn('The agent does not say that it edits without asking:', error))
+      if (chosen && allowsAllEdits(chosen, params.toolCall))
+        showEditMode(session).catch(error => log.warn('The agent does not say that it edits without asking:', error))
     })
     return answered
+  }
+
+  async function showEditMode(session: AgentSession): Promise<void> {
+    const modeId = EDIT_MODES.find(id => mapToAgentMode(session.availableModes, id))
+    if (!modeId)
+      return
+    await setMode({ sessionId: session.sessionId, modeId })
+    // Not all tell it themselves.
+    tell(session, { type: 'current_mode_update', modeId: session.currentModeId })
   }
 
   function tell(session: AgentSession, news: ACPSessionNews) {

@@ -111,7 +111,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   /** Lets the agent do something for which it needs no session of the user's. */
   async function ask<Result>(agentId: ACPAgentId, task: (client: AgentClient) => Promise<Result>, { keepsAgentMs = 0 } = {}): Promise<Result> {
     const workspacePath = await folderFor({ agentId })
-    const agent = pool.get(startKeyOf({ agentId }), startSignal => startAgent({ agentId }, { workspacePath, adapters, guard, log, startSignal, ...events }))
+    const agent = pool.get(startKeyOf({ agentId }), signal => startAgent({ agentId }, { workspacePath, adapters, guard, log, signal, ...events }))
     try {
       return await pool.run(agent, task)
     }
@@ -132,7 +132,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     const agentName = agentNameOf(request)
     const workspacePath = await folderFor(request)
     const { localModels, start, startKey } = await findStart(request)
-    const agent = pool.get(startKey, startSignal => startAgent(start, { workspacePath, adapters, guard, log, startSignal, ...events }))
+    const agent = pool.get(startKey, signal => startAgent(start, { workspacePath, adapters, guard, log, signal, ...events }))
     let memory: SessionMemory | undefined
     try {
       return await pool.run(agent, async (client) => {
@@ -155,7 +155,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     }
   }
 
-  /** Ends an agent that is still starting. What npx fetches for it meanwhile is needed by the next start, too. */
+  /** Ends an agent that does not start or begins no session. What npx fetches for it meanwhile is needed by the next start, too. */
   async function stopStart(request: CreateSessionRequest): Promise<void> {
     const { startKey } = await findStart(request)
     const adapter = adapterOf(request.agentId)

@@ -12,6 +12,8 @@ const COMMANDS_LIMIT_MS = 3000
 /** Sessions that were begun only to see what an agent offers. The next one for the same folder takes them over. */
 export function createSpareSessions({ open, own }: { open: OpenSessions, own: OwnSessions }) {
   const spares = new Map<string, Promise<string>>()
+  /** All that are open and that nobody has taken over. */
+  const unused = new Set<string>()
 
   const keyOf = async (request: CreateSessionRequest) => JSON.stringify([startKeyOf(request), await open.folderFor(request)])
 
@@ -28,18 +30,30 @@ export function createSpareSessions({ open, own }: { open: OpenSessions, own: Ow
 
   async function begin(key: string, { agentId, workspacePath, model, localProvider }: CreateSessionRequest): Promise<string> {
     const { id } = await open.begin({ agentId, workspacePath, model, localProvider }, (client, start) => client.createSession(start))
-    await own.add(id, { kind: 'unused' })
-    setTimeout(() => void end(key, id), KEPT_MS).unref()
+    await keep(id)
     return id
   }
 
-  async function end(key: string, sessionId: string): Promise<void> {
-    if (await find(key) === sessionId && spares.delete(key) && await open.leave(sessionId, { isDeleted: true }))
+  async function keep(sessionId: string): Promise<void> {
+    unused.add(sessionId)
+    await own.add(sessionId, { kind: 'unused' })
+    setTimeout(() => void end(sessionId), KEPT_MS).unref()
+  }
+
+  async function end(sessionId: string): Promise<void> {
+    if (unused.delete(sessionId) && open.lookUp(sessionId) && await open.leave(sessionId, { isDeleted: true }))
       await own.forget(sessionId)
   }
 
   return {
-    endAll: async () => void await Promise.all([...spares].map(async ([key, spare]) => end(key, await spare.catch(() => '')))),
+    /** For a session that nobody waits for any more. */
+    keep,
+    /** The next session does not wait for this one. */
+    letGo: async (request: CreateSessionRequest) => void spares.delete(await keyOf(request)),
+    async endAll(): Promise<void> {
+      await Promise.allSettled(spares.values())
+      await Promise.all([...unused].map(end))
+    },
     async readOffer(request: CreateSessionRequest): Promise<ACPSessionOffer> {
       const key = await keyOf(request)
       let sessionId = await find(key)
@@ -59,8 +73,9 @@ export function createSpareSessions({ open, own }: { open: OpenSessions, own: Ow
     async take(request: CreateSessionRequest): Promise<string | undefined> {
       const key = await keyOf(request)
       const sessionId = await find(key)
-      if (!sessionId || !spares.delete(key))
+      if (!sessionId || !unused.delete(sessionId))
         return undefined
+      spares.delete(key)
       await own.forget(sessionId)
       return sessionId
     },

@@ -105,7 +105,7 @@ export interface ACPSessionEndedEvent {
 
 /**
  * 401 means that the user is not signed in at the agent, 404 that the session is not open, or that
- * the agent does not know it any more.
+ * the agent does not know it any more, 499 that the start of the agent was stopped.
  */
 export interface AgentsRequests {
   /** The coding agents, and then the local models whose servers answer. */
@@ -119,7 +119,7 @@ export interface AgentsRequests {
    * open answers at once.
    */
   'agents:loadSession': (request: LoadSessionRequest) => IpcStatusResult<ACPSessionInfo>
-  /** The prompt was stopped for which a session is being opened. An agent that does not start is ended, unless other chats wait for it. */
+  /** The prompt was stopped for which a session is being opened. An agent without any session is ended, unless other chats wait for it. */
   'agents:stopStart': (request: { startId: string }) => IpcStatusResult<void>
   'agents:listSessions': (request: { agentId: ACPAgentId, workspacePath?: string, cursor?: string }) => IpcStatusResult<ACPSessionListPage>
   'agents:sendPrompt': (request: SendPromptRequest) => IpcStatusResult<SendPromptAnswer>

@@ -78,7 +78,7 @@ it('asks the user for each session by itself', async () => {
   expect(ended).toEqual([`${second} 1`, `${first} 2`])
 })
 
-it.each([['yes', 'default'], ['always', 'acceptEdits']])('has an agent in the mode that it was given by the answer "%s"', async (optionId, modeId) => {
+it.each([['yes', 'default'], ['always', 'acceptEdits'], ['proceed_always', 'acceptEdits']])('has an agent in the mode that it was given by the answer "%s"', async (optionId, modeId) => {
   const agent = await connect()
   const sessionId = await begin(agent)
   await agent.setMode({ sessionId, modeId: 'default' })

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -29,7 +29,7 @@ let questions = 0
 
 function ask(sessionId: string, toolCall: object): Promise<any> {
   const id = questions++
-  void send({ id, method: 'session/request_permission', params: { sessionId, toolCall, options: [{ optionId: 'yes', kind: 'allow_once' }, { optionId: 'always', name: 'Yes, allow all edits during this session', kind: 'allow_always' }, { optionId: 'no', kind: 'reject_once' }] } })
+  void send({ id, method: 'session/request_permission', params: { sessionId, toolCall, options: [{ optionId: 'yes', kind: 'allow_once' }, { optionId: 'always', name: 'Yes, allow all edits during this session', kind: 'allow_always' }, { optionId: 'proceed_always', kind: 'allow_always' }, { optionId: 'no', kind: 'reject_once' }] } })
   return new Promise(resolve => answers.set(id, resolve))
 }
 
@@ -116,6 +116,9 @@ async function answer(method: string, params: any): Promise<object> {
     folders.set(params.sessionId, params.cwd)
   if (method === 'initialize')
     return { result: { agentCapabilities: { loadSession: true, sessionCapabilities: { close: {}, delete: {} } } } }
+  // The user's hook does not end.
+  if (method === 'session/new' && existsSync(join(params.cwd, 'hook-runs')))
+    await new Promise(() => {})
   if (method === 'session/new')
     return manner === 'without-servers' && (!Array.isArray(params.mcpServers) || params.mcpServers.length > 0) ? { error: { code: -32602, message: 'No' } } : begin(`${sessionName}${++sessions}`, params.cwd)
   if (method === 'session/list')

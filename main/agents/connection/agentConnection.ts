@@ -193,8 +193,8 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   }
 
   /** Ends the agent and all that it has started. */
-  async function close(reason = 'Connection closed') {
-    finish(new ACPError('CONNECTION_FAILED', reason))
+  async function close(reason: string | ACPError = 'Connection closed') {
+    finish(typeof reason === 'string' ? new ACPError('CONNECTION_FAILED', reason) : reason)
     await endServerProcess(child)
   }
 

@@ -7,7 +7,7 @@ import { useLocalStorage } from '@vueuse/core'
 import { reactive } from 'vue'
 import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { findLocalProvider } from './localAgentProviders.ts'
-import { requestAgents } from './requestAgents.ts'
+import { AgentRequestError, requestAgents } from './requestAgents.ts'
 
 interface KeptOffer { configOptions: ACPConfigOption[], modes: ACPSessionMode[], /** In which a session begins when none is chosen. */ firstModeId?: string | null, commands: ACPAvailableCommand[] }
 
@@ -54,8 +54,10 @@ async function readOffer(key: string, agentId: string, workspacePath: string | u
     delete errors[agentId]
   }
   catch (error) {
-    errors[agentId] = (error as Error).message
     answers.delete(key)
+    // The user has stopped a prompt that waited for the same start.
+    if (!(error instanceof AgentRequestError && error.status === 499))
+      errors[agentId] = (error as Error).message
   }
   finally {
     running.delete(key)
