@@ -53,12 +53,17 @@ it('an input method has its keys for itself, but for shortcuts', () => {
   expect(text.value).toBe('한')
 })
 
-it('a held key presses a button once, and goes on writing and scrolling', () => {
+it('a held key presses a button once, and goes on writing and scrolling where it was pressed', () => {
   pressHeldKeysOnce()
   document.body.innerHTML = '<button></button><input><textarea></textarea><p contenteditable="true"></p><ul></ul>'
-  const goesOn = (key: string) => [...document.body.children].filter(element => element.dispatchEvent(new KeyboardEvent('keydown', { key, repeat: true, bubbles: true, cancelable: true }))).map(({ localName }) => localName)
+  const elements = [...document.body.children]
+  const press = (element: Element, key: string, repeat: boolean) => element.dispatchEvent(new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true }))
+  const goesOn = (key: string, pressedOn?: Element) => elements.filter(element => press(pressedOn ?? element, key, false) && press(element, key, true)).map(({ localName }) => localName)
   expect(goesOn('Enter')).toEqual(['textarea', 'p'])
   expect(goesOn(' ')).toEqual(['input', 'textarea', 'p', 'ul'])
+  expect(goesOn('Escape')).toEqual([])
+  // A menu's "Edit" leads into a field.
+  expect([goesOn('Enter', elements[0]), goesOn(' ', elements[0])]).toEqual([[], []])
 })
 
 describe('application menu', () => {
