@@ -6,7 +6,7 @@ const primary = (key: string) => createPlatformBinding(key)
 const primaryShift = (key: string) => createPlatformBinding(key, true, false, true)
 const primaryAlt = (key: string) => createPlatformBinding(key, true, true)
 
-type Options = Pick<ShortcutDefinition, 'enableInZenMode' | 'badge' | 'category' | 'within'>
+type Options = Pick<ShortcutDefinition, 'enableInZenMode' | 'repeats' | 'badge' | 'category' | 'within'>
 
 /** The id's first part names the category, unless the options do. */
 function shortcut(id: string, defaultBinding?: KeyBinding, options?: Options): ShortcutDefinition {
@@ -53,17 +53,17 @@ export const defaultShortcuts: ShortcutDefinition[] = [
   shortcut('appearance.toggle-zen-mode', primaryShift('d'), always),
   shortcut('appearance.cycle-font-style'),
   shortcut('appearance.cycle-code-theme'),
-  shortcut('appearance.increase-font-size', primary('='), always),
-  shortcut('appearance.decrease-font-size', primary('-'), always),
+  shortcut('appearance.increase-font-size', primary('='), { ...always, repeats: true }),
+  shortcut('appearance.decrease-font-size', primary('-'), { ...always, repeats: true }),
   shortcut('appearance.reset-font-size', primary('0'), always),
   shortcut('conversation.search', undefined, always),
   shortcut('conversation.toggle-send-on-enter'),
   shortcut('conversation.remove-split', primaryShift('x')),
   shortcut('conversation.hide-split', primaryShift('h')),
-  shortcut('workspace-git-diff.next-file', undefined, inDiffPanel),
-  shortcut('workspace-git-diff.previous-file', undefined, inDiffPanel),
-  shortcut('workspace-git-diff.next-change', undefined, inDiffPanel),
-  shortcut('workspace-git-diff.previous-change', undefined, inDiffPanel),
+  shortcut('workspace-git-diff.next-file', undefined, { ...inDiffPanel, repeats: true }),
+  shortcut('workspace-git-diff.previous-file', undefined, { ...inDiffPanel, repeats: true }),
+  shortcut('workspace-git-diff.next-change', undefined, { ...inDiffPanel, repeats: true }),
+  shortcut('workspace-git-diff.previous-change', undefined, { ...inDiffPanel, repeats: true }),
   shortcut('workspace-git-diff.stage-file', undefined, inDiffPanel),
   shortcut('workspace-git-diff.unstage-file', undefined, inDiffPanel),
   shortcut('workspace-git-diff.toggle-files', undefined, inDiffPanel),

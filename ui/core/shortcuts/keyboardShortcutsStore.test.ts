@@ -63,6 +63,19 @@ it('finds the keys of other keyboards, after those that the user recorded on the
   expect([fired.at(-1), reset.defaultPrevented]).toEqual(['appearance.reset-font-size', false])
 })
 
+it('fires once while its keys are held, unless it goes on in steps', async () => {
+  const store = useKeyboardShortcutsStore()
+  await store.initialize()
+  const fired: string[] = []
+  store.onTrigger(({ shortcutId }) => void fired.push(shortcutId))
+  const press = (key: string, shiftKey: boolean, repeat: boolean) => document.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, shiftKey, repeat, cancelable: true }))
+  // The browser must not hear the repeats either.
+  expect([false, true, true].map(repeat => press('S', true, repeat))).toEqual([false, false, false])
+  press('-', false, false)
+  press('-', false, true)
+  expect(fired).toEqual(['general.new-split', 'appearance.decrease-font-size', 'appearance.decrease-font-size'])
+})
+
 it('hears the keys of a panel only while the focus is there', async () => {
   await saveSettingValueByKey(SETTINGS_KEYS.SHORTCUT_BINDINGS, JSON.stringify({ 'workspace-git-diff.next-file': createPlatformBinding('j') }))
   const store = useKeyboardShortcutsStore()

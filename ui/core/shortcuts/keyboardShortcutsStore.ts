@@ -76,7 +76,9 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   function answer(event: KeyboardEvent): void {
     const binding = readingsOfKeyEvent(event).find(isHeardHere)
-    if (binding && trigger(binding)) {
+    // Else a key held too long would make nine chats of one.
+    const isDone = event.repeat && binding && !registry.findShortcutByBinding(binding)?.repeats
+    if (isDone || (binding && trigger(binding))) {
       // With 0 the browser takes back what Ctrl and the wheel have enlarged.
       if (!/^(?:Digit|Numpad)0$/.test(event.code))
         event.preventDefault()

@@ -10,6 +10,8 @@ export interface ShortcutDefinition {
   category?: string
   defaultBinding?: KeyBinding
   enableInZenMode?: boolean
+  /** It goes on while its keys are held. */
+  repeats?: boolean
   /** Selector of the part of the page that has to have the focus. */
   within?: string
   badge?: string
