@@ -12,12 +12,25 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   const palette = page.getByRole('dialog', { name: 'Command Palette' })
   const box = page.getByRole('combobox', { name: 'Command Palette' })
   const open = async (text: string) => {
-    await page.keyboard.press('Control+k')
+    // Also with keys that are held a little too long.
+    await page.keyboard.down('Control')
+    await page.keyboard.down('k')
     await box.waitFor()
+    await page.keyboard.down('k')
+    await page.keyboard.up('k')
+    await page.keyboard.up('Control')
     await page.keyboard.type(text)
   }
   const write = page.getByPlaceholder('Write a message').first()
   const hasFocus = (field: typeof write) => field.evaluate(element => element === document.activeElement)
+  // The second half of a double click lands beside it.
+  await page.getByRole('button', { name: 'Command Palette' }).dblclick({ delay: 50 })
+  await box.waitFor()
+  await page.waitForTimeout(200)
+  expect(await hasFocus(box)).toBe(true)
+  await page.mouse.click(700, 800)
+  await palette.waitFor({ state: 'detached' })
+
   await write.click()
   await open('quokk')
   await palette.getByRole('option', { name: 'Animals' }).waitFor()
