@@ -57,6 +57,20 @@ describe('overlays', () => {
     await expect.poll(() => outcome.textContent()).toBe('Cleared')
   })
 
+  it('take the second half of the double click that opened them for no answer', async () => {
+    const page = await gallery.openPage('overlays')
+    const cancel = page.getByRole('dialog').getByRole('button', { name: 'Cancel' })
+    const opener = page.locator('[data-test=delete]')
+    await opener.click()
+    const place = (await cancel.boundingBox())!
+    await cancel.click()
+    await cancel.waitFor({ state: 'detached' })
+    await opener.evaluate(({ style }, { x, y }) => Object.assign(style, { position: 'fixed', left: `${x}px`, top: `${y}px` }), place)
+    await opener.dblclick({ delay: 100 })
+    await page.waitForTimeout(300)
+    expect(await cancel.count()).toBe(1)
+  })
+
   it('lie on top when they open last, wherever they are mounted', async () => {
     const page = await gallery.openPage('overlays')
     await page.click('[data-test=drawer]')
