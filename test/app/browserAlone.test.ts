@@ -28,11 +28,21 @@ it('without a desktop process the program is used in one tab at a time', async (
   await first.reload()
   await first.getByText('Welcome to').waitFor()
 
+  // What is being written there is no reason to stay: both would store their work then.
+  await first.goto('/toolbox')
+  await first.getByRole('button', { name: 'Add New Tool' }).first().click()
+  await first.getByLabel('Name').first().fill('My tool')
+  const questions: string[] = []
+  first.on('dialog', async (dialog) => {
+    questions.push(dialog.type())
+    await dialog.accept()
+  })
   await second.goto('/')
   await second.getByRole('button', { name: 'Use It Here' }).click()
   await second.getByText('Welcome to').waitFor()
   await first.getByRole('button', { name: 'Use It Here' }).waitFor()
   expect(await first.getByText('Welcome to').count()).toBe(0)
+  expect(questions).toEqual([])
 
   // It may not read the settings, but remembers the language. Nothing else writes it now: the second page has begun.
   await first.evaluate(() => localStorage.setItem('language.lastShown', 'de-DE'))

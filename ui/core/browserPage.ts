@@ -1,11 +1,15 @@
 import { stopAllJobs } from './jobs.ts'
 import { finishOpenWork } from './onBeforeQuit.ts'
+import { useAppRefresh } from './useAppRefresh.ts'
 
 const NAME = 'page-in-use'
 /** A page that is loaded anew asks before the browser has let go of the old one. */
 const LEAVING_MS = 1000
 /** How long the other page may take to store its open work. */
 const REST_LIMIT_MS = 6000
+
+/** The browser must not offer to stay: both pages would write then. */
+const leave = () => useAppRefresh().refresh()
 
 /** Answers whether this page got the lock. It keeps it until it closes or another one takes it away. */
 function holdLock(options: LockOptions): Promise<boolean> {
@@ -15,7 +19,7 @@ function holdLock(options: LockOptions): Promise<boolean> {
       isHeld = true
       resolve(true)
       return new Promise(() => {})
-    }).catch(() => isHeld ? location.reload() : resolve(false))
+    }).catch(() => isHeld ? leave() : resolve(false))
   })
 }
 
@@ -37,6 +41,6 @@ export function giveWayInBrowser(): void {
   new BroadcastChannel(NAME).onmessage = async () => {
     await stopAllJobs()
     await finishOpenWork()
-    location.reload()
+    leave()
   }
 }
