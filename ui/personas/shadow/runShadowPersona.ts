@@ -154,7 +154,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
       ({ last, found } = await ask())
     }
     const { parts = [], error, usage, timing } = last ?? {}
-    const content = getMessageContentText(parts as never)
+    const content = getMessageContentText(parts)
     if (error || !content.trim())
       throw error ?? new Error(t('shadowPersonas.emptyAnswer'))
     return {
@@ -162,7 +162,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
       shadowPersonaId: shadowPersona.id,
       content,
       modelInfo,
-      toolCalls: toolCallRecords(parts as never, found.tools?.featuresUsed),
+      toolCalls: toolCallRecords(parts, found.tools?.featuresUsed),
       completionTokensUsage: usage,
       responseMetricsInfo: { current: { promptTokens: usage?.promptTokens, completionTokens: usage?.completionTokens, timeToFirstResponseInSec: timing?.timeToFirstResponseInSec, tokensPerSec: timing?.tokensPerSec } },
       processingTimeMs: Math.round(performance.now() - startedAt),
