@@ -39,6 +39,7 @@ const notifications = {
   missingVariables: warning('testRun.missingVariables'),
   noRunToSave: warning('testRun.nothingToSave'),
   promptUpdateError: error('updateError'),
+  promptTagError: error('tagError'),
   promptUpdateSuccess: info('updated'),
   promptCreateError: error('createError'),
   promptCreateSuccess: success('created'),

@@ -1,11 +1,14 @@
 // @vitest-environment happy-dom
+import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createApp, onUnmounted, watch } from 'vue'
+import { createApp, onUnmounted, ref, watch } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
+import { provideToasts } from '#ui/core/toast.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { addPersona } from '#ui/data/personas/personas.ts'
 import { resolvePersonaVersion } from '#ui/data/personas/personaVersions.ts'
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
@@ -103,4 +106,19 @@ it('hands what is typed while a new persona is saved to its own page', async () 
   const editor = await openEditor(id)
   expect([editor.persona!.name, editor.persona!.description, editor.draft.description, editor.isDirty]).toEqual(['Bob', null, 'typed since', true])
   expect((await openEditor()).draft.name).toBe('')
+})
+
+it('tells that tags could not be stored, and counts them as unsaved', async () => {
+  const toasts = ref<{ description?: string }[]>([])
+  provideToasts({ toasts } as never)
+  const editor = await openEditor(personaId)
+  await getWorkspaceDb().run(sql`CREATE TRIGGER isFull BEFORE INSERT ON personasToTags BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
+  editor.draft.tags = ['work']
+  await editor.save()
+  expect([toasts.value, editor.isDirty]).toMatchObject([[{ description: 'Persona saved, but tags could not be saved.' }], true])
+  await editor.saveAsVersion('Second')
+  expect([toasts.value[0]!.description, editor.isDirty]).toEqual(['Persona saved, but tags could not be saved.', true])
+  await getWorkspaceDb().run(sql`DROP TRIGGER isFull`)
+  await editor.save()
+  expect(editor.isDirty).toBe(false)
 })

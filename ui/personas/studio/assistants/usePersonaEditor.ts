@@ -131,10 +131,14 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     }
   }
 
-  async function saveTags(personaId: string, tags: string[]): Promise<void> {
+  /** Tells what came of it: tags that could not be stored still count as changed. */
+  async function keepSaved(personaId: string, { tags, ...content }: PersonaDraft, done: string): Promise<void> {
     const saved = await setPersonaTags(personaId, tags)
-    if (saved.isOk)
-      return invalidateTagFilters()
+    stored.value = { ...content, tags: saved.isOk ? tags : stored.value.tags }
+    if (saved.isOk) {
+      invalidateTagFilters()
+      return tellDone(done)
+    }
     logError('Failed to save the tags of a persona', saved.error)
     tellError(t('personaStudio.editor.tagError'))
   }
@@ -163,8 +167,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
       return undefined
     }
     const { row, written } = saved.value
-    await saveTags(row.id, tags)
-    stored.value = { ...content, tags }
+    await keepSaved(row.id, { ...content, tags }, t('personaStudio.editor.saved'))
     if (written)
       keepVersion(written)
     if (!id) {
@@ -174,7 +177,6 @@ export const usePersonaEditor = defineScopedStore((formId) => {
         useDraft(() => `persona:${row.id}`).value = JSON.stringify({ draft: draft.value })
       unsaved.value = undefined
     }
-    tellDone(t('personaStudio.editor.saved'))
     return row.id
   })
 
@@ -188,17 +190,17 @@ export const usePersonaEditor = defineScopedStore((formId) => {
       return false
     }
     await store.updatePersona(id!, content)
+    const done = t('personaStudio.versions.savedAs', { version: created.value.versionNumber })
     if (tried && !tried.hasChanges && isDirty.value) {
       versions.value = [created.value, ...versions.value]
+      tellDone(done)
     }
     else {
-      await saveTags(id!, tags)
-      stored.value = { ...content, tags }
+      await keepSaved(id!, { ...content, tags }, done)
       keepVersion(created.value)
       if (tried)
-        write(stored.value)
+        write({ ...stored.value, tags })
     }
-    tellDone(t('personaStudio.versions.savedAs', { version: created.value.versionNumber }))
     return true
   })
 

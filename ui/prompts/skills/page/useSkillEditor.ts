@@ -80,9 +80,10 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     const [name, description, instructions] = [written.skillId.trim(), written.description.trim(), written.instructions.trim()]
     const saved = skillId ? await store.updateSkill(skillId, { description, instructions }) : await store.createSkill({ name, description, instructions, folderId, copyOf: written.copyOf })
     if (saved.isOk) {
-      (await store.fileSkill(skillId ?? name, { tags: written.tags })).unwrap(undefined, ({ message }) => notify.showError(message))
-      stored.value = written
-      notify.showSuccess(t(skillId ? 'skills.updated' : 'skills.created'))
+      const filed = await store.fileSkill(skillId ?? name, { tags: written.tags })
+      // Tags that could not be stored still count as changed.
+      stored.value = { ...written, tags: filed.isOk ? written.tags : stored.value.tags }
+      filed.unwrap(() => notify.showSuccess(t(skillId ? 'skills.updated' : 'skills.created')), ({ message }) => notify.showError(message))
       // Its own page goes on with what was typed since.
       if (!skillId && isDirty.value) {
         unsavedTextOf(name).value = JSON.stringify({ ...draft, skillId: name, copyOf: undefined })

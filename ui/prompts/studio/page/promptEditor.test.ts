@@ -1,6 +1,8 @@
+import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { fetchResolvedPromptsLibraryPrompt, saveNewPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
 import { createPromptVersion } from '#ui/data/prompts/promptVersions.ts'
 import { usePromptsLibraryStore } from '../../library/promptsLibraryStore.ts'
@@ -88,4 +90,13 @@ it('makes a new prompt with its tags, named after its first line', async () => {
   const again = usePromptEditor({ promptId: id })
   await again.load()
   expect([again.draft.tags, again.isDirty.value, editor.isDirty.value]).toEqual([['greeting'], false, false])
+})
+
+it('counts tags as unsaved when only the text could be stored', async () => {
+  const editor = await openPrompt()
+  await getWorkspaceDb().run(sql`CREATE TRIGGER isFull BEFORE INSERT ON promptsToTags BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
+  Object.assign(editor.draft, { text: 'better', tags: ['work'] })
+  expect([await editor.save(), editor.isTextDirty.value, editor.isDirty.value]).toEqual([false, false, true])
+  await getWorkspaceDb().run(sql`DROP TRIGGER isFull`)
+  expect([await editor.save(), editor.isDirty.value]).toEqual([true, false])
 })

@@ -89,12 +89,17 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
     Object.assign(draft, { title: stored.title, text: stored.text, tags: [...stored.tags] })
   }
 
-  async function saveTags(promptId: string, tags: string[]): Promise<void> {
+  /** Answers whether they are stored. Otherwise the user has been told, and they still count as changed. */
+  async function saveTags(promptId: string, tags: string[]): Promise<boolean> {
     const saved = await setPromptTags(promptId, tags)
-    if (saved.isErr)
-      return logError('Failed to save the tags of a prompt', saved.error)
+    if (saved.isErr) {
+      logError('Failed to save the tags of a prompt', saved.error)
+      notify.promptTagError()
+      return false
+    }
     stored.tags = saved.value.map(({ name }) => name)
     invalidateTagFilters()
+    return true
   }
 
   /** A prompt is used with the text of a version: the one that is shown gets the new text. */
@@ -117,8 +122,8 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
     }
     await matchLibrary()
     Object.assign(stored, { title, text })
-    if (!sameTags(tags, stored.tags))
-      await saveTags(promptId, tags)
+    if (!sameTags(tags, stored.tags) && !await saveTags(promptId, tags))
+      return false
     notify.promptUpdateSuccess()
     return true
   }
@@ -132,11 +137,11 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
     const promptId = created.value[0]!.id
     id.value = promptId
     Object.assign(stored, { title, text })
-    if (tags.length)
-      await saveTags(promptId, tags)
-    notify.promptCreateSuccess()
+    const areTagsSaved = tags.length === 0 || await saveTags(promptId, tags)
+    if (areTagsSaved)
+      notify.promptCreateSuccess()
     onCreated?.(promptId)
-    return true
+    return areTagsSaved
   }
 
   async function whileSaving(work: () => Promise<boolean>): Promise<boolean> {
