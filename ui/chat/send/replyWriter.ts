@@ -20,7 +20,7 @@ import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMe
 import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
-import { storeReply } from './storeReply.ts'
+import { storeForReply, storeReply } from './storeReply.ts'
 import { streamingMessageIds } from './streamingSplits.ts'
 
 /** What has arrived is safe after this time at most. A row for every word would keep the database busy. */
@@ -119,7 +119,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       return
     const target = shownNode()
     target.attachments = mergeAttachments(target.attachments, added)
-    await updateConversationTextMessage(node.id, { attachments: target.attachments })
+    await storeForReply(node.id, () => updateConversationTextMessage(node.id, { attachments: target.attachments }))
   }
 
   /** Some endpoints look things up in stacks of their own. */
@@ -187,7 +187,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       },
     })
     if (newCalls.length > 0)
-      await saveConversationTextMessageToolCalls([{ messageId: node.id, calls: newCalls }])
+      await storeForReply(node.id, () => saveConversationTextMessageToolCalls([{ messageId: node.id, calls: newCalls }]))
     await Promise.all([addMedia(files), keepRetrieval(providerMetadata)]).catch(error => logError('What belongs under a reply could not be stored', error))
   }
 
