@@ -46,6 +46,8 @@ export async function saveAgentFiles(sent: readonly unknown[]): Promise<Attachme
   if (files.length === 0 || !slug)
     return []
   const { saveFileAttachments } = await import('#ui/context/library/saveFileAttachments.ts')
-  const { saved } = await saveFileAttachments(files, { slug, source: 'agent' })
+  const { saved, failed } = await saveFileAttachments(files, { slug, source: 'agent' })
+  if (failed.length > 0)
+    (await import('#ui/context/store/attachmentErrors.ts')).reportFailedItems(failed.map(({ file, error }) => ({ name: file.name, error })))
   return saved.map(({ id }) => ({ id, isSelected: true }))
 }
