@@ -55,9 +55,11 @@ export function useCompanionConnection() {
   }
 
   async function forget(): Promise<void> {
-    await pellore.forgetConnectionInfo()
+    const forgotten = await pellore.forgetConnectionInfo()
     pellore.disconnect()
-    toast.add({ severity: 'info', summary: t('done'), detail: t(`${texts}.forgetSuccessMessage.detail`), life: 3000 })
+    // The settings tell by themselves what they still hold.
+    if (forgotten.isOk)
+      toast.add({ severity: 'info', summary: t('done'), detail: t(`${texts}.forgetSuccessMessage.detail`), life: 3000 })
   }
 
   return { connectWith, toggleConnection, tryConnectWithClipboardEndpointInfo, checkHealth: () => tell(pellore.checkConnectionHealth()), forget }

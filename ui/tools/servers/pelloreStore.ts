@@ -124,9 +124,9 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
     return saved.map(() => withoutSlash(host))
   }
 
-  async function forgetConnectionInfo(): Promise<void> {
+  async function forgetConnectionInfo(): Promise<Result<unknown>> {
     Object.assign(companion, { host: null, token: null })
-    await Promise.all([settings.setSetting(HOST, null), settings.setSetting(TOKEN, null)])
+    return Result.all(await Promise.all([settings.setSetting(HOST, null), settings.setSetting(TOKEN, null)]))
   }
 
   /** Offers a file that `importAndApplyPelloreInfo` reads. */
