@@ -8,11 +8,11 @@ import type { createReplacement, IncomingWorkspace, Move } from './replacement.t
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
 import { access, constants, cp, mkdir, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { ensureRoom, renamePatiently, whenFull } from '../shell/system/files.ts'
-import { comparablePath } from '../shell/system/nativePaths.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
+import { createLostWorkspaces } from './lostWorkspaces.ts'
 import { removeUnfinished, unfinishedPath } from './relocation.ts'
 import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
@@ -28,19 +28,16 @@ interface WorkspaceArchivesOptions {
   /** Those that keep something of a workspace elsewhere. */
   areas: () => DesktopArea[]
   log: ThreadLog
-  platform?: NodeJS.Platform
 }
 
 /** What cleans a folder may need 100 MB. */
 const RESTS_AFTER_MS = 60_000
 
-/** Workspaces on their way in and out of archives, and databases that were lost and are looked for. */
-export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log, platform = process.platform }: WorkspaceArchivesOptions) {
+/** Workspaces on their way in and out of archives. */
+export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log }: WorkspaceArchivesOptions) {
   const thread = createRestingThread<ArchiveFunctions>({ module: new URL('./archiveService.ts', import.meta.url), settings: undefined, log, restsAfterMs: RESTS_AFTER_MS })
   const root = join(storageRoot, 'archives')
   const downloads = new Map<string, Download & { unreadable: string[] }>()
-  /** Where the browser keeps its pages' files. */
-  const FILE_SYSTEM_ROOT = join(userDataPath, 'browser', 'Default', 'File System')
 
   function pathsOf(id: string) {
     const folder = join(root, normalizeWorkspaceSlug(id))
@@ -209,55 +206,6 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     }
   }
 
-  const comparable = (path: string) => comparablePath(resolve(path), platform)
-  const allowedRoots = new Set<string>([comparable(FILE_SYSTEM_ROOT)])
-
-  function isUnderAllowedRoot(path: string): boolean {
-    const wanted = comparable(path)
-    return [...allowedRoots].some(root => wanted === root || wanted.startsWith(root.endsWith(sep) ? root : root + sep))
-  }
-
-  function assertScanned(path: string): void {
-    if (!path || !isUnderAllowedRoot(path))
-      throw new Error('Invalid workspace file path')
-  }
-
-  async function scanLostWorkspaceFiles(folder: string) {
-    if (!await stat(folder).then(found => found.isDirectory(), () => false))
-      return []
-    allowedRoots.add(comparable(folder))
-    return thread.ask('scan', resolve(folder), databases.openPaths())
-  }
-
-  async function readLostFile({ path }: { path: string }): Promise<Uint8Array> {
-    assertScanned(path)
-    return databases.readFile(path)
-  }
-
-  async function copySurroundings({ path, slug }: { path: string, slug: string }): Promise<void> {
-    assertScanned(path)
-    // Also one that was put aside. Any other name tells that the file was copied away alone.
-    if (!basename(path).startsWith(DATABASE_FILE_NAME))
-      return
-    const folder = dirname(path)
-    const copies = [{ from: join(folder, 'attachments'), to: join(locations.folderOf(normalizeWorkspaceSlug(slug)), 'attachments') }]
-    // "<user data>/data/workspaces/<slug>", here or on an older disk.
-    const [lostSlug, lostUserData] = [basename(folder), resolve(folder, '../../..')]
-    for (const area of areas()) {
-      await area.releaseWorkspace?.(lostSlug)
-      for (const [name, from] of Object.entries(area.foldersOfWorkspace?.(lostSlug, path, lostUserData) ?? {})) {
-        const to = area.placeOfFolder?.(slug, name)
-        if (to)
-          copies.push({ from, to })
-      }
-    }
-    for (const { from, to } of copies) {
-      // Of a link the copy would be another link, and both workspaces would have the same files.
-      if (from !== to && existsSync(from))
-        await cp(await realpath(from), to, { recursive: true, force: false })
-    }
-  }
-
   const handlers: { [C in keyof WorkspaceArchiveRequests]: (request: Parameters<WorkspaceArchiveRequests[C]>[0], caller: Caller) => unknown } = {
     'workspaceArchives:pack': pack,
     'workspaceArchives:fetched': awaitDownload,
@@ -266,18 +214,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     'workspaceArchives:place': place,
     'workspaceArchives:replaceAll': restoreAll,
     'workspaceArchives:discard': discard,
-    'lostWorkspaces:scan': async () => {
-      log.info('Scanning File System directory for lost workspaces')
-      return (await Promise.all([storageRoot, FILE_SYSTEM_ROOT].map(scanLostWorkspaceFiles))).flat()
-    },
-    'lostWorkspaces:scanCustom': ({ root }) => {
-      if (typeof root !== 'string' || !root)
-        return []
-      log.info('Scanning custom directory for lost workspaces', root)
-      return scanLostWorkspaceFiles(root)
-    },
-    'lostWorkspaces:readFile': readLostFile,
-    'lostWorkspaces:copySurroundings': copySurroundings,
+    ...createLostWorkspaces({ userDataPath, storageRoot, locations, databases, areas, log, findFiles: folder => thread.ask('scan', folder, databases.openPaths()) }),
   }
 
   return { handlers, stop: thread.stop, /** What the end of the process left. */ removeUnfinished: () => rm(root, { recursive: true, force: true }) }

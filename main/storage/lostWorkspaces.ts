@@ -1,0 +1,95 @@
+import type { LostWorkspaceFile, WorkspaceArchiveRequests } from '#shared/channels/workspaceArchives.ts'
+import type { DesktopArea } from '../shell/channelRegistry.ts'
+import type { ThreadLog } from '../threads/threadService.ts'
+import type { Databases } from './databases.ts'
+import type { WorkspaceLocations } from './workspaceLocations.ts'
+import { existsSync } from 'node:fs'
+import { cp, realpath, stat } from 'node:fs/promises'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { comparablePath } from '../shell/system/nativePaths.ts'
+import { DATABASE_FILE_NAME } from './storageFiles.ts'
+import { normalizeWorkspaceSlug } from './storagePaths.ts'
+
+interface LostWorkspacesOptions {
+  userDataPath: string
+  storageRoot: string
+  locations: WorkspaceLocations
+  databases: Databases
+  /** Those that keep something of a workspace elsewhere. */
+  areas: () => DesktopArea[]
+  /** Databases of workspaces anywhere below a folder. */
+  findFiles: (folder: string) => Promise<LostWorkspaceFile[]>
+  log: ThreadLog
+}
+
+type LostWorkspaceChannel = Extract<keyof WorkspaceArchiveRequests, `lostWorkspaces:${string}`>
+type Handlers = { [C in LostWorkspaceChannel]: (request: Parameters<WorkspaceArchiveRequests[C]>[0]) => unknown }
+
+/** Looks for databases of workspaces that were lost, and brings back what lies around them. Reads only where it has searched. */
+export function createLostWorkspaces({ userDataPath, storageRoot, locations, databases, areas, findFiles, log }: LostWorkspacesOptions): Handlers {
+  /** Where the browser keeps its pages' files. */
+  const browserFiles = join(userDataPath, 'browser', 'Default', 'File System')
+  const comparable = (path: string) => comparablePath(resolve(path))
+  const allowedRoots = new Set<string>([comparable(browserFiles)])
+
+  function isUnderAllowedRoot(path: string): boolean {
+    const wanted = comparable(path)
+    return [...allowedRoots].some(root => wanted === root || wanted.startsWith(root.endsWith(sep) ? root : root + sep))
+  }
+
+  function assertScanned(path: string): void {
+    if (!path || !isUnderAllowedRoot(path))
+      throw new Error('Invalid workspace file path')
+  }
+
+  async function scanLostWorkspaceFiles(folder: string) {
+    if (!await stat(folder).then(found => found.isDirectory(), () => false))
+      return []
+    allowedRoots.add(comparable(folder))
+    return findFiles(resolve(folder))
+  }
+
+  async function readLostFile({ path }: { path: string }): Promise<Uint8Array> {
+    assertScanned(path)
+    return databases.readFile(path)
+  }
+
+  async function copySurroundings({ path, slug }: { path: string, slug: string }): Promise<void> {
+    assertScanned(path)
+    // Also one that was put aside. Any other name tells that the file was copied away alone.
+    if (!basename(path).startsWith(DATABASE_FILE_NAME))
+      return
+    const folder = dirname(path)
+    const copies = [{ from: join(folder, 'attachments'), to: join(locations.folderOf(normalizeWorkspaceSlug(slug)), 'attachments') }]
+    // "<user data>/data/workspaces/<slug>", here or on an older disk.
+    const [lostSlug, lostUserData] = [basename(folder), resolve(folder, '../../..')]
+    for (const area of areas()) {
+      await area.releaseWorkspace?.(lostSlug)
+      for (const [name, from] of Object.entries(area.foldersOfWorkspace?.(lostSlug, path, lostUserData) ?? {})) {
+        const to = area.placeOfFolder?.(slug, name)
+        if (to)
+          copies.push({ from, to })
+      }
+    }
+    for (const { from, to } of copies) {
+      // Of a link the copy would be another link, and both workspaces would have the same files.
+      if (from !== to && existsSync(from))
+        await cp(await realpath(from), to, { recursive: true, force: false })
+    }
+  }
+
+  return {
+    'lostWorkspaces:scan': async () => {
+      log.info('Scanning File System directory for lost workspaces')
+      return (await Promise.all([storageRoot, browserFiles].map(scanLostWorkspaceFiles))).flat()
+    },
+    'lostWorkspaces:scanCustom': ({ root }) => {
+      if (typeof root !== 'string' || !root)
+        return []
+      log.info('Scanning custom directory for lost workspaces', root)
+      return scanLostWorkspaceFiles(root)
+    },
+    'lostWorkspaces:readFile': readLostFile,
+    'lostWorkspaces:copySurroundings': copySurroundings,
+  }
+}
