@@ -1,7 +1,7 @@
 import type { Zippable } from 'fflate'
+import type { ArchiveFiles } from '#ui/data/exchange/unpackArchive.ts'
 import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { inArray } from 'drizzle-orm'
-import { unzip } from 'fflate'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -9,8 +9,8 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { isPlainFileName } from '#ui/data/exchange/fileNames.ts'
-import { limitUnpacking } from '#ui/data/exchange/limitUnpacking.ts'
 import { withPlacedAttachments } from '#ui/data/exchange/placeAttachments.ts'
+import { unpackArchive } from '#ui/data/exchange/unpackArchive.ts'
 import { packFiles } from '#ui/data/files/fileArchives.ts'
 import { readWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
@@ -46,8 +46,6 @@ export async function exportZippedItemsFile({ folder, payloadFileName, attachmen
     files[`${folder}/attachments/${fileId}`] = new Uint8Array(await (await readWorkspaceFile(fullAttachmentPath(workspaceSlug, fileId))).arrayBuffer())
   return packFiles(files)
 }
-
-type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
 
 const isIgnored = (path: string) => path.endsWith('/') || path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.'))
 
@@ -99,22 +97,17 @@ async function restoreAttachments({ attachments = [], attachmentIds }: ImportedR
   })
 }
 
-async function unpackItems(archive: Blob): Promise<ArchiveFiles> {
-  const data = new Uint8Array(await archive.arrayBuffer())
-  return new Promise<ArchiveFiles>((resolve, reject) => unzip(data, { filter: limitUnpacking(data.length) }, (error, files) => error ? reject(error) : resolve(files as ArchiveFiles)))
-}
-
 type PayloadHandler<T> = (payload: string, restoreImportedAttachments: (references: ImportedReferences) => Promise<Map<string, string>>) => Promise<Result<T>>
 
 /** Hands the items of an archive to whoever stores them. No file of the workspace is replaced. */
 export async function importZippedItemsFile<T>(archive: Blob, { slug }: Pick<WorkspaceRow, 'slug'>, payloadFileName: string, storeItems: PayloadHandler<T>): Promise<Result<T>> {
   try {
-    const entries = await unpackItems(archive)
+    const entries = await unpackArchive(archive)
     const payloadPath = findImportPayloadPath({ fileName: payloadFileName, filePaths: Object.keys(entries) })
     if (!payloadPath)
       throw new Error('Failed to extract zipped file')
     const prefix = `${payloadPath.slice(0, payloadPath.lastIndexOf('/') + 1)}attachments/`
-    const files = Object.fromEntries(Object.entries(entries).filter(([path]) => path.startsWith(prefix) && !path.endsWith('/')).map(([path, bytes]) => [path.split('/').at(-1)!, bytes]))
+    const files = Object.fromEntries(Object.entries(entries).filter(([path]) => path.startsWith(prefix)).map(([path, bytes]) => [path.split('/').at(-1)!, bytes]))
     return await storeItems(new TextDecoder().decode(entries[payloadPath]), references => restoreAttachments(references, slug, files))
   }
   catch (error) {

@@ -59,7 +59,7 @@ function readDocument({ attachmentFiles, splits, ...conversation }: Conversation
 
 const parse = (bytes: Uint8Array | undefined) => tryParseJson(new TextDecoder().decode(bytes))
 
-async function readArchive(archive: Uint8Array): Promise<ReadConversation> {
+async function readArchive(archive: Blob): Promise<ReadConversation> {
   const entries = await unpackArchive(archive)
   const paths = Object.keys(entries).map(path => path.split('/')).filter(([folder, ...path]) => path.length > 0 && folder !== '__MACOSX')
   const folder = paths[0]?.[0]
@@ -91,7 +91,7 @@ export async function readConversationFile(file: File): Promise<ReadConversation
   try {
     if (/\.vornconv$/i.test(file.name)) {
       assertReadable(file, MAX_BYTES)
-      return await readArchive(new Uint8Array(await file.arrayBuffer()))
+      return await readArchive(file)
     }
     const { json, files } = await separateAttachmentFiles(file)
     assertReadable(json, MAX_TEXT)
