@@ -1,12 +1,10 @@
 import type { Result } from '#ui/core/result.ts'
-import type { MenuItem } from '../menus/menuItem.ts'
 import type { TreeFlags } from '../tree/treeNodes.ts'
 import type { TreeDragHandlers } from '../tree/useTreeDragAndDrop.ts'
 import type { StudioNode } from './StudioTree.vue'
 import { computed, ref, watch } from 'vue'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { useTreeDragAndDrop } from '../tree/useTreeDragAndDrop.ts'
-import { buildToggleAllFoldersMenuItem, useTreeFolderExpansion } from '../tree/useTreeFolderExpansion.ts'
+import { useTreeFolderExpansion } from '../tree/useTreeFolderExpansion.ts'
 import { useTreeSelection } from './useTreeSelection.ts'
 
 export type FolderTreeNode = StudioNode & { key: string }
@@ -26,7 +24,7 @@ interface FolderTreeOptions<Node extends FolderTreeNode> {
 export function useFolderTree<Node extends FolderTreeNode>({ nodes, isSearching, currentKey, folders, updateFolder, moveItems }: FolderTreeOptions<Node>) {
   const storedExpanded = ref<TreeFlags>({})
   watch(folders, known => storedExpanded.value = { ...Object.fromEntries(known.map(({ id, isExpanded }) => [id, isExpanded])), ...storedExpanded.value }, { immediate: true })
-  const { areAllFoldersExpanded, setFolderExpanded, toggleFolderExpanded, toggleAllFolders } = useTreeFolderExpansion({
+  const { setFolderExpanded, toggleFolderExpanded, toggleAllItem } = useTreeFolderExpansion({
     expandedKeys: storedExpanded,
     folderIds: () => folders().map(({ id }) => id),
     persistExpanded: async (id, isExpanded) => (await updateFolder(id, { isExpanded })).unwrap(),
@@ -66,7 +64,7 @@ export function useFolderTree<Node extends FolderTreeNode>({ nodes, isSearching,
     selectionKeys,
     selectedItems,
     toggleFolder: (id: string): void => void (isSearching() || toggleFolderExpanded(id)),
-    toggleAllItem: computed((): MenuItem => buildToggleAllFoldersMenuItem({ areAllFoldersExpanded: areAllFoldersExpanded.value, onToggle: toggleAllFolders, t: key => t(key) })),
+    toggleAllItem,
     drag: computed(() => isSearching() ? undefined : drag),
   }
 }

@@ -2,6 +2,7 @@ import type { MaybeRefOrGetter, Ref } from 'vue'
 import type { MenuItem } from '../menus/menuItem.ts'
 import type { TreeFlags } from './treeNodes.ts'
 import { computed, toValue } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 
 interface FolderExpansionOptions {
@@ -42,19 +43,17 @@ export function useTreeFolderExpansion({ expandedKeys, folderIds, persistExpande
       await persist(id, flag, before.get(id)!)
   }
 
+  const toggleAllFolders = () => setAllFoldersExpanded(!areAllFoldersExpanded.value)
+
   return {
     areAllFoldersExpanded,
     setFolderExpanded,
     toggleFolderExpanded: (folderId: string) => setFolderExpanded(folderId, !isExpanded(folderId)),
     setAllFoldersExpanded,
-    toggleAllFolders: () => setAllFoldersExpanded(!areAllFoldersExpanded.value),
+    toggleAllFolders,
+    /** For the tree's menu. */
+    toggleAllItem: computed((): MenuItem => areAllFoldersExpanded.value
+      ? { label: t('collapseAllFolders'), icon: 'tabler:fold-up', command: () => void toggleAllFolders() }
+      : { label: t('expandAllFolders'), icon: 'tabler:fold-down', command: () => void toggleAllFolders() }),
   }
-}
-
-interface ToggleAllOptions { areAllFoldersExpanded: boolean, onToggle: () => unknown, t: (key: string) => string }
-
-export function buildToggleAllFoldersMenuItem({ areAllFoldersExpanded, onToggle, t }: ToggleAllOptions): MenuItem {
-  return areAllFoldersExpanded
-    ? { label: t('collapseAllFolders'), icon: 'tabler:fold-up', command: () => void onToggle() }
-    : { label: t('expandAllFolders'), icon: 'tabler:fold-down', command: () => void onToggle() }
 }

@@ -7,7 +7,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { findTeamSharing } from '#ui/core/teamSharing.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
-import { buildToggleAllFoldersMenuItem, useTreeFolderExpansion } from '#ui/kit/tree/useTreeFolderExpansion.ts'
+import { useTreeFolderExpansion } from '#ui/kit/tree/useTreeFolderExpansion.ts'
 import { describeFolder, describeStack, exportFolder, exportStack, tellLeftOut } from '../archives/exportStacks.ts'
 import { importStacks } from '../archives/importStacks.ts'
 import { useMigration } from '../classic/useMigration.ts'
@@ -213,7 +213,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     ]
   }
 
-  const { areAllFoldersExpanded, toggleAllFolders } = useTreeFolderExpansion({
+  const { toggleAllItem } = useTreeFolderExpansion({
     expandedKeys: toRef(store, 'expandedKeys'),
     folderIds: () => store.folders.map(({ id }) => id),
     persistExpanded: async (id, isExpanded) => (await store.updateFolder(id, { isExpanded })).unwrap(),
@@ -224,7 +224,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     { separator: true },
     { label: t('knowledgeStack.import.label'), icon: 'tabler:package-import', command: () => void importStacks() },
     { separator: true },
-    buildToggleAllFoldersMenuItem({ areAllFoldersExpanded: areAllFoldersExpanded.value, onToggle: toggleAllFolders, t: key => t(key) }),
+    toggleAllItem.value,
   ]
 
   return { stackMenu, folderMenu, rootMenu, deleteStacks, moveStacks, moveFolders }
