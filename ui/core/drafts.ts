@@ -50,6 +50,12 @@ export function useDraft(key: () => string): Ref<string | undefined> {
   })
 }
 
+/** The same for a field: what is empty there is no draft. */
+export function useDraftText(key: () => string): Ref<string> {
+  const draft = useDraft(key)
+  return computed({ get: () => draft.value ?? '', set: text => (draft.value = text || undefined) })
+}
+
 /** What was being written about something that is gone. */
 function forgetDraftsOf(ids: readonly string[]): void {
   writeDrafts()
