@@ -7,7 +7,12 @@ export function useDeletionQuestions({ isAlwaysAsked = false } = {}) {
   const { confirmDelete } = useConfirmDialogs()
   return {
     /** A note tells what else comes of it, so it is always asked. */
-    askToDelete: (onConfirm: () => unknown, note?: string) => confirmDelete({ header: t('message.delete'), message: formatSentences([t('message.deleteConfirm'), note]), isAlwaysAsked: isAlwaysAsked || note !== undefined, onConfirm }),
+    askToDelete: (onConfirm: () => unknown, note?: string, question = t('message.deleteConfirm')) => confirmDelete({
+      header: t('message.delete'),
+      message: formatSentences([question, note]),
+      isAlwaysAsked: isAlwaysAsked || note !== undefined,
+      onConfirm,
+    }),
     askToDeleteWithDescendants: (onConfirm: () => unknown) => confirmDelete({ header: t('message.deleteWithDescendantsHeader'), message: t('message.deleteWithDescendantsConfirm'), isAlwaysAsked, onConfirm }),
   }
 }
