@@ -28,19 +28,22 @@ function readConversations(databasePath: string): string[] {
   }
 }
 
+interface AgentFolder { agent: string, name: string, folder: string }
+
+const foldersIn = (path: string) => existsSync(path) ? readdirSync(path, { withFileTypes: true }).filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name) : []
+
+function listFolders(userDataPath: string): AgentFolder[] {
+  const sessions = sessionsFolder(join(userDataPath, 'agents'))
+  return foldersIn(sessions).flatMap(agent => foldersIn(join(sessions, agent)).map(name => ({ agent, name, folder: join(sessions, agent, name) })))
+}
+
+const byArchivedName = (kind: Kind, folders: AgentFolder[]) => Object.fromEntries(folders.map(({ agent, name, folder }) => [`${kind}.${agent}.${name}`, folder]))
+
 /** What agents have written without a folder of the user's, by the names that it has in archives, and the way back. */
 export function createArchivedFolders({ userDataPath, log }: { userDataPath: string, log: Pick<DesktopLogger, 'warn'> }) {
-  function allFolders(root = userDataPath): { agent: string, name: string, folder: string }[] {
-    const sessions = sessionsFolder(join(root, 'agents'))
-    const foldersIn = (path: string) => existsSync(path) ? readdirSync(path, { withFileTypes: true }).filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name) : []
-    return foldersIn(sessions).flatMap(agent => foldersIn(join(sessions, agent)).map(name => ({ agent, name, folder: join(sessions, agent, name) })))
-  }
-
-  const byArchivedName = (kind: Kind, folders: ReturnType<typeof allFolders>) => Object.fromEntries(folders.map(({ agent, name, folder }) => [`${kind}.${agent}.${name}`, folder]))
-
   return {
-    foldersOfWorkspace(_slug: string, databasePath: string, root?: string): Record<string, string> {
-      const folders = allFolders(root)
+    foldersOfWorkspace(_slug: string, databasePath: string, root = userDataPath): Record<string, string> {
+      const folders = listFolders(root)
       if (folders.length === 0)
         return {}
       try {
@@ -54,7 +57,7 @@ export function createArchivedFolders({ userDataPath, log }: { userDataPath: str
       }
     },
     /** Also what deleted conversations have left, which the user was told to find there. */
-    foldersOfAll: () => byArchivedName('agent-remains', allFolders()),
+    foldersOfAll: () => byArchivedName('agent-remains', listFolders(userDataPath)),
     placeOfFolder(_slug: string, archivedName: string): string | undefined {
       const [, kind, agent, name] = ARCHIVED_NAME.exec(archivedName) ?? []
       const place = agent && name ? join(sessionsFolder(join(userDataPath, 'agents')), agent, name) : undefined
