@@ -5,7 +5,7 @@ const MOST_WORDS = 50
 export type Joint = ' ' | ' OR '
 
 /** Of a long text the words that tell most: short ones are common. */
-export const longest = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
+export const longestWords = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
 
 /** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. */
 export const withoutVowelSigns = (text: string): string => text.replace(/[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]/g, '')
@@ -13,7 +13,7 @@ export const withoutVowelSigns = (text: string): string => text.replace(/[\u0591
 /** Each word as a text of its own, so that nothing a user types is an operator. */
 export function toTextQuery(text: string, joint: Joint = ' '): string {
   const terms = withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
-  return (joint === ' ' ? terms : longest(terms)).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
+  return (joint === ' ' ? terms : longestWords(terms)).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
 }
 
 /** For the index a sentence of these scripts is one word, or a word with its endings another one. */
@@ -34,7 +34,7 @@ const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu,
  * their rarity is known: "where", "does" and "when" stand in texts on anything.
  */
 export function createWordShare(question: string, rarityOf: (word: string) => number = () => 1): (text: string) => number {
-  const words = longest(wordsIn(question).map(plain))
+  const words = longestWords(wordsIn(question).map(plain))
   const weights = new Map(words.map(word => [word, (word.length * rarityOf(word)) ** 2]))
   const weigh = (some: string[]) => some.reduce((sum, word) => sum + weights.get(word)!, 0)
   const all = weigh(words)

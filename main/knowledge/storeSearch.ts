@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 import type { Joint } from './questionWords.ts'
-import { createWordShare, longest, splitQuestion, toSimilarity, toTextQuery, wordsIn } from './questionWords.ts'
+import { createWordShare, longestWords, splitQuestion, toSimilarity, toTextQuery, wordsIn } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
@@ -46,7 +46,7 @@ function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limi
       WHERE knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
     ), weights AS (SELECT word, 1.0 / count(*) AS weight FROM found GROUP BY word)
     SELECT row, sum(weight) AS score FROM found JOIN weights USING (word) GROUP BY row ORDER BY score DESC LIMIT :limit`)
-  return found.all({ words: JSON.stringify(longest(words)), stackId, limit }) as unknown as Candidate[]
+  return found.all({ words: JSON.stringify(longestWords(words)), stackId, limit }) as unknown as Candidate[]
 }
 
 function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number, joint?: Joint): Candidate[] {

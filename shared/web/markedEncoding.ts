@@ -18,13 +18,12 @@ export function markedEncoding(bytes: Uint8Array): string | undefined {
   return ['utf-16le', 'utf-16be', 'utf-32le', 'utf-32be'].find(encoding => PLAIN_LETTERS.test(createTextDecoder(encoding).decode(bytes.subarray(0, 64))))
 }
 
-/** Nobody reads texts in smaller parts. */
-const PART = 16 * 1024
+/** What is shorter is a whole text, and no part of one whose last character may be cut. */
+const SHORTEST_PART = 16 * 1024
 
 export function isUtf8(bytes: Uint8Array): boolean {
   try {
-    // The last character of a part may be cut.
-    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: bytes.length >= PART })
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: bytes.length >= SHORTEST_PART })
     return true
   }
   catch {

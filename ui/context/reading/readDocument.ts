@@ -1,4 +1,5 @@
 import type { ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
+import type { OfficeFileType } from './readOfficeFile.ts'
 import { isWebPage, nameOfPacked } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
 import { isMail } from './mailHead.ts'
@@ -48,7 +49,7 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   const paths = new Set<string>()
   await unpack(bytes, path => !paths.add(path))
   const has = (path: string) => paths.has(path)
-  const readOffice = async (fileType: Parameters<typeof import('./readOfficeFile.ts')['readOfficeFile']>[1]) =>
+  const readOffice = async (fileType: OfficeFileType) =>
     (await import('./readOfficeFile.ts')).readOfficeFile(await unpack(bytes, isOfficeText), fileType)
   // Some programs number it.
   if (paths.keys().some(path => /^word\/document\d*\.xml$/.test(path)))

@@ -66,8 +66,10 @@ function describe({ title, author, subject, keywords, created, modified }: Offic
   return { title, author, subject, keywords: keywords?.split(/[,;]/).map(word => word.trim()).filter(Boolean), createdDate: dateOf(created), modifiedDate: dateOf(modified) }
 }
 
+export type OfficeFileType = 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'
+
 /** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams. */
-export async function readOfficeFile(files: ArchiveFiles, fileType: 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'): Promise<ReadDocument> {
+export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileType): Promise<ReadDocument> {
   const archive = packPlainly(fileType === 'docx' ? writeSymbols(files) : files)
   const { content, metadata } = await parseOffice(archive.buffer, { fileType, ignoreComments: true, ignoreHeadersAndFooters: true, ignoreSlideMasters: true, allowRemoteAssets: false }).catch((error: OfficeError) => {
     throw new UnreadableFile((error.officeIssue?.code ?? '').startsWith('PASSWORD') ? 'protected' : 'damaged', { cause: error })
