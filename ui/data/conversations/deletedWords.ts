@@ -12,7 +12,7 @@ const KEY = SETTINGS_KEYS.CONVERSATION.WORDS_DELETED_AT
 const PAGES_PER_STEP = 100
 
 /** The index of the search keeps the words of deleted messages until its parts are merged. */
-export async function forgetDeletedWords(): Promise<void> {
+async function forgetDeletedWords(): Promise<void> {
   const db = getWorkspaceDb()
   const countChanges = db.values<[number]>(sql`SELECT total_changes()`)
   // A negative number takes in all parts that there are by now; the others go on with them.
