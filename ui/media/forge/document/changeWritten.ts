@@ -1,31 +1,51 @@
-import { lettersOf, maskSigns, withoutBlanks } from './letters.ts'
+import { diffArrays } from 'diff'
 
-/** Puts what was changed in one paragraph into the text as it was written. Answers nothing where its place cannot be told, or little is left of what was there. */
-export function changeWritten(written: string, before: string, after: string): string | undefined {
-  const mask = maskSigns(before)
-  const shorter = Math.min(before.length, after.length)
-  let start = 0
-  while (start < shorter && before[start] === after[start])
-    start++
-  let end = 0
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end))
-    end++
-  if (start + end < after.length / 4)
-    return undefined
-  // Only letters stand in both.
-  while (start > 0 && mask[start] === ' ')
-    start--
-  while (end > 0 && (before.length - end <= start || mask.at(-1 - end) === ' '))
-    end--
+/** Comparing texts that have less in common takes seconds. */
+export const MOST_CHANGES = 1000
 
-  const places = maskSigns(written).matchAll(/[^ ]/g).map(({ index }) => index).toArray()
-  const [letters, own] = [withoutBlanks(mask), lettersOf(written)]
-  const first = withoutBlanks(mask.slice(0, start)).length
-  const last = withoutBlanks(mask.slice(0, before.length - end)).length - 1
-  // Counted from the beginning, or from the end where the editor has left something out before.
-  const shift = own.startsWith(letters.slice(0, last + 1)) ? 0 : own.length - letters.length
-  if (shift !== 0 && !own.endsWith(letters.slice(first)))
-    return undefined
-  const [from, to] = [start > 0 ? places[first + shift] : 0, end > 0 ? places[last + shift]! + 1 : written.length]
-  return written.slice(0, from) + after.slice(start, after.length - end) + written.slice(to)
+interface Change { from: number, to: number, text: string }
+
+/** Words, and each other sign by itself. */
+const partsOf = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}]+|[\s\S]/gu) ?? []
+
+/** What makes the second text of the first one, in its order. */
+function changesBetween(first: string, second: string, start = 0): Change[] {
+  let at = start
+  const compared = diffArrays(partsOf(first), partsOf(second), { maxEditLength: MOST_CHANGES })
+  if (!compared) {
+    const [lines, others] = [first, second].map(text => text.split(/(?<=\n)(?!\s*\n)/)) as [string[], string[]]
+    // The editor may have another sign for each line of a long list.
+    return lines.length > 1 && lines.length === others.length
+      ? lines.flatMap((line, index) => changesBetween(line, others[index]!, (at += line.length) - line.length))
+      : [{ from: start, to: start + first.length, text: second }]
+  }
+  const changes: Change[] = []
+  for (const { added, removed, value } of compared) {
+    const text = value.join('')
+    if (!added && !removed) {
+      at += text.length
+      continue
+    }
+    if (changes.at(-1)?.to !== at)
+      changes.push({ from: at, to: at, text: '' })
+    const change = changes.at(-1)!
+    if (added)
+      change.text += text
+    else
+      change.to = at += text.length
+  }
+  return changes
+}
+
+/** Does to a paragraph as it was written what was done to it in the editor, which had written it as `before`. Where both differ from that, the editor's text holds. */
+export function changeWritten(written: string, before: string, after: string): string {
+  const edits = changesBetween(before, after)
+  const own = changesBetween(before, written).filter(({ from, to }) => !edits.some(edit => edit.from < to && from < edit.to))
+  let text = ''
+  let at = 0
+  for (const change of [...own, ...edits].sort((a, b) => a.from - b.from || a.to - b.to)) {
+    text += before.slice(at, change.from) + change.text
+    at = change.to
+  }
+  return text + before.slice(at)
 }

@@ -88,7 +88,10 @@ async function renderPiece(markdown: string, isPrompt: boolean): Promise<string>
   try {
     const { html } = await renderBesidePage({ markdown, isPrompt, modules: isPrompt ? PROMPT_MODULES : MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })
     const shown = withoutMessageParts(html)
-    return isPrompt || shown.startsWith('<p class="plain-text"') ? keepLines(shown) : markLineEnds(shown)
+    // Prompts show codes as they are typed, also those that `notesAsText` has written.
+    if (isPrompt)
+      return keepLines(shown.replaceAll('&amp;#91;^', '[^'))
+    return shown.startsWith('<p class="plain-text"') ? keepLines(shown) : markLineEnds(shown)
   }
   catch (error) {
     logWarn('A part of a document is opened as plain text', error)

@@ -1,7 +1,7 @@
 import type { Pair } from './paragraphs.ts'
 import { diffArrays } from 'diff'
-import { changeWritten } from './changeWritten.ts'
-import { MOST_CHANGES, pairUp, paragraphsOf, wouldJoin } from './paragraphs.ts'
+import { changeWritten, MOST_CHANGES } from './changeWritten.ts'
+import { pairUp, paragraphsOf, wouldJoin } from './paragraphs.ts'
 
 const withoutEnd = (text: string): string => text.replace(/[ \t\r\n]+$/, '')
 
@@ -23,6 +23,8 @@ function findOrigins(before: string[], after: string[]): (number | undefined)[] 
 
 /** Links may have their targets in lines of their own, which the editor does not show. */
 const DEFINITION = /^ {0,3}\[(?!\^)[^\]\n]+\]:.*$/gm
+const nameOf = (definition: string): string => definition.slice(definition.indexOf('['), definition.indexOf(']') + 1)
+const isUsedIn = (text: string) => (definition: string): boolean => text.toLowerCase().includes(nameOf(definition).toLowerCase())
 
 /**
  * The changed text of a document, in which all that nobody has edited stands as it was written.
@@ -37,14 +39,15 @@ export async function keepUnedited(written: string, before: string, after: strin
     place += pair.before.length
   }
   const origins = findOrigins(old, next)
-  const definitions = written.match(DEFINITION)?.filter(line => !before.includes(line)) ?? []
+  const definitions = written.match(DEFINITION)?.filter(line => !before.includes(`${nameOf(line)}:`)) ?? []
 
   async function write({ before, written }: Pair, after: string): Promise<string> {
     const old = before.join('\n\n')
     if (after === old || written === old)
       return after === old ? written : after
     const changed = changeWritten(written, old, after)
-    return changed !== undefined && await read([changed, ...definitions].join('\n\n')) === after ? changed : after
+    const shown = changed.replace(DEFINITION, line => definitions.includes(line) ? '' : line)
+    return await read([shown, ...definitions.filter(isUsedIn(shown))].join('\n\n')) === after ? changed : after
   }
 
   const parts: { text: string, now: string, gap: string }[] = []
@@ -58,7 +61,9 @@ export async function keepUnedited(written: string, before: string, after: strin
     const count = pair?.before.length ?? 1
     const now = next.slice(at, at + count).join('\n\n')
     const own = withoutEnd(pair?.written ?? '')
-    const part = { now, text: own ? await write({ ...pair!, written: own }, now) : now, gap: pair?.written.slice(own.length) || '\n\n' }
+    const gap = pair?.written.slice(own.length) ?? ''
+    // The last one may end with its line.
+    const part = { now, text: own ? await write({ ...pair!, written: own }, now) : now, gap: /\n\s*\n/.test(gap) ? gap : '\n\n' }
     const above = parts.at(-1)
     // The editor keeps apart what stands below each other only now.
     if (above && origin !== follower && wouldJoin(above.now, part.text)) {
@@ -70,6 +75,5 @@ export async function keepUnedited(written: string, before: string, after: strin
     at += count
   }
   const text = parts.map(({ text, gap }) => text + gap).join('')
-  const isMissing = (line: string) => !text.includes(line) && text.toLowerCase().includes(line.slice(line.indexOf('['), line.indexOf(']') + 1).toLowerCase())
-  return withoutEnd(text + definitions.filter(isMissing).join('\n'))
+  return withoutEnd(text + definitions.filter(line => !text.includes(line) && isUsedIn(text)(line)).join('\n'))
 }

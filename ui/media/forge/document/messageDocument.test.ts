@@ -84,9 +84,22 @@ So $a^2$, thus: $$x = 1$$ holds[^1]. See [Noether][n] and https://example.org/a_
 [^1]: By definition.
 
 [n]: https://example.org/noether`,
+  'a mail from Windows': 'Hello Ann,\r\nhere it is.\r\n\r\n* one\r\n* two\r\n\r\nBest,\r\nBob',
+  'a text with other line ends': 'One line\u2028and another.\n\nThe end.\u2029Really.\n\nThen.',
+  'a guide': `Use [\`npm\`][1] or **\`yarn\`**, _not_ [bower][b].
+
+* [\`install\`](#install): __first__
+* [Docs][1], then [more][b]
+
+Sources:
+[2]: https://example.org/2
+
+[1]: https://example.org/npm
+[b]: #bower`,
 }
 const PROMPTS = {
   'a pasted table': 'Name\tAge\nAnn\t5\n\n1. one\n\n2. two\tthree\n\nEnd',
+  'a note': 'Is this[^1] true?\n\n[^1]: By definition.\n\nThanks',
   'a command': '\u3000curl https://example.org/a_b -H "X: 1" | jq .\n<task>\n  do *this*, me@example.org\n</task>\n\n# no heading',
 }
 
@@ -97,7 +110,7 @@ it.each([
   const message = messageOf(text!, role)
   const document = await readDocument(message)
   const places = placesIn(edit(document))
-  expect(places.length).toBeGreaterThan(3)
+  expect(places.length).toBeGreaterThan(2)
   for (const place of places) {
     const editor = edit(document)
     editor.commands.insertContentAt(place, 'Ω')
@@ -105,6 +118,22 @@ it.each([
     expect(written).toContain('Ω')
     expect(written.replace('Ω', '')).toBe(text)
   }
+})
+
+it('keeps what stands between two changes of a list', async () => {
+  const message = messageOf('* one\n* __two__ [`a`][b]\n* three\n\n[b]: #b')
+  const editor = edit(await readDocument(message))
+  const places = placesIn(editor)
+  editor.chain().insertContentAt(places.at(-1)!, 'Ω').insertContentAt(places[0]!, 'Ω').run()
+  expect(await writeDocument(message, editor.getHTML())).toBe('* oΩne\n* __two__ [`a`][b]\n* tΩhree\n\n[b]: #b')
+})
+
+it('keeps a long list that is set in another way than the editor does it', async () => {
+  const list = Array.from({ length: 300 }, (_, index) => `* __${index}__`).join('\n')
+  const message = messageOf(list)
+  const editor = edit(await readDocument(message))
+  editor.commands.insertContentAt(editor.state.doc.content.size - 3, 'Ω')
+  expect(await writeDocument(message, editor.getHTML())).toBe(`${list.slice(0, -2)}Ω__`)
 })
 
 it('keeps two lists apart when nothing stands between them any more', async () => {
@@ -117,10 +146,11 @@ it('keeps two lists apart when nothing stands between them any more', async () =
 
 it.each([
   ['a new paragraph', (editor: Editor) => editor.commands.insertContentAt(editor.state.doc.child(0).nodeSize, '<p>New.</p>'), '* a\n\nNew.\n\nb_c_\nd\n\n\n***\ne'],
+  ['a new paragraph at the end', (editor: Editor) => editor.commands.insertContentAt(editor.state.doc.content.size, '<p>New.</p>'), '* a\n\nb_c_\nd\n\n\n***\ne\n\nNew.'],
   ['a paragraph less', (editor: Editor) => editor.commands.deleteRange({ from: editor.state.doc.child(0).nodeSize, to: editor.state.doc.child(0).nodeSize + editor.state.doc.child(1).nodeSize }), '* a\n\n***\ne'],
   ['another text', (editor: Editor) => editor.commands.setContent('<p>All is <b>new</b>.</p>'), 'All is **new**.'],
 ])('writes %s', async (_, change, expected) => {
-  const message = messageOf('* a\n\nb_c_\nd\n\n\n***\ne')
+  const message = messageOf('* a\n\nb_c_\nd\n\n\n***\ne\n')
   const editor = edit(await readDocument(message))
   change(editor)
   expect(await writeDocument(message, editor.getHTML())).toBe(expected)

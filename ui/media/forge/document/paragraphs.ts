@@ -1,5 +1,5 @@
 import { diffArrays } from 'diff'
-import { lettersOf } from './letters.ts'
+import { MOST_CHANGES } from './changeWritten.ts'
 
 /** One or more paragraphs as the editor writes them, and the same as they stand in the message. */
 export interface Pair { before: string[], written: string }
@@ -7,8 +7,9 @@ export interface Pair { before: string[], written: string }
 const FENCE = /^[ \t]*(`{3,}|~{3,})/
 const ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:[ \t]|$)/
 
-/** Comparing texts that have less in common takes seconds. */
-export const MOST_CHANGES = 1000
+/** Blanks, markup and signs, of which markdown is made and which everybody sets in another way; of a line across the text one is left. */
+const SIGNS = /(^ {0,3}(?:[-*_][ \t]*){3,}$)|<!--[\s\S]*?-->|<\/?[a-z][a-z\d-]*(?:\s[^<>]*)?>|\s|(?![!?])\p{ASCII}(?<![a-z\d])/gimu
+const lettersOf = (text: string): string => text.replace(SIGNS, (_, line?: string) => line ? '—' : '')
 
 /** Cuts a text at its blank lines, each of which stays with what it follows. Code and lists are one paragraph. */
 export function paragraphsOf(text: string): string[] {
@@ -16,7 +17,7 @@ export function paragraphsOf(text: string): string[] {
   let fence: string | undefined
   let isList = false
   let isAfterBlank = false
-  for (const line of text.match(/.*\n|.+$/g) ?? []) {
+  for (const line of text.match(/[^\n]*\n|[^\n]+$/g) ?? []) {
     const isBlank = !line.trim()
     if (isAfterBlank && !isBlank && !fence && !(isList && (ITEM.test(line) || /^(?: {2}|\t)/.test(line)))) {
       isList = false
@@ -49,7 +50,7 @@ function takePair(before: string[], written: string[]): Pair {
   return { before: before.splice(0, isAlike ? i : before.length), written: written.splice(0, isAlike ? j : written.length).join('') }
 }
 
-/** Finds where each paragraph of the editor comes from; nothing where the texts have too little in common. */
+/** Finds where each paragraph of the editor comes from. */
 export function pairUp(before: string[], written: string[]): Pair[] {
   const pairs: Pair[] = []
   let [i, j] = [0, 0]
@@ -75,6 +76,6 @@ export function pairUp(before: string[], written: string[]): Pair[] {
     b += removed ? count : 0
     w += added ? count : 0
   }
-  takeUpTo(b, w)
+  takeUpTo(before.length, written.length)
   return pairs
 }

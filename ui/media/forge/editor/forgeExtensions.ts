@@ -1,4 +1,4 @@
-import type { AnyExtension } from '@tiptap/core'
+import type { AnyExtension, Mark } from '@tiptap/core'
 import { Extension } from '@tiptap/core'
 import { Details, DetailsContent, DetailsSummary } from '@tiptap/extension-details'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -43,10 +43,17 @@ const softBreaks = Extension.create({
   }],
 })
 
+/** Code within a text may be bold or a link. It is marked last: markdown knows nothing within code. */
+const basics = StarterKit.extend({
+  addExtensions() {
+    return this.parent!().map(extension => extension.name === 'code' ? (extension as Mark).extend({ excludes: 'code', priority: 1 }) : extension)
+  },
+})
+
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
 export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
   return [
-    StarterKit.configure({ listItem: false, link: { openOnClick: false, defaultProtocol: 'https' } }),
+    basics.configure({ listItem: false, link: { openOnClick: false, defaultProtocol: 'https' } }),
     ...tables,
     listItem,
     formula,
