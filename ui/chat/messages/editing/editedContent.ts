@@ -3,7 +3,7 @@ import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
 
 /** Without blank lines around it. The first line keeps its indentation: it may be code, or a paragraph in Japanese. */
-export const withoutBlankEnds = (text: string): string => text.replace(/^(?:[ \t]*\n)+|[ \t\n]+$/g, '')
+export const withoutBlankEnds = (text: string): string => text.replace(/^(?:[ \t\r]*\n)+|[ \t\r\n]+$/g, '')
 
 /**
  * A message's content with a new text; what a model thought, called or attached stays.
