@@ -161,19 +161,23 @@ async function start() {
   })
 
   const hasStartScript = () => process.connected && !isServedByDevServer
-  function quit() {
-    // By this it tells the end from a crash.
-    if (hasStartScript())
-      process.send!('quit')
+  let isEnding = false
+  /** `again` is how the script starts the program anew, in the same terminal. */
+  function end(again: { key: string, port: number } | false) {
+    // By this the script tells the end from a crash. One that runs since before an update starts again for all but `false`.
+    if (hasStartScript() && !isEnding)
+      process.send!(again)
+    // The window, which closes then, asks once more to quit.
+    isEnding = true
     void shutdown.quit()
   }
+  function quit() {
+    end(false)
+  }
   function restart() {
-    // The script does it again in the same terminal, with the same key and port.
-    if (hasStartScript())
-      process.send!({ key: pages.key, port: pages.port })
-    else
+    if (!hasStartScript())
       host.relaunchAfterExit(updater.nextFolder())
-    quit()
+    end({ key: pages.key, port: pages.port })
   }
 
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])

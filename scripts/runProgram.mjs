@@ -31,12 +31,12 @@ export async function runProgram(restarted) {
   // A link that was opened by the first start is not opened again.
   const given = process.argv.slice(2).filter(argument => !restarted || !argument.startsWith('vorn:'))
   return new Promise((resolve) => {
+    // How to start it again, or `false` once the user has quit. Then no end is a failure, and a drive that does not answer may hold the process for long.
     let restart
-    // Once the user has quit, no end is a failure, and a drive that does not answer may hold the process for long.
-    let hasQuit = false
+    const hasQuit = () => restart !== undefined
     run('node', ['main/index.ts', ...given], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env })
-      .on('message', message => message === 'quit' ? hasQuit = true : restart = message)
-      .on('disconnect', () => hasQuit && resolve({ code: 0, restart }))
-      .on('exit', (code, signal) => resolve({ code: hasQuit || ENDED_BY_USER.includes(signal) ? 0 : code ?? 1, restart }))
+      .on('message', message => restart = message)
+      .on('disconnect', () => hasQuit() && resolve({ code: 0, restart }))
+      .on('exit', (code, signal) => resolve({ code: hasQuit() || ENDED_BY_USER.includes(signal) ? 0 : code ?? 1, restart }))
   })
 }

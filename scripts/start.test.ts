@@ -132,7 +132,7 @@ it.each(['process.exit(3)', 'process.kill(process.pid, "SIGSEGV")'])('starts the
 })
 
 it('takes no end for a failure once the user has quit', async () => {
-  await publish('3.10.0', `${start310}; process.send('quit', () => process.kill(process.pid, 'SIGKILL'))`)
+  await publish('3.10.0', `${start310}; process.send(false, () => process.kill(process.pid, 'SIGKILL'))`)
   await update()
   expect(await start()).toEqual(['3.10.0'])
 })

@@ -77,8 +77,11 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
   async function closeInvisibleBrowser() {
     const closing = invisibleBrowser
     invisibleBrowser = undefined
+    // After a change of the sources the file may no longer fit a program that runs.
+    if (!closing)
+      return
     const { closeBrowser } = await import('./browserProcess.ts')
-    await closing?.then(closeBrowser).catch(() => {})
+    await closing.then(closeBrowser).catch(() => {})
   }
 
   return {

@@ -104,3 +104,17 @@ it('comes back to its open page after a restart', async () => {
   await firstQuestion(page).waitFor()
   await context.close()
 })
+
+it('ends for good also when the script that started it is older than the program', async () => {
+  const script = `
+    import { spawn } from 'node:child_process'
+    let restart
+    const program = spawn(process.execPath, ['main/index.ts'], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'] })
+    program.on('message', message => restart = message).on('exit', () => process.exit(restart ? 3 : 0))
+    process.on('SIGTERM', () => program.kill('SIGTERM'))`
+  const start = spawnProgram({ home: home.home, script: '--input-type=module', args: ['--eval', script] })
+  programs.push(start)
+  await readAddress(start)
+  start.kill('SIGTERM')
+  expect(await once(start, 'exit')).toEqual([0, null])
+})
