@@ -1,3 +1,4 @@
+import type { FileFailure } from '../records/processingErrors.ts'
 import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -93,6 +94,10 @@ it.each(['watchReprocess', 'watchCompose'])('tells of a new file beside one that
   })
   await write('bad.txt')
   const { id, store } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'unreadable', path: folder, watchMode }] })
+  // Earlier versions did not note how a file was when it failed.
+  const [item] = store.knowledgeStacksById.get(id)!.folders!
+  const failedFiles = (item!.error!.context!.failedFiles as FileFailure[]).map(({ source, ...failure }) => failure)
+  store.applyUpdatedStack((await changeKnowledgeStack(id, () => ({ folders: [{ ...item!, error: { ...item!.error!, context: { failedFiles } } }] })))!)
   await watchAll()
   // Tried again without a word.
   await new Promise(resolve => setTimeout(resolve, 100))

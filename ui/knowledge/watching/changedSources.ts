@@ -67,6 +67,13 @@ async function findConversationChange(item: KnowledgeStackConversation): Promise
   return hasChanged ? { isKnown: hasFailedSince(item, parseDatabaseTimestamp(conversation.lastActivityAt ?? '').getTime()) } : undefined
 }
 
+/** How a member was when it failed. Earlier versions did not note it; there one that is older than its failure is still the same. */
+function readFailedSource({ source, timestamp }: FileFailure, member: KnowledgeStackFile | undefined): FileFailure['source'] {
+  if (source || !member?.lastModifiedAt || parseDatabaseTimestamp(member.lastModifiedAt.replace('Z', '')).getTime() > Date.parse(timestamp))
+    return source
+  return { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt }
+}
+
 async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<SourceChange | undefined> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId: item.id }, path) : undefined
@@ -85,7 +92,11 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
   if (!isNoted)
     addFinished({ ...manifest, begunAt: new Date(0).toISOString() }, members, await listDocumentsOfItems(stack.id, [item]))
   const failedFiles = item.error?.context?.failedFiles as FileFailure[] | undefined ?? []
-  const failed = Object.fromEntries(failedFiles.flatMap(({ path, source }) => source ? [[path, source]] : []))
+  const membersByPath = new Map(members.map(member => [member.path, member]))
+  const failed = Object.fromEntries(failedFiles.flatMap((failure) => {
+    const source = readFailedSource(failure, membersByPath.get(failure.path))
+    return source ? [[failure.path, source]] : []
+  }))
   const { toCompose, removed, added, changed } = planFolder({ ...manifest, completed: { ...manifest.completed, ...failed } }, members)
   if (removed.length > 0 || toCompose.some(member => !isStreaming(member.path)))
     return { members: { added: added.length, changed: changed.length, removed: removed.length } }
