@@ -99,7 +99,7 @@ function blanksOutside() {
     visit(tree, 'element', (node, _, parent) => void (parent && EMPHASIS.includes(node.tagName) && found.push([node, parent])))
     // The inner ones first: their blanks may have to go on.
     for (const [node, { children }] of found.reverse()) {
-      const after = takeOff(node.children.at(-1), /[ \n]+$/)
+      const after = takeOff(node.children.at(-1), /(?<![ \n])[ \n]+$/)
       const before = takeOff(node.children[0], /^[ \n]+/)
       const isBlank = node.children.every(child => child.type === 'text' && !child.value)
       children.splice(children.indexOf(node), 1, ...before, ...isBlank ? [] : [node], ...after)

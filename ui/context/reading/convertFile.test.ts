@@ -164,6 +164,13 @@ function makePriceList(): Uint8Array {
   return zipSync({ ...files, [path]: strToU8(strFromU8(files[path]!).replace('<c r="C3"><v>0</v>', '<c r="C3"><f>SUM(C1:C2)</f>')) })
 }
 
+/** With other markup for its rows. */
+function makeOpenTable(rows: string): Uint8Array {
+  const files = unzipSync(new Uint8Array(makeWorkbook('ods')))
+  const content = strFromU8(files['content.xml']!).replace(/<table:table-row[\s\S]*<\/table:table-row>/, rows)
+  return zipSync({ ...files, 'content.xml': strToU8(content) })
+}
+
 const namespaces = ['office', 'text', 'table', 'drawing', 'presentation'].map(name => `xmlns:${name.replace('drawing', 'draw')}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`).join(' ')
 
 function openDocument(kind: 'text' | 'presentation', content: string) {
@@ -232,6 +239,7 @@ describe('files become text', () => {
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['Excel with bar codes and formulas', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
+    ['an OpenDocument table with more blanks than a text can hold', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="string"><text:p>a<text:s text:c="2000000000"/>b</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\na b$/],
     ['an OpenDocument text', () => openDocument('text', openDocumentTable), 'a.odt', /^Parrots\n\neat {2}seeds\n\nGrey one\t\t\t12$/],
     ['tables in each other', () => openDocument('text', `${'<table:table><table:table-row><table:table-cell>'.repeat(40)}<text:p>Grey</text:p>${'</table:table-cell></table:table-row></table:table>'.repeat(40)}`), 'a.odt', /^Grey$/],
     ['an OpenDocument text with changes, remarks and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
@@ -247,6 +255,7 @@ describe('files become text', () => {
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
     ['a mail', () => Buffer.from(mail), 'a.eml', /^Received: from a\.org\n by Jörg\nSubject: Grüße\n\nParrots mögen Körner\.\n\nFile: Körner 12\.csv\nKörner;12\s+File: message\/rfc822\nSubject: Nuts\n\nNüsse auch$/],
     ['a mail of markup alone', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/html\n\n<style>p { color: red }</style><!--[if mso]>x<![endif]--><table><tr><td><p>Gr&uuml;&szlig;e</p><table><tr><td><p>Nuts</p></td> <td>5</td></tr></table></td></tr></table>'), 'a.eml', /^Subject: Hi\n\nGrüße\n\nNuts \| 5$/],
+    ['a mail with a long gap in its markup', () => Buffer.from(`Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/html\n\n<b>a${' '.repeat(300_000)}b</b>`), 'a.eml', /^Subject: Hi\n\n\*\*a b\*\*$/],
     ['a mail that calls itself packed and is not, its subject cut within a letter', () => Buffer.from('Subject: =?utf-8?B?R3LD?=\n =?utf-8?B?vMOfZQ==?=\nMIME-Version: 1.0\nContent-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: quoted-printable\n\n3 € for “x”'), 'a.eml', /^Subject: Grüße\n\n3 € for “x”$/],
     ['a mail of a script that calls its letters plain', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/plain; charset=ANSI_X3.4-1968\nContent-Transfer-Encoding: 8bit\n\nGröße: 3 €'), 'a.eml', /^Subject: Hi\n\nGröße: 3 €$/],
     ['an old Russian mail that names no encoding', () => Uint8Array.fromBase64('U3ViamVjdDogSGkKTUlNRS1WZXJzaW9uOiAxLjAKCvDSydfF1Cwgy8HLINTXz8kgxMXMwSDTxcfPxM7RPw=='), 'a.eml', /^Subject: Hi\n\nПривет, как твои дела сегодня\?$/],
@@ -326,6 +335,7 @@ describe('files that cannot be read say why', () => {
     ['damaged', () => fileOf('a.docx', zipSync({ 'word/document.xml': strToU8('<w:document><w:body><w:p>&c;</w:p></w:body></w:document>') }))],
     ['damaged', () => fileOf('a.png', '', 'image/png')],
     ['unpacksTooLarge', () => fileOf('a.docx', bomb())],
+    ['unpacksTooLarge', () => fileOf('a.ods', makeOpenTable('<table:table-row table:number-rows-repeated="1000000"><table:table-cell table:number-columns-repeated="1000"><text:p>a</text:p></table:table-cell></table:table-row>'))],
     ['unknownFormat', () => fileOf('a.webarchive', 'bplist00\xD1\x01')],
     ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],
     ['unknownFormat', () => fileOf('a.pages', zipSync({ 'Index/Document.iwa': strToU8('\0\x01'), 'Metadata/BuildVersionHistory.plist': strToU8('<plist/>') }))],

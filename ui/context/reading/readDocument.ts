@@ -4,7 +4,7 @@ import { isWebPage, nameOfPacked } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
 import { isMail } from './mailHead.ts'
 import { decodeText } from './readPlainText.ts'
-import { packPlainly, unpack } from './unpack.ts'
+import { unpack } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 /** Each mail may hold another one. */
@@ -55,14 +55,14 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   if (paths.keys().some(path => /^word\/document\d*\.xml$/.test(path)))
     return readOffice('docx')
   if (has('xl/workbook.xml') || has('xl/workbook.bin'))
-    return (await import('./readSpreadsheet.ts')).readSpreadsheet(packPlainly(await unpack(bytes, isOfficeText)), fileName)
+    return (await import('./readSpreadsheet.ts')).readPackedSpreadsheet(await unpack(bytes, isOfficeText), fileName)
   if (has('ppt/presentation.xml'))
     return readOffice('pptx')
   if (has('mimetype') && has('content.xml')) {
     const files = await unpack(bytes, isOfficeText)
     const type = await decodeText(files.mimetype!)
     if (type.includes('spreadsheet'))
-      return (await import('./readSpreadsheet.ts')).readSpreadsheet(packPlainly(files), fileName)
+      return (await import('./readSpreadsheet.ts')).readPackedSpreadsheet(files, fileName)
     if (files['META-INF/manifest.xml'] && (await decodeText(files['META-INF/manifest.xml'])).includes('encryption-data'))
       throw new UnreadableFile('protected')
     return (await import('./readOfficeFile.ts')).readOfficeFile(files, type.includes('text') ? 'odt' : 'odp')

@@ -1,8 +1,10 @@
 import type { CellObject } from '@e965/xlsx'
 import type { ReadDocument, TextPiece } from './documentReader.ts'
+import type { ArchiveFiles } from './unpack.ts'
 import type { UnreadableReason } from './unreadableFile.ts'
 import { CFB, read, utils } from '@e965/xlsx'
 import { onOneLine } from './tableText.ts'
+import { packPlainly } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 /** A narrow column shows bar codes and account numbers as "4.00638E+12", what a program has written nobody may have calculated yet, and "#N/A" counts as nothing. */
@@ -15,7 +17,7 @@ function showWhole(cell: CellObject): void {
     Object.assign(cell, { t: 's', v: cell.w })
 }
 
-export function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
+function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
   try {
     const { SheetNames, Sheets } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, sheetStubs: true })
     const pieces = SheetNames.map((sheetName): TextPiece => {
@@ -32,6 +34,35 @@ export function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocume
   catch (error) {
     throw new UnreadableFile(/password|encrypt/i.test(String(error)) ? 'protected' : 'damaged', { cause: error })
   }
+}
+
+/** So many cells may OpenDocument write once and repeat: a few letters could ask for more than any machine holds. */
+const MAX_REPEATED = 5_000_000
+const ROW_OR_CELL = /<(?:[\w-]+:)?(table-row|table-cell|covered-table-cell)\b[^<]*/g
+
+function assertFewRepeats(content: string): void {
+  let [rows, cells] = [1, 0]
+  for (const [tag, name] of content.matchAll(ROW_OR_CELL)) {
+    const count = Number(/-repeated\s*=\s*["']?([^"'\s>]+)/.exec(tag)?.[1] ?? 1)
+    if (name === 'table-row')
+      rows = count
+    // Empty cells take no room.
+    else if (name === 'covered-table-cell' || !tag.trimEnd().endsWith('/>'))
+      cells += name === 'table-cell' ? rows * count : count
+    if (cells > MAX_REPEATED)
+      throw new UnreadableFile('unpacksTooLarge')
+  }
+}
+
+/** Whatever the names of its files say: the reader of spreadsheets looks for OpenDocument first. */
+export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): ReadDocument {
+  for (const path of Object.keys(files).filter(path => /(?:^|\/)content\.xml$/i.test(path))) {
+    const content = new TextDecoder().decode(files[path])
+    assertFewRepeats(content)
+    // In a table's text several blanks are one.
+    files[path] = new TextEncoder().encode(content.replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
+  }
+  return readSpreadsheet(packPlainly(files), fileName)
 }
 
 /** Why an old Office file that is no spreadsheet cannot be read. */
