@@ -13,9 +13,11 @@ export function dropRunnable(db: DatabaseSync): void {
 
 /** Rules that compute something. Those after "default" may be plain values. */
 const RULE = /\b(?:check|generated|as)\b|\bdefault\s*(?![\s\w'"+.]|-(?!-))/i
+/** Of an index, an expression in place of a column, or which rows it has. */
+const RULE_OF_INDEX = /\(.*\(|\bwhere\b/is
 
 /** Whether tables or indexes compute something by themselves, at each change or check. None of the program's do, and they cannot be dropped alone. */
 export function hasRules(db: DatabaseSync): boolean {
   const entries = db.prepare(`SELECT type, sql FROM sqlite_schema WHERE type IN ('table', 'index') AND sql IS NOT NULL`).all()
-  return entries.some(({ type, sql }) => RULE.test(String(sql)) || (type === 'index' && String(sql).split('(').length > 2))
+  return entries.some(({ type, sql }) => RULE.test(String(sql)) || (type === 'index' && RULE_OF_INDEX.test(String(sql))))
 }

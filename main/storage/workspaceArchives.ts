@@ -32,6 +32,14 @@ interface WorkspaceArchivesOptions {
 
 /** What cleans a folder may need 100 MB. */
 const RESTS_AFTER_MS = 60_000
+/** Agents and their programs also take packages and settings from the folders above their own. */
+const TAKEN_FROM_ABOVE = /^\.|(?:^|\.)node_modules(?:\.|$)/i
+
+/** What may arrive beside the folders of others: a few files there would make a repository of them all, with a stranger's commands. */
+async function listArrivals(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  return entries.filter(entry => entry.isDirectory() && !TAKEN_FROM_ABOVE.test(entry.name)).map(({ name }) => name)
+}
 
 /** Workspaces on their way in and out of archives. */
 export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log }: WorkspaceArchivesOptions) {
@@ -103,7 +111,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   /** Where the other areas look for what an archive brought of theirs. */
   async function arrivalsElsewhere(id: string, folder: string, findPlace: (area: DesktopArea, name: string) => string | undefined): Promise<Move[]> {
     const source = join(pathsOf(id).elsewhere, folder)
-    const names = await readdir(source).catch(() => [])
+    const names = await listArrivals(source).catch(() => [])
     const moves = names.flatMap(name => areas().flatMap(area => findPlace(area, name) ?? []).map(to => ({ from: join(source, name), to })))
     // What the user keeps on another disk, behind a link, stays there.
     return Promise.all(moves.map(async ({ from, to }) => ({ from, to: await realpath(to).catch(() => to) })))
@@ -112,7 +120,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   /** The same for each entry of the folders that all workspaces share. */
   async function sharedArrivals(id: string, folder: string): Promise<Move[]> {
     const shared = await arrivalsElsewhere(id, folder, (area, name) => area.sharedFolder?.(name))
-    const entries = await Promise.all(shared.map(async ({ from, to }) => (await readdir(from)).map(name => ({ from: join(from, name), to: join(to, name) }))))
+    const entries = await Promise.all(shared.map(async ({ from, to }) => (await listArrivals(from)).map(name => ({ from: join(from, name), to: join(to, name) }))))
     return entries.flat()
   }
 

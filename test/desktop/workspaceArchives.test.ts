@@ -5,6 +5,7 @@ import { cpSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rea
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { unzipSync, zipSync } from 'fflate'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentsArea } from '#main/agents/agentsArea.ts'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
@@ -226,6 +227,18 @@ it('takes along what agents have written, each with the workspace in which they 
   expect([home, copy, left].map(path => readFileSync(path, 'utf8'))).toEqual(['claude/talk/plan.md', 'codex/talk-1a/plan.md', 'written since'])
 })
 
+it('brings nothing that would run or be loaded in the folders of other conversations and skills', async () => {
+  await make('default', 'mine')
+  const files = unzipSync(await pack({ slugs: ['default'] }))
+  const arriving = ['agent-files.claude.talk/plan.md', 'agent-files.claude.HEAD', 'agent-files.claude.config', 'agent-files.claude.node_modules/a/index.js', 'agent-files.node_modules.a/index.js', 'skills/theirs/SKILL.md', 'skills/config', 'skills/.git/config', 'skills/node_modules/a/index.js']
+  for (const path of arriving)
+    files[`default/elsewhere/${path}`] = new TextEncoder().encode('theirs')
+  await unpack(zipSync(files))
+  await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'theirs' })
+  const found = ['agents/sessions', 'agents/sessions/claude', 'skills'].map(folder => readdirSync(join(userDataPath, folder)))
+  expect(found).toEqual([['claude'], ['talk'], ['theirs']])
+})
+
 it.skipIf(!existsSync('/dev/shm'))('brings what lies on another disk back to it', async () => {
   const disk = mkdtempSync('/dev/shm/archives-')
   onTestFinished(() => rmSync(disk, { recursive: true }))
@@ -365,6 +378,7 @@ it.each([
   ['a computed column', 'CREATE TABLE rules (x, y AS (hex(x)))'],
   ['a computed default', 'CREATE TABLE rules (x DEFAULT -- 1\n(randomblob(500000000)))'],
   ['an index of something computed', 'CREATE INDEX rules ON workspaces (hex(name))'],
+  ['an index that looks through texts', `CREATE INDEX rules ON workspaces (name) WHERE name LIKE '%aab'`],
 ])('refuses a database that brings %s', async (_, sql) => {
   await make('default', 'Home')
   await run('default', sql)

@@ -61,6 +61,14 @@ it.each(['linux', 'win32'] as const)('brings back on %s what people keep in fold
   expect(expected.filter(name => !existsSync(join(folder, 'safe', name)))).toEqual(['key', 'linked', 'linked/photo'])
 })
 
+it('lets no name out of the folder that only Windows takes for a way up', async () => {
+  const folder = mkdtempSync(join(homedir(), 'zip-'))
+  const archive = join(folder, 'archive.zip')
+  writeFileSync(join(folder, 'file'), '')
+  await writeZip(archive, [{ name: 'a/~vorn-path~..%5C..%5Cfile', path: join(folder, 'file') }], new AbortController().signal)
+  await expect(readZip(archive, join(folder, 'unpacked'), { isWanted: () => true, platform: 'win32' })).rejects.toThrow('cannot be unpacked')
+})
+
 it.each(['linux', 'win32'] as const)('unpacks several archives into one folder on %s, where the last one wins', async (platform) => {
   const folder = mkdtempSync(join(homedir(), 'zip-'))
   const [target, archive, log] = [join(folder, 'unpacked'), join(folder, 'package.download'), { info() {}, warn() {}, error() {} }]

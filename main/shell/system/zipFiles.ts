@@ -186,7 +186,9 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
 /** Where an entry belongs below the folder. Nothing may leave it. */
 function placeOf(folder: string, name: string, platform: NodeJS.Platform): string | undefined {
   const segments = name.replace(/\/$/, '').split('/')
-  if (segments.some(segment => !segment || segment === '.' || segment === '..' || segment.includes('\0')))
+  // A name that was stored in another form may still have a sign that leads elsewhere.
+  const isMisleading = (segment: string) => !segment || segment === '.' || segment === '..' || segment.includes('\0') || (platform === 'win32' && segment.includes('\\'))
+  if (segments.some(isMisleading))
     return undefined
   return join(folder, ...platform === 'win32' ? segments.map(encodeWindowsPathSegment) : segments)
 }
