@@ -69,6 +69,19 @@ it('lets no name out of the folder that only Windows takes for a way up', async 
   await expect(readZip(archive, join(folder, 'unpacked'), { isWanted: () => true, platform: 'win32' })).rejects.toThrow('cannot be unpacked')
 })
 
+it.each([
+  ['linux', ['Makefile', 'makefile', 'Docs', 'docs/a', 'docs/A']],
+  ['win32', ['Makefile', '_makefile', '_Docs', 'docs/a', 'docs/_A']],
+] as const)('loses none of the files on %s whose names differ only in their case', async (platform, expected) => {
+  const folder = mkdtempSync(join(homedir(), 'zip-'))
+  const [archive, unpacked] = [join(folder, 'archive.zip'), join(folder, 'unpacked')]
+  const names = ['Makefile', 'makefile', 'Docs', 'docs/a', 'docs/A']
+  names.forEach((name, index) => writeFileSync(join(folder, String(index)), name))
+  await writeZip(archive, names.map((name, index) => ({ name, path: join(folder, String(index)) })), new AbortController().signal)
+  await readZip(archive, unpacked, { isWanted: () => true, platform })
+  expect(expected.map(name => readFileSync(join(unpacked, name), 'utf8'))).toEqual(names)
+})
+
 it.each(['linux', 'win32'] as const)('unpacks several archives into one folder on %s, where the last one wins', async (platform) => {
   const folder = mkdtempSync(join(homedir(), 'zip-'))
   const [target, archive, log] = [join(folder, 'unpacked'), join(folder, 'package.download'), { info() {}, warn() {}, error() {} }]

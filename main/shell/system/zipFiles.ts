@@ -10,6 +10,7 @@ import { pipeline } from 'node:stream/promises'
 import { crc32, createDeflateRaw, createInflateRaw, deflateRawSync } from 'node:zlib'
 import { encodeWindowsPathSegment } from '../../storage/storagePaths.ts'
 import { ensureRoom } from './files.ts'
+import { comparablePath } from './nativePaths.ts'
 import { damaged, DEFLATED, directoryRecord, endRecords, fileHeader, findContent, MAX_32, readDirectory, STORED } from './zipRecords.ts'
 
 /**
@@ -42,8 +43,8 @@ interface Search {
  */
 export async function* listFiles(folder: string, prefix: string, signal: AbortSignal, { followsLinks = false, onUnreadable }: Partial<Pick<Search, 'followsLinks' | 'onUnreadable'>> = {}): AsyncGenerator<ZipSource> {
   // Fails when its disk is gone: below it, what is missing is passed over.
-  const root = await realpath(folder, PATH_ENCODING)
-  yield* listBelow(folder, prefix, { signal, followsLinks, onUnreadable, root, origins: [] })
+  await stat(folder)
+  yield* listBelow(folder, prefix, { signal, followsLinks, onUnreadable, root: folder, origins: [] })
 }
 
 async function* listBelow(folder: string | Buffer, prefix: string, search: Search): AsyncGenerator<ZipSource> {
@@ -90,9 +91,10 @@ async function follow(path: string | Buffer, folder: string | Buffer, search: Se
   const kind = await stat(path).catch(() => undefined)
   if (!kind)
     return undefined
-  const [target, origin] = await Promise.all([path, folder].map(place => realpath(place, PATH_ENCODING))) as [string, string]
+  // Only asked for links: some drives of Windows cannot tell it.
+  const [target, origin, root] = await Promise.all([path, folder, search.root].map(place => realpath(place, PATH_ENCODING))) as [string, string, string]
   if (kind.isFile())
-    return search.followsLinks || isInside(target, search.root) ? { kind, search } : undefined
+    return search.followsLinks || isInside(target, root) ? { kind, search } : undefined
   const origins = [...search.origins, origin]
   return search.followsLinks && !origins.some(other => isInside(other, target)) ? { kind, search: { ...search, origins } } : undefined
 }
@@ -193,6 +195,25 @@ function placeOf(folder: string, name: string, platform: NodeJS.Platform): strin
   return join(folder, ...platform === 'win32' ? segments.map(encodeWindowsPathSegment) : segments)
 }
 
+/** Windows and macOS take names that differ only in their case for one. There files get a name of their own, and folders become one. */
+function keepApart(names: string[], platform: NodeJS.Platform): string[] {
+  const comparable = (name: string) => comparablePath(name, platform)
+  const folders = new Set<string>()
+  for (const name of names) {
+    // The names of folders end with a slash.
+    for (let folder = dirname(`${comparable(name)}.`); folder !== '.' && !folders.has(folder); folder = dirname(folder))
+      folders.add(folder)
+  }
+  const files = new Map<string, string>()
+  return names.map((name) => {
+    let own = name
+    while (!name.endsWith('/') && (folders.has(comparable(own)) || (files.get(comparable(own)) ?? name) !== name))
+      own = own.replace(/[^/]*$/, '_$&')
+    files.set(comparable(own), name)
+    return own
+  })
+}
+
 interface ReadOptions { isWanted: (name: string) => boolean, signal?: AbortSignal, platform?: NodeJS.Platform }
 
 /** Unpacks the files and folders that are wanted into a folder, in the place of files of the same names. Links and the like become plain files. */
@@ -203,8 +224,9 @@ export async function readZip(path: string, folder: string, { isWanted, signal, 
     await mkdir(folder, { recursive: true, mode: 0o700 })
     // A small archive may unpack to more than the disk holds.
     await ensureRoom(folder, entries.reduce((sum, { size }) => sum + size, 0))
-    for (const entry of entries) {
-      const target = placeOf(folder, entry.name, platform)
+    const names = keepApart(entries.map(({ name }) => name), platform)
+    for (const [index, entry] of entries.entries()) {
+      const target = placeOf(folder, names[index]!, platform)
       if (entry.name.endsWith('/')) {
         // Some archivers also name the folder itself.
         if (target)
