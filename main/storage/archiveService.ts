@@ -228,8 +228,9 @@ function change(path: string, work: (db: DatabaseSync, path: string) => void): v
 
 /** Asks a file that nobody uses. SQLite makes no files beside one that it takes for unchangeable. */
 function read<T>(path: string, work: (ask: (sql: string) => Record<string, unknown>[]) => T): T {
-  const address = pathToFileURL(path)
-  address.searchParams.set('immutable', '1')
+  const { host, pathname } = pathToFileURL(path)
+  // It refuses addresses with a host, which Windows' network folders have.
+  const address = new URL(`file://${host && `//${host}`}${pathname}?immutable=1`)
   const db = new DatabaseSync(address, { readOnly: true })
   try {
     return work((sql) => {
