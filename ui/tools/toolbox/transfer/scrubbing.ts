@@ -89,12 +89,15 @@ export function entryOf(key: string, name: string, sources: Secrets[]): ScrubEnt
     return false
   }
   sources.forEach(source => withoutValues(source, note))
-  const customArgs = sources.find(({ customArgs }) => customArgs)?.customArgs
+  const isSecret = (text: string) => soundsSecret(text, ARGUMENTS) || LOOKS_SECRET.test(text)
+  const texts = sources.flatMap(({ customArgs }) => customArgs || [])
+  // One choice counts for all of them.
+  const customArgs = texts.find(isSecret) ?? texts[0]
   return {
     key,
     name,
     choices: [...found].map(([kind, names]) => ({ kind, names: [...names.keys()], chosen: [...names.keys()].filter(name => names.get(name)) })),
-    ...(customArgs && { customArgs: { preview: customArgs.length > PREVIEW_LENGTH ? `${customArgs.slice(0, PREVIEW_LENGTH)}...` : customArgs, isScrubbed: soundsSecret(customArgs, ARGUMENTS) || LOOKS_SECRET.test(customArgs) } }),
+    ...(customArgs && { customArgs: { preview: customArgs.length > PREVIEW_LENGTH ? `${customArgs.slice(0, PREVIEW_LENGTH)}...` : customArgs, isScrubbed: isSecret(customArgs) } }),
   }
 }
 

@@ -69,7 +69,7 @@ it.each(['tools', 'toolsets'] as const)('what a tool uses outside of toolsets co
   const store = useToolsStore()
   const [tool] = (await store.saveCustomTool([{ toolId: 'files', name: 'Files', config: { command: 'node', args: ['{folder}'] } }])).unwrap()
   await store.setDefaultToolConfig(tool!.id, { args: { folder: '/home' }, env: { API_KEY: 'sk-1', LANG: 'de' }, customArgs: '--token abc' })
-  const { id } = (await store.saveToolsetWithShebang({ toolset: { name: 'Work' }, selectedToolIds: [tool!.id] })).unwrap()
+  const { id } = (await store.saveToolsetWithShebang({ toolset: { name: 'Work' }, selectedToolIds: [tool!.id], toolConfigsByToolId: { [tool!.id]: { customArgs: '--quiet' } } })).unwrap()
   const request = kind === 'tools' ? await exportOfTools([tool!], 'file') : await exportOfToolsets((await store.fetchToolsetByIdsWithToolsToToolSets([id])).unwrap(), 'file')
   const text = JSON.stringify(request.build(request.entries, true))
   expect(text).not.toMatch(/sk-1|abc/)
