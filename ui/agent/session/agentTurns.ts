@@ -327,9 +327,10 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   /** Takes out what the field has taken over of a prompt, also when one of them has gone on since. Other texts that only begin alike are the split's own. */
   function takeMirrored(prompt: string): void {
     const field = useSplitPrompt(splitId)
+    const isLonger = field.value === mirrored && field.value.startsWith(prompt)
     // When the prompt cannot go out, it belongs to this split.
     mirrored = undefined
-    if (!prompt.startsWith(field.value) && !field.value.startsWith(prompt))
+    if (!isLonger && !prompt.startsWith(field.value))
       return
     takePrompt(splitId, field.value.slice(0, prompt.length))
     mirrored = field.value

@@ -561,13 +561,16 @@ it('shows in sync what is typed, and spares an agent that works', async () => {
 })
 
 it.each([
-  ['was linked while one typed', 'Compare', 'Compare both', ''],
-  ['has heard more meanwhile', 'Compare both', 'Compare', ' both'],
-  ['has a text of its own', 'Find', 'Fix', 'Find'],
-])('keeps no piece of a neighbour\'s prompt in the composer of an agent that %s', async (_, typed, prompt, left) => {
-  const { agent, other, link } = await openTwoAgents()
+  ['was linked while one typed', 'Compare', undefined, 'Compare both', ''],
+  ['has heard more meanwhile', '', 'Compare both', 'Compare', ' both'],
+  ['has a text of its own', 'Find', undefined, 'Fix', 'Find'],
+  ['has a text of its own that begins alike', 'Find', undefined, 'Fi', 'Find'],
+])('keeps no piece of a neighbour\'s prompt in the composer of an agent that %s', async (_, typed, heard, prompt, left) => {
+  const { agent, splitId, other, link } = await openTwoAgents()
   useSplitPrompt(other).value = typed
   link()
+  if (heard)
+    useEventBus(BUS_MESSAGES.SYNC_PROMPT).emit({ prompt: heard, originId: splitId, shouldSubmit: false })
   await agent.sendPrompt({ prompt })
   await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
   expect(useSplitPrompt(other).value).toBe(left)
