@@ -193,15 +193,18 @@ it.each(['alone', 'beside another session'])('lets a stopped prompt\'s successor
   mkdirSync(request.workspacePath, { recursive: true })
   writeFileSync(hook, '')
   const offer = ask('agents:readOffer', request)
+  await wait(300)
   const opened = ask('agents:createSession', { ...request, startId: 'first' })
-  await wait(500)
+  await wait(300)
   await ask('agents:stopStart', { startId: 'first' })
   expect(await opened).toMatchObject({ status: 499 })
   rmSync(hook)
   expect(await ask('agents:createSession', request)).toMatchObject({ status: 200 })
   expect(payloads('agents:sessionEnded')).toEqual([])
-  if (place === 'alone')
-    expect(await offer).toMatchObject({ status: 499 })
+  expect(await offer).toMatchObject({ status: place === 'alone' ? 499 : 200 })
+  await wait(300)
+  // What nobody has taken over ends later, and is not shown as the user's.
+  expect(readFileSync(join(folder, 'own-sessions.json'), 'utf8').includes('unused')).toBe(place !== 'alone')
 })
 
 it('does not wait at its end for an agent that does not start', async () => {

@@ -59,11 +59,12 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   async function beginSession(request: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
     // An agent learns of its tools when a session begins.
     const spare = request.userPersonaMemory ? undefined : await spares.take(request)
+    if (spare) {
+      await open.choose(spare, request)
+      return open.infoOf(spare)
+    }
     signal.throwIfAborted()
-    if (!spare)
-      return open.begin(request, (client, start) => client.createSession(start))
-    await open.choose(spare, request)
-    return open.infoOf(spare)
+    return open.begin(request, (client, start) => client.createSession(start))
   }
 
   /** A page that was loaded anew may ask again while the session is still being loaded. */

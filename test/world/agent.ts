@@ -116,11 +116,12 @@ async function answer(method: string, params: any): Promise<object> {
     folders.set(params.sessionId, params.cwd)
   if (method === 'initialize')
     return { result: { agentCapabilities: { loadSession: true, sessionCapabilities: { close: {}, delete: {} } } } }
-  // The user's hook does not end.
-  if (method === 'session/new' && existsSync(join(params.cwd, 'hook-runs')))
-    await new Promise(() => {})
-  if (method === 'session/new')
+  if (method === 'session/new') {
+    // The user's hook holds it up as long as this file is there.
+    while (existsSync(join(params.cwd, 'hook-runs')))
+      await wait(50)
     return manner === 'without-servers' && (!Array.isArray(params.mcpServers) || params.mcpServers.length > 0) ? { error: { code: -32602, message: 'No' } } : begin(`${sessionName}${++sessions}`, params.cwd)
+  }
   if (method === 'session/list')
     return { result: { sessions: [...known].map(sessionId => ({ sessionId, cwd: folders.get(sessionId) ?? homedir() })) } }
   if (method === 'session/close')
