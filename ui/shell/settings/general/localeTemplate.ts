@@ -6,6 +6,12 @@ export function emptyTemplate(messages: MessageTree): MessageTree {
     [key, Array.isArray(value) ? value.map(() => '') : typeof value === 'string' ? '' : emptyTemplate(value)]))
 }
 
+/** Any other JSON may share a word or two with the program's texts. */
+export function isTranslation(messages: MessageTree, base: MessageTree): boolean {
+  const keys = Object.keys(messages)
+  return keys.filter(key => typeof messages[key] === typeof base[key]).length * 2 > keys.length
+}
+
 /** What a translator has filled in so far; the program's own texts serve for the rest. */
 export function filledTexts(messages: MessageTree): MessageTree {
   const isFilled = (value: MessageTree[string]) => Array.isArray(value) ? value.every(text => text !== '') : value !== ''

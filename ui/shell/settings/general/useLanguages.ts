@@ -12,7 +12,7 @@ import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
-import { emptyTemplate, filledTexts } from './localeTemplate.ts'
+import { emptyTemplate, filledTexts, isTranslation } from './localeTemplate.ts'
 
 interface ImportedLocale { label: string, messages: MessageTree }
 
@@ -86,10 +86,13 @@ export function useLanguages() {
   async function importFile(file: File): Promise<void> {
     try {
       const { code: fileCode, label, messages } = parseLocaleFile(JSON.parse(await file.text()), file.name)
+      if (!isTranslation(messages, await loadBaseLocaleMessages()))
+        throw new Error('The file holds no translation')
+      const texts = filledTexts(messages)
       // The program's own texts stay as they are: what the file lacks comes from them.
       const code = isBaseLocale(fileCode) ? `${fileCode}-x-imported` : fileCode
       imported.value = { ...imported.value, [code]: { label, messages } }
-      showLoadedLocale(code, filledTexts(messages))
+      showLoadedLocale(code, texts)
       toast.add({ severity: 'success', summary: t('settings.language.importSuccessSummary'), detail: t('settings.language.importSuccessDetail', { code: fileCode }), life: 3000 })
     }
     catch (error) {
