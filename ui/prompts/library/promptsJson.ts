@@ -19,7 +19,7 @@ const copiedPrompt = z.object({
 })
 /** A file holds its past, too. What was last typed for variables stays with the user, and so do test runs. */
 const exportedPrompt = copiedPrompt.extend({
-  tags: z.array(z.string().trim().min(1)).default([]),
+  tags: z.array(z.string().trim().min(1)).catch([]),
   versions: z.array(z.object({
     versionNumber: z.number().int().positive(),
     title: z.string(),

@@ -97,8 +97,8 @@ describe('the library', () => {
     expect((await fetchPromptTagsMap()).unwrap().get(copy!.id)).toEqual(['work'])
   })
 
-  it('names an imported prompt without a title after its text, leaves out an icon that is none, and asks before it gets variables', async () => {
-    const imported = await usePromptsLibraryStore().importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, '[{"title":" ","text":"First line\\nof {VORN_KEY}","extras":{"colorIcon":{"name":5},"kept":1}}]', refuse)
+  it('names an imported prompt without a title after its text, leaves out an icon and tags that are none, and asks before it gets variables', async () => {
+    const imported = await usePromptsLibraryStore().importPromptsFromClipboard(DEFAULT_ORPHANAGE_FOLDER_ID, '[{"title":" ","text":"First line\\nof {VORN_KEY}","tags":null,"extras":{"colorIcon":{"name":5},"kept":1}}]', refuse)
     const { title, text, extras } = imported.unwrap().prompts[0]!
     expect([title, text, extras]).toEqual(['First line', 'First line\nof { VORN_KEY}', { kept: 1 }])
   })
