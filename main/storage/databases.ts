@@ -45,8 +45,13 @@ type DatabaseThread = Pick<Thread<DatabaseFunctions>, 'ask' | 'stop'>
 export type Databases = ReturnType<typeof createDatabases>
 
 const OWN_THREAD_RESTS_AFTER_MS = 10 * 60_000
+/** Whatever comes within this time of a disk's answer does not ask it again. */
+const REACHED_MS = 1000
 
 const COMPANIONS = ['-wal', '-shm', '-journal']
+
+/** Nobody has a transaction open or is about to write. */
+const isQuiet = ({ isAtRest, writes }: OpenDatabase) => isAtRest && writes === 0
 
 const receive = (result: ThreadResult) => 'packed' in result ? new PackedValue(result.packed) : result
 
@@ -61,6 +66,8 @@ export function createDatabases({ resolvePath, locations, log }: DatabasesOption
   const threads = { device: newThread(), workspaces: newThread(), readers: newThread() }
   const quickReads = createQuickReads()
   const databases = new Map<string, OpenDatabase>()
+  /** When the disks of workspaces in folders of the user's choice have last answered. */
+  const reachedAt = new Map<string, number>()
   const pages = new WeakMap<Caller, number>()
   let lastPage = 0
 
@@ -73,7 +80,8 @@ export function createDatabases({ resolvePath, locations, log }: DatabasesOption
     const page = ++lastPage
     pages.set(caller, page)
     caller.gone.addEventListener('abort', () => {
-      for (const { thread } of databases.values())
+      // It would start those anew that rest.
+      for (const { thread } of [...databases.values()].filter(database => !isQuiet(database)))
         void thread.ask('leave', page).catch(error => log.warn('Failed to end the work of a page', error))
     })
     return page
@@ -97,10 +105,15 @@ export function createDatabases({ resolvePath, locations, log }: DatabasesOption
     return database
   }
 
-  /** Opening asks the disk in the main loop, which must not wait for a silent one. */
+  /** Opening asks the disk in the main loop, which must not wait for a silent one. Nor must who comes back to a database that is open. */
   function onceReached<T>(logicalPath: string, work: () => T): T | Promise<Awaited<T>> {
     const slug = slugOfPath(logicalPath)
-    return slug && locations.isCustom(slug) && !databases.has(logicalPath) ? locations.assertAnswers(slug).then(work) as Promise<Awaited<T>> : work()
+    if (!slug || !locations.isCustom(slug) || performance.now() - (reachedAt.get(slug) ?? -Infinity) < REACHED_MS)
+      return work()
+    return locations.assertAnswers(slug).then(() => {
+      reachedAt.set(slug, performance.now())
+      return work()
+    }) as Promise<Awaited<T>>
   }
 
   async function settle<T>(database: OpenDatabase, isWrite: boolean, answer: Promise<{ result: T, isInTransaction: boolean }>): Promise<T> {
@@ -122,7 +135,7 @@ export function createDatabases({ resolvePath, locations, log }: DatabasesOption
       return database.readers.ask('search', database.path, statement).then(receive)
     }
     const reads = isRead(statement.sql)
-    const quick = reads && !database.isElsewhere && database.isAtRest && database.writes === 0 ? quickReads.answer(database.path, statement) : undefined
+    const quick = reads && !database.isElsewhere && isQuiet(database) ? quickReads.answer(database.path, statement) : undefined
     return quick ?? settle(database, !reads, database.thread.ask('query', database.path, numberOf(caller), statement)).then(receive)
   }
 
@@ -221,7 +234,11 @@ export function createDatabases({ resolvePath, locations, log }: DatabasesOption
 
   return {
     start: threads.device.start,
-    query: (...request: Parameters<typeof query>) => onceReached(request[1], () => query(...request)),
+    query(...request: Parameters<typeof query>) {
+      const [, logicalPath, { isInTransaction }] = request
+      // A transaction that cannot end would hold up all others once the disk is back.
+      return isInTransaction && databases.has(logicalPath) ? query(...request) : onceReached(logicalPath, () => query(...request))
+    },
     batch: (...request: Parameters<typeof batch>) => onceReached(request[1], () => batch(...request)),
     closeBelow,
     isSound,

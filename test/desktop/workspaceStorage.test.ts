@@ -263,6 +263,9 @@ describe('a workspace in a folder of its own', () => {
     // Nobody writes into the pipe, so whoever reads it waits, as for a file of such a disk.
     const pipe = join(parentPath, 't1/vorn.workspace.json')
     execFileSync('mkfifo', [pipe])
+    // Also for who has it open and comes back to it.
+    await sleep(1000)
+    await expect(query('SELECT x FROM a')).rejects.toThrow('does not answer')
     call = openStorage(userDataPath)(silentPage())
     expect(await call('list', { path: 'workspaces' })).toContainEqual(expect.objectContaining({ name: 't1' }))
     expect(await call('exists', { path: 'workspaces/t1/attachments' })).toBe(true)
