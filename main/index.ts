@@ -165,8 +165,9 @@ async function start() {
   /** `again` is how the script starts the program anew, in the same terminal. */
   function end(again: { key: string, port: number } | false) {
     // By this the script tells the end from a crash. One that runs since before an update starts again for all but `false`.
+    // It may have been killed just now, which without the callback would end us like a crash.
     if (hasStartScript() && !isEnding)
-      process.send!(again)
+      process.send!(again, () => {})
     // The window, which closes then, asks once more to quit.
     isEnding = true
     void shutdown.quit()
