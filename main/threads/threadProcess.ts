@@ -8,7 +8,7 @@ import { join } from 'node:path'
  * for it all files that the whole process has open: one that cannot be written back would stop the main loop.
  */
 export function startProcess(start: ThreadStart) {
-  const child = fork(join(import.meta.dirname, 'threadStart.mjs'), [JSON.stringify(start)], { serialization: 'advanced', execArgv: [] })
+  const child = fork(join(import.meta.dirname, 'threadStart.mjs'), [JSON.stringify(start)], { serialization: 'advanced', execArgv: [], windowsHide: true })
   return Object.assign(child, {
     // It may have ended just now, which its exit tells.
     postMessage: (message: unknown) => void child.send(message as never, () => {}),
