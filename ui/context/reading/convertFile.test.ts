@@ -128,7 +128,7 @@ const makeWordOf = (content: string) => zipSync({ 'word/document.xml': strToU8(`
 
 /** Its second chapter lies first in it. */
 function makeBook(): Uint8Array {
-  const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} seeds</p></body></html>`)
+  const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} <ruby>種<rt>たね</rt></ruby></p></body></html>`)
   return zipSync({
     'mimetype': strToU8('application/epub+zip'),
     'META-INF/container.xml': strToU8('<container xmlns="urn:oasis:names:tc:opendocument:xmlns:container" version="1.0"><rootfiles><rootfile full-path="book.opf" media-type="application/oebps-package+xml"/></rootfiles></container>'),
@@ -232,7 +232,7 @@ describe('files become text', () => {
     ['Word with a footnote and a ticked box', makeWordWithNotes, 'a.docx', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts ☒$/],
     ['Word with numbered clauses, a formula and a sign', makeContract, 'a.docx', /^1\. Rent\n2\. Pets\n {2}2\.1\. Parrots\n\nThe area is \$\\frac\{a\+b\}\{2\}\$ ✓$/],
     ['Word with a word and how it is read', () => makeWordOf('<w:r><w:ruby><w:rt><w:r><w:t>かん</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>漢</w:t></w:r></w:rubyBase></w:ruby></w:r><w:r><w:t>字</w:t></w:r>'), 'a.docx', /^漢\(かん\)字$/],
-    ['a book, in its order', makeBook, 'a.epub', /^One\n\nOne seeds\n\nTwo\n\nTwo seeds$/],
+    ['a book, in its order', makeBook, 'a.epub', /^One\n\nOne 種\n\nTwo\n\nTwo 種$/],
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
     ['slides with what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 2\s+Seeds\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
@@ -240,6 +240,7 @@ describe('files become text', () => {
     ['Excel with bar codes and formulas', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument table with more blanks than a text can hold', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="string"><text:p>a<text:s text:c="2000000000"/>b</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\na b$/],
+    ['an OpenDocument table that ends with equal values', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="float" office:value="7" table:number-columns-repeated="3"><text:p>7</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\n7\t7\t7$/],
     ['an OpenDocument text', () => openDocument('text', openDocumentTable), 'a.odt', /^Parrots\n\neat {2}seeds\n\nGrey one\t\t\t12$/],
     ['tables in each other', () => openDocument('text', `${'<table:table><table:table-row><table:table-cell>'.repeat(40)}<text:p>Grey</text:p>${'</table:table-cell></table:table-row></table:table>'.repeat(40)}`), 'a.odt', /^Grey$/],
     ['an OpenDocument text with changes, remarks and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
@@ -279,6 +280,14 @@ describe('files become text', () => {
     expect(await convert(file, { maxPages: 2 })).toMatch(/Page 2 of[\s\S]*\n\n\[Conversion truncated for stability\]\n- Reached page safety limit \(2 of 3 pages\)\.$/)
     expect(await convert(file, { maxChars: 6 })).toMatch(/^Page 1\n\n\[.*\]\n- Reached text size safety limit \(6 characters\)\.$/)
   })
+})
+
+it('reads rows of a table as far as they hold something, though one is coloured over all columns', async () => {
+  const files = unzipSync(new Uint8Array(makeWorkbook('xlsx')))
+  const path = 'xl/worksheets/sheet1.xml'
+  const sheet = strFromU8(files[path]!).replace(/<dimension [^>]*>/, '<dimension ref="A1:XFD2"/>').replace('</row>', '<c r="XFD1"/></row>')
+  const { pieces } = await readDocument(zipSync({ ...files, [path]: strToU8(sheet) }), 'a.xlsx')
+  expect(await Array.fromAsync(pieces)).toMatchObject([{ columnCount: 2 }, { columnCount: 3 }])
 })
 
 it('says which pages of a PDF it could not read', async () => {

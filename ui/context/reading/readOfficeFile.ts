@@ -20,11 +20,11 @@ const textIn = (markup: string) => Array.from(markup.matchAll(/<w:t(?: [^<>]*)?>
 /** Above Japanese words Word writes how they are read: "漢(かん)". */
 const nameReading = (_: string, reading: string, word: string) => `<w:t>${textIn(word)}(${textIn(reading)})</w:t>`
 
-/** The reader of these files passes over both. */
+/** The reader of these files passes over both. In books it takes how a word is read for a part of the word. */
 function writeSymbols(files: ArchiveFiles): ArchiveFiles {
   return Object.fromEntries(Object.entries(files).map(([path, bytes]) => {
-    const text = /^word\/[^/]+\.xml$/.test(path) ? new TextDecoder().decode(bytes) : ''
-    const whole = text.replace(/<w:sym [^<>]*\/>/g, nameSymbol).replace(/<w:ruby>([\s\S]*?)<w:rubyBase>([\s\S]*?)<\/w:ruby>/g, nameReading)
+    const text = /^word\/[^/]+\.xml$|\.x?html?$/.test(path) ? new TextDecoder().decode(bytes) : ''
+    const whole = text.replace(/<w:sym [^<>]*\/>/g, nameSymbol).replace(/<w:ruby>([\s\S]*?)<w:rubyBase>([\s\S]*?)<\/w:ruby>/g, nameReading).replace(/<(rt|rp)\b[^<>]*>[^<]*<\/\1>/g, '')
     return [path, whole === text ? bytes : new TextEncoder().encode(whole)]
   }))
 }
@@ -70,7 +70,7 @@ export type OfficeFileType = 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'
 
 /** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams. */
 export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileType): Promise<ReadDocument> {
-  const archive = packPlainly(fileType === 'docx' ? writeSymbols(files) : files)
+  const archive = packPlainly(writeSymbols(files))
   const { content, metadata } = await parseOffice(archive.buffer, { fileType, ignoreComments: true, ignoreHeadersAndFooters: true, ignoreSlideMasters: true, allowRemoteAssets: false }).catch((error: OfficeError) => {
     throw new UnreadableFile((error.officeIssue?.code ?? '').startsWith('PASSWORD') ? 'protected' : 'damaged', { cause: error })
   })

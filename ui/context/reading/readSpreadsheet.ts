@@ -1,4 +1,4 @@
-import type { CellObject } from '@e965/xlsx'
+import type { CellObject, WorkSheet } from '@e965/xlsx'
 import type { ReadDocument, TextPiece } from './documentReader.ts'
 import type { ArchiveFiles } from './unpack.ts'
 import type { UnreadableReason } from './unreadableFile.ts'
@@ -17,13 +17,26 @@ function showWhole(cell: CellObject): void {
     Object.assign(cell, { t: 's', v: cell.w })
 }
 
+/** Takes the columns that hold something. One row may be coloured over all that there are, and OpenDocument writes equal cells only once. */
+function showFilled(sheet: WorkSheet): void {
+  const filled = new Set<number>()
+  for (const cells of sheet['!data'] ?? []) {
+    cells?.forEach((cell, column) => {
+      showWhole(cell)
+      if (cell.t !== 'z')
+        filled.add(column)
+    })
+  }
+  const { s: start, e: end } = utils.decode_range(sheet['!ref'] ?? 'A1')
+  sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled) }, { ...end, c: Math.max(...filled) }) : undefined
+}
+
 function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
   try {
     const { SheetNames, Sheets } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, sheetStubs: true })
     const pieces = SheetNames.map((sheetName): TextPiece => {
       const sheet = Sheets[sheetName]!
-      for (const cells of sheet['!data'] ?? [])
-        cells?.forEach(showWhole)
+      showFilled(sheet)
       // As a person sees them, formats included.
       const rows = utils.sheet_to_json<string[]>(sheet, { header: 1, raw: false, defval: '', blankrows: false })
       const lines = rows.map(cells => cells.map(onOneLine).join('\t').trimEnd())
