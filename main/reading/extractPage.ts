@@ -62,6 +62,12 @@ function forgetScriptNotes(document: Document): void {
   }
 }
 
+/** How Japanese words are read stands between their letters. */
+function forgetReadings(document: Document): void {
+  document.querySelectorAll('rt, rp').forEach(reading => reading.remove())
+  document.querySelectorAll('ruby').forEach(word => word.replaceWith(...word.childNodes))
+}
+
 /** The readable part of a page. A large one may take long. */
 export async function extractPage(page: LoadedPage, { contentFormat, options }: ExtractionWishes): Promise<ExtractedPage> {
   const text = await decodePage(page.bytes, page.contentType)
@@ -72,6 +78,7 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
 
   const { document } = parseHTML(completeMarkup(text))
   forgetScriptNotes(document)
+  forgetReadings(document)
   const hadLogin = takeOutLogin(document)
   // Else it may ask services of others when the page itself says little.
   const found = await Defuddle(document, page.address, { ...options, markdown: false, separateMarkdown: contentFormat === 'markdown', useAsync: false })

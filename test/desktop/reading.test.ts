@@ -64,6 +64,7 @@ describe('reading a page', () => {
     ['but not what it says where its scripts do not run', '/app', ''],
     ['but not the login below a short question and its answer', '/forum', '我家附近的公园里有一只短尾矮袋鼠，请问可以喂它吃面包吗？\n\n不可以，面包对它的牙齿和肠胃都有害，请给它留下干净的水。'],
     ['beside a login in its head', '/news', 'The quokka has arrived.'],
+    ['without how its words are read', '/lesson', '日本語の漢字は難しい。'],
     ['as it stands when it is plain text', '/notes.md', '# Notes\n\n  a <b> c'],
   ])('keeps its text %s', async (_, path, content) => {
     expect((await readPath(path)).data.content).toBe(content)

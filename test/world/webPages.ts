@@ -41,6 +41,7 @@ const pages: Record<string, PageAnswer> = {
   '/login': send('text/html', `<title>Sign in · Zoo</title><h1>Sign in to the zoo</h1><form><label for="p">Password</label><input id="p" type="password"><button>Sign in</button></form><p>New here? <a href="/join">Create an account</a></p>`),
   '/shut-app': send('text/html', '<title>Zoo</title><div id="app"><h2>Welcome back</h2><p>Please enter your details to sign in to your workspace.</p><div><input type="email"></div><div><input type="password"></div><a href="/join">Sign up for free</a><p>By continuing you agree to our Terms of Service and our Privacy Policy.</p></div>'),
   '/news': send('text/html', '<title>News</title><header><form><input type="password"></form></header><article><h1>News</h1><p>The quokka has arrived.</p></article>'),
+  '/lesson': send('text/html', '<title>Lesson</title><article><h1>Lesson</h1><p>日本語の<ruby>漢<rp>(</rp><rt>かん</rt><rp>)</rp>字<rt>じ</rt></ruby>は難しい。</p></article>'),
   '/forum': send('text/html', '<title>Quokkas</title><main><h1>Quokkas</h1><p>我家附近的公园里有一只短尾矮袋鼠，请问可以喂它吃面包吗？</p><p>不可以，面包对它的牙齿和肠胃都有害，请给它留下干净的水。</p><form>Log in to answer <input type="password"></form></main>'),
   '/app': send('text/html', '<!doctype html><html><head><title>Report</title></head><body><noscript>Please enable JavaScript</noscript><div id="app"></div><script src="app.js"></script></body></html>'),
   '/notes.md': send('text/plain', '# Notes\n\n  a <b> c\n'),

@@ -5,6 +5,8 @@ import { decodeText } from './readPlainText.ts'
 
 /** Comments, scripts and styles. As in browsers, one that is never closed takes all the rest. */
 const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(script|style)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)/gi
+/** How Japanese words are read stands between their letters, and nobody would find them. */
+const READINGS = /<r[tp]\b[^<>]*>[^<]*/gi
 /** A page with more takes minutes, and other files wait. */
 const MOST_LETTERS = 3_000_000
 /** Fewer come out of the start page of a program: what it says stands in its source. */
@@ -12,7 +14,7 @@ const FEWEST_LETTERS = 300
 
 /** What a reader sees of a saved page; its source where that cannot be told. */
 export async function readWebPage(bytes: Uint8Array): Promise<string> {
-  const page = createFileDataFilter()(await decodePage(bytes, '')).replace(UNSEEN, '')
+  const page = createFileDataFilter()(await decodePage(bytes, '')).replace(UNSEEN, '').replace(READINGS, '')
   const text = page.length > MOST_LETTERS ? '' : convertHtmlToMarkdown(page)
   return (text.match(/\p{L}/gu)?.length ?? 0) < FEWEST_LETTERS ? decodeText(bytes) : text
 }

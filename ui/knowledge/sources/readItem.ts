@@ -72,8 +72,8 @@ async function fetchLargeDocument(source: SourceOfFile, { mimeType: type, size }
   return new File(pieces, source.name, { type })
 }
 
-/** In a web page a word may be in parts, as "HbA<sub>1c</sub>", or have its reading within. Search would not find it. */
-const withWholeWords = (text: string): string => text.replace(/<\/?(?:sub|ruby|rb)>|<(rt|rp)>[^<]*<\/\1>/g, '')
+/** In a web page a word may be in parts, as "HbA<sub>1c</sub>". Search would not find it. */
+const withWholeWords = (text: string): string => text.replace(/<\/?sub>/g, '')
 
 /** The text of a document piece by piece: a page, a sheet. An archive names each of its files, also when none of them can be read. */
 async function* streamDocument(document: File, { signal, lastCompletedPage }: StreamOptions): AsyncGenerator<TextPiece> {
