@@ -7,8 +7,8 @@ export type Joint = ' ' | ' OR '
 /** Of a long text the words that tell most: short ones are common. */
 export const longestWords = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
 
-/** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. */
-export const withoutVowelSigns = (text: string): string => text.replace(/[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]/g, '')
+/** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. Among the signs lies the Hebrew hyphen, which parts words. */
+export const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&&[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]]/gv, '')
 
 /** Each word as a text of its own, so that nothing a user types is an operator. */
 export function toTextQuery(text: string, joint: Joint = ' '): string {
