@@ -162,6 +162,25 @@ it.each([
   await store.whenComposed(id)
 })
 
+it('keeps what was said around a deleted message, also where a heading was cut', async () => {
+  const { id: conversationId } = (await createNewConversationText({ title: 'Ferry' })).unwrap()
+  const write = async (text: string) => {
+    const [split] = (await saveConversationTextChatSplit([{ conversationId }])).unwrap()
+    return (await saveNewConversationTextMessages([{ chatSplitId: split!.id, role: 'user', content: [{ type: 'text', text }] }])).unwrap().id
+  }
+  await write('harbour '.repeat(10))
+  await write('island '.repeat(10))
+  const secret = await write('My password is swordfish.')
+  const { id, store } = await composeStack({ conversations: [{ id: 'c', processingStatus: 'pending', conversationId, title: 'Ferry' }], composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkSize: 130, chunkOverlapping: 0, chunkSizesToIgnore: 0 } })
+  const readChunks = async () => (await desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:getChunksWithOverlapInfo', { knowledgeStackId: id, workspaceSlug: 'default', itemId: 'c' })).map(({ chunkText }) => chunkText)
+  const before = await readChunks()
+  expect(before[0]).toMatch(/## Split$/)
+  await watchAll()
+  await deleteConversationTextMessages([secret])
+  await expect.poll(() => store.knowledgeStacksById.get(id)!.conversations).toMatchObject([{ processingStatus: 'needsReprocessing' }])
+  expect(await readChunks()).toEqual(before.filter(text => !text.includes('swordfish')))
+})
+
 it('tells once for each stack what has changed while the program did not run, and tries again what failed without a network', async () => {
   const folder = await mkdtemp(join(homedir(), 'offline-'))
   const files = ['a', 'b', 'c'].map(name => ({ id: name, processingStatus: 'pending', name: `${name}.txt`, path: join(folder, `${name}.txt`), loadMode: 'sync' }))

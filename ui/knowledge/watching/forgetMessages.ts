@@ -31,11 +31,12 @@ async function findChanged(documents: KnowledgeStackDocumentSummary[]): Promise<
   })
 }
 
-/** Deletes the chunks that hold what no longer stands in their conversation. Answers whether there were any. */
+/** Deletes the chunks that hold what no longer stands in their conversation. Answers whether there were any. One may begin or end within a heading. */
 async function forgetChunks(knowledgeStackId: string, document: KnowledgeStackDocumentSummary): Promise<boolean> {
-  const text = saidIn((await exportConversationAsMarkdown(conversationOf(document))).content)
+  const { content } = await exportConversationAsMarkdown(conversationOf(document))
+  const said = saidIn(content)
   const chunks = await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: document.itemId })
-  const chunkIds = chunks.filter(({ chunkText }) => !text.includes(saidIn(chunkText))).map(({ chunkId }) => chunkId)
+  const chunkIds = chunks.filter(({ chunkText }) => !content.includes(chunkText) && !said.includes(saidIn(chunkText))).map(({ chunkId }) => chunkId)
   return (await deleteKnowledgeStackChunksBatch({ knowledgeStackId, chunkIds, reason: 'Messages deleted from conversation' })).unwrap() > 0
 }
 
