@@ -207,8 +207,8 @@ const NEEDLESS_MARKS = [
   /(?<![~\\])\\(?=~(?!\\?~))/g,
   // "Q&A", but not what would be read as a code.
   /\\(?=&(?!#?\w+;))/g,
-  // Prices: a formula does not end before a digit.
-  /\\(?=\$\d[^$]*(?:\$\d|$))/g,
+  // Prices: a formula ends neither before a digit nor in another paragraph.
+  /\\(?=\$\d(?:(?!\n\n)[^$])*(?:\$\d|\n\n|$))/g,
 ]
 
 const TABLE_LINE = /^[> ]*\|(?: :?-:? \|)+$/gm

@@ -75,5 +75,9 @@ export async function keepUnedited(written: string, before: string, after: strin
     at += count
   }
   const text = parts.map(({ text, gap }) => text + gap).join('')
-  return withoutEnd(text + definitions.filter(line => !text.includes(line) && isUsedIn(text)(line)).join('\n'))
+  const changed = withoutEnd(text + definitions.filter(line => !text.includes(line) && isUsedIn(text)(line)).join('\n'))
+  // Markup and targets of links may stand apart from what they show. Rather is all written anew than something lost or doubled.
+  const isSure = definitions.length === 0 && !/<[a-z]/i.test(written)
+  const shown = isSure ? after : await read(changed)
+  return shown === after || shown === await read(after) ? changed : after
 }

@@ -60,7 +60,9 @@ It was over.`,
 | 原文 | 訳 |
 |------|:--:|
 | 猫   | cat |`,
-  'a derivation': `We start from \\( S = \\int L\\,dt \\) and get:
+  'a derivation': `Paper costs $5 or $6.
+
+We start from \\( S = \\int L\\,dt \\) and get:
 
 $$
 a = b
@@ -96,6 +98,13 @@ Sources:
 
 [1]: https://example.org/npm
 [b]: #bower`,
+  'a readme': `## Team
+<a href="https://example.org">
+  <img src="https://example.org/team.png">
+</a>
+
+## Licence
+Free for all.`,
 }
 const PROMPTS = {
   'a pasted table': 'Name\tAge\nAnn\t5\n\n1. one\n\n2. two\tthree\n\nEnd',
@@ -142,6 +151,14 @@ it('keeps two lists apart when nothing stands between them any more', async () =
   const start = editor.state.doc.child(0).nodeSize
   editor.commands.deleteRange({ from: start, to: start + editor.state.doc.child(1).nodeSize })
   expect(await writeDocument(message, editor.getHTML())).toBe('- a\n- b\n\n* d\n* e')
+})
+
+it('leaves no target behind when the paragraph with its link has moved', async () => {
+  const message = messageOf('See [this][a].\n\nThen.\n\n[a]: b.md')
+  const editor = edit(await readDocument(message))
+  const { firstChild, content } = editor.state.doc
+  editor.chain().insertContentAt(content.size, firstChild!.toJSON()).deleteRange({ from: 0, to: firstChild!.nodeSize }).run()
+  expect(await writeDocument(message, editor.getHTML())).toBe('Then.\n\nSee [this](b.md).')
 })
 
 it.each([

@@ -9,7 +9,10 @@ const ITEM = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:[ \t]|$)/
 
 /** Blanks, markup and signs, of which markdown is made and which everybody sets in another way; of a line across the text one is left. */
 const SIGNS = /(^ {0,3}(?:[-*_][ \t]*){3,}$)|<!--(?:(?!<!--)[\s\S])*?-->|<\/?[a-z][a-z\d-]*(?:\s[^<>]*)?>|\s|(?![!?])\p{ASCII}(?<![a-z\d])/gimu
-const lettersOf = (text: string): string => text.replace(SIGNS, (_, line?: string) => line ? '—' : '')
+/** A picture, and the target of a link, each in the ways to write it. */
+const PICTURE = /<img\s[^<>]*>|!\[[^\]\n]*\](?:\([^()\n]*\)|\[[^\]\n]*\])/gi
+const TARGET = /(?<=\])(?:\([^()\n]*\)|\[[^\]\n]*\])/g
+const lettersOf = (text: string): string => text.replace(PICTURE, '▣').replace(TARGET, '').replace(SIGNS, (_, line?: string) => line ? '—' : '')
 
 /** Cuts a text at its blank lines, each of which stays with what it follows. Code and lists are one paragraph. */
 export function paragraphsOf(text: string): string[] {
