@@ -13,9 +13,9 @@ const ALL_PAGES = 2 ** 31 - 1
 const NUMBERED_ROWS = 1
 /** Vectors in one block of their table. */
 const BLOCK_SIZE = 1024
-// Else the report would look up names.
+// Else the report would look up names. On Windows it also reads the symbols of all libraries, for seconds.
 Object.assign(process.report, { excludeNetwork: true })
-const runsOnGlibc = 'glibcVersionRuntime' in (process.report.getReport() as { header: object }).header
+const runsOnGlibc = process.platform === 'linux' && 'glibcVersionRuntime' in (process.report.getReport() as { header: object }).header
 
 function schema(vectorDimensions: number) {
   return `
