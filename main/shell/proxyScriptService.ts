@@ -1,6 +1,8 @@
 import type { ThreadService } from '../threads/threadService.ts'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
+import { getQuickJS } from '@tootallnate/quickjs-emscripten'
+import { createPacResolver } from 'pac-resolver'
 import { deviceNetworkIp } from './whoAmI.ts'
 
 export interface ProxyScriptFunctions {
@@ -26,7 +28,6 @@ export function createService(): ThreadService<ProxyScriptFunctions> {
 }
 
 async function compile(script: string) {
-  const [{ getQuickJS }, { createPacResolver }] = await Promise.all([import('@tootallnate/quickjs-emscripten'), import('pac-resolver')])
   return createPacResolver(await getQuickJS(), script, { sandbox: { myIpAddress: findOwnAddress, alert: () => {} } })
 }
 
