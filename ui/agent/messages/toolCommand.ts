@@ -9,7 +9,7 @@ export function commandOf(toolArgs: unknown): string | undefined {
   return typeof text === 'string' && text.trim() ? text.trim() : undefined
 }
 
-const REMARKS = /^\s*#.*$/gm
+const REMARKS = /^[^\S\n]*#.*$/gm
 /** Brackets, and what stands before a program in a loop or a condition. */
 const BEFORE_PROGRAM = /^(?:[({!]\s*|(?:do|then|else)\s+)+/
 /** Where a loop or a condition begins and ends. */
@@ -17,7 +17,7 @@ const NO_PROGRAM = /^(?:$|\[|(?:for|while|until|if|elif|case|do|done|then|else|f
 
 /** The words of the first program that does something: changes of the folder and settings before it say little. */
 function wordsOf(command: string): string[] {
-  const said = command.replace(REMARKS, '').split(/&&|;|\n/).map(step => step.trim().replace(BEFORE_PROGRAM, '').replace(/[\s)}]+$/, ''))
+  const said = command.replace(REMARKS, '').split(/&&|;|\n/).map(step => step.trim().replace(BEFORE_PROGRAM, '').replace(/(?<![\s)}])[\s)}]+$/, ''))
   const steps = said.filter(step => !NO_PROGRAM.test(step)).map(step => step.replace(/^(?:\w+=(?:"[^"]*"|'[^']*'|[^\s"']*)\s+)+/, '').replace(/^(?:sudo|env|time|nohup)\s+/, ''))
   return (steps.find(step => !/^(?:cd|set|export)\s/.test(step)) ?? steps[0] ?? '').split(/\s+/)
 }

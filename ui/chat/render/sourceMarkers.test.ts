@@ -12,6 +12,7 @@ it.each([
   ['nothing from code', `${code}\n\nsource_ids: a`, code],
   ['ids in the forms that they have here', 'One.\nSource used: att_1, 0a1b2c3d-0000-4000-8000-0123456789ab', 'One.'],
   ...['WHO report 2023, page 4', 'Wikipedia', 'RFC2119', 'https://www.who.int/news/2023'].map(said => ['nothing that is said to the reader', `Source used: ${said}\nsource_ids: a`, `Source used: ${said}`]),
+  ['nothing from a line that is nearly all gap', `Source${' '.repeat(300_000)}a`, `Source${' '.repeat(300_000)}a`],
   ['nothing where there is no marker', `The source:\n\n\n\n${code}\n\n`, `The source:\n\n\n\n${code}\n\n`],
 ])('removes %s', (_, text, shown) => {
   expect(stripSourceMarkersFromText(text)).toBe(shown)

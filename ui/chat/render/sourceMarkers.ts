@@ -6,7 +6,7 @@ const HAS_MARKERS = /source|vorn_/i
 const TOKEN = /\[(\/?)(sources?_used|vorn_attachments_inline)\]|\[\[vorn_(?:media|docs):[^\]\n]*(?:\]\]|$)/gi
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
 /** Models put markers into lists and quotes, or dress them as code. */
-const DRESS = /^(?:[\s>*+\-_`]|\d{1,3}[.)]\s)+|[\s*_`]+$/g
+const DRESS = /^(?:[\s>*+\-_`]|\d{1,3}[.)]\s)+|(?<![\s*_`])[\s*_`]+$/g
 const REMOVED = '\0'
 
 const isBlank = (line: string | undefined) => !line?.trim()

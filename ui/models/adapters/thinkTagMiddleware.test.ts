@@ -28,6 +28,7 @@ async function stream(deltas: string[]) {
 }
 
 const letters = (text: string) => text.split('')
+const gap = ' '.repeat(200_000)
 const twoReasonings = ['reasoning-start reasoning-0', 'reasoning-delta: why', 'reasoning-end reasoning-0']
 
 describe('think tags', () => {
@@ -39,6 +40,8 @@ describe('think tags', () => {
     ['never opened', letters('why</think>yes'), ['text-start 1', 'text-delta: why', 'reasoning-start reasoning-0', 'reasoning-end reasoning-0', 'text-delta: yes', 'text-end 1']],
     ['as headings', letters('\n**[Reasoning]** why\n---\n**[Answer]** Because'), ['text-start 1', 'reasoning-start reasoning-0', 'reasoning-delta:  why', 'reasoning-end reasoning-0', 'text-delta:  Because', 'text-end 1']],
     ['as headings that are spoken of', ['Write **[Reasoning]** x **[Answer]** y'], ['text-start 1', 'text-delta: Write **[Reasoning]** x **[Answer]** y', 'text-end 1']],
+    ['as headings, with a long gap', [`**[Reasoning]**why${gap}y<${gap}`, '**[Answer]**yes'], ['text-start 1', 'reasoning-start reasoning-0', `reasoning-delta: why${gap}y<`, 'reasoning-end reasoning-0', 'text-delta: yes', 'text-end 1']],
+    ['begun before a long gap', [`a <${gap}b`], ['text-start 1', `text-delta: a <${gap}b`, 'text-end 1']],
     ['only begun', ['a <thi'], ['text-start 1', 'text-delta: a <thi', 'text-end 1']],
   ])('%s', async (_, deltas, events) => {
     expect(await stream(deltas)).toEqual(events)

@@ -3,14 +3,14 @@ import type { LanguageModelMiddleware } from 'ai'
 import { THINK_TAG_NAMES } from '#ui/data/conversations/reasoningText.ts'
 
 const names = THINK_TAG_NAMES.join('|')
-const TAG = new RegExp(`<\\s*(/?)\\s*(?:${names})\\s*>`, 'i')
+const TAG = new RegExp(`<\\s*(?:(/)\\s*)?(?:${names})\\s*>`, 'i')
 const CLOSING = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'i')
 
 /** Some models write headings in place of the tags. They count only at the beginning of a reply, so that others may speak of them. */
 const REASONING_HEADING = '**[Reasoning]**'
 /** With the rule that may stand before it. */
-const ANSWER_HEADING = /\s*(?:---\s*)?\*\*\[Answer\]\*\*\s*/
-const ANSWER_HEADING_BEGINNING = /[\s-]*(?:\*{1,2}|\*\*\[\w*\]?\*?)?$/
+const ANSWER_HEADING = /(?<!\s)\s*(?:---\s*)?\*\*\[Answer\]\*\*\s*/
+const ANSWER_HEADING_BEGINNING = /(?<![\s-])[\s-]*(?:\*{1,2}|\*\*\[\w*\]?\*?)?$/
 
 /** Marks a reasoning that has already been sent as the text before it: the model left out its opening tag. */
 const WAS_TEXT = { thinkTags: { wasText: true } }

@@ -2,8 +2,10 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
 
+export const withoutBlankEnd = (text: string): string => text.replace(/(?<![ \t\r\n])[ \t\r\n]+$/, '')
+
 /** Without blank lines around it. The first line keeps its indentation: it may be code, or a paragraph in Japanese. */
-export const withoutBlankEnds = (text: string): string => text.replace(/^(?:[ \t\r]*\n)+|[ \t\r\n]+$/g, '')
+export const withoutBlankEnds = (text: string): string => withoutBlankEnd(text.replace(/^(?:[ \t\r]*\n)+/, ''))
 
 /**
  * A message's content with a new text; what a model thought, called or attached stays.

@@ -1,9 +1,8 @@
 import type { Pair } from './paragraphs.ts'
 import { diffArrays } from 'diff'
+import { withoutBlankEnd } from '#ui/chat/messages/editing/editedContent.ts'
 import { changeWritten, MOST_CHANGES } from './changeWritten.ts'
 import { pairUp, paragraphsOf, wouldJoin } from './paragraphs.ts'
-
-const withoutEnd = (text: string): string => text.replace(/[ \t\r\n]+$/, '')
 
 /** For each paragraph the place of the one that it was. */
 function findOrigins(before: string[], after: string[]): (number | undefined)[] {
@@ -31,7 +30,7 @@ const isUsedIn = (text: string) => (definition: string): boolean => text.toLower
  * `before` and `after` are the document as the editor writes it, and `read` tells how it would write another text.
  */
 export async function keepUnedited(written: string, before: string, after: string, read: (markdown: string) => Promise<string>): Promise<string> {
-  const [old, next] = [before, after].map(text => paragraphsOf(text).map(withoutEnd)) as [string[], string[]]
+  const [old, next] = [before, after].map(text => paragraphsOf(text).map(withoutBlankEnd)) as [string[], string[]]
   const pairs = new Map<number, Pair>()
   let place = 0
   for (const pair of pairUp(old, paragraphsOf(written))) {
@@ -60,7 +59,7 @@ export async function keepUnedited(written: string, before: string, after: strin
     const pair = found?.before.every((_, index) => origins[at + index] === origin + index) ? found : undefined
     const count = pair?.before.length ?? 1
     const now = next.slice(at, at + count).join('\n\n')
-    const own = withoutEnd(pair?.written ?? '')
+    const own = withoutBlankEnd(pair?.written ?? '')
     const gap = pair?.written.slice(own.length) ?? ''
     // The last one may end with its line.
     const part = { now, text: own ? await write({ ...pair!, written: own }, now) : now, gap: /\n\s*\n/.test(gap) ? gap : '\n\n' }
@@ -75,7 +74,7 @@ export async function keepUnedited(written: string, before: string, after: strin
     at += count
   }
   const text = parts.map(({ text, gap }) => text + gap).join('')
-  const changed = withoutEnd(text + definitions.filter(line => !text.includes(line) && isUsedIn(text)(line)).join('\n'))
+  const changed = withoutBlankEnd(text + definitions.filter(line => !text.includes(line) && isUsedIn(text)(line)).join('\n'))
   // Markup and targets of links may stand apart from what they show. Rather is all written anew than something lost or doubled.
   const isSure = definitions.length === 0 && !/<[a-z]/i.test(written)
   const shown = isSure ? after : await read(changed)
