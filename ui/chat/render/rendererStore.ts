@@ -46,6 +46,9 @@ function keep(key: string, html: string): void {
   }
 }
 
+/** Signs that are put on a letter. Browsers take minutes to draw thousands of them on the same one. */
+const PILED_SIGNS = /(\p{M}{100})\p{M}+/gu
+
 /** The one way from markdown to what the page shows. Its HTML is safe to insert as it is. */
 export const useRendererStore = defineStore('rendererStore', () => {
   const settings = useSettingsStore()
@@ -70,7 +73,9 @@ export const useRendererStore = defineStore('rendererStore', () => {
   /** Labels are measured before they stand on the page, so "inherit" would not do. */
   const diagramLook = () => ({ isDark: appearance.activeThemeColor === 'dark', fontFamily: typeof document === 'undefined' ? undefined : getComputedStyle(document.body).fontFamily })
 
-  async function render(request: MarkdownRequest): Promise<string> {
+  const render = async (request: MarkdownRequest): Promise<string> => (await renderWhole(request)).replace(PILED_SIGNS, '$1')
+
+  async function renderWhole(request: MarkdownRequest): Promise<string> {
     try {
       const { html, brokenDiagrams } = await renderBesidePage(request)
       brokenDiagrams.forEach(report)

@@ -8,6 +8,7 @@ import type { AttachmentSource } from './placeAttachments.ts'
 import type { ReadConversation, ReadMessage } from './readConversationFile.ts'
 import { inArray } from 'drizzle-orm'
 import { ASK_MODE_ID } from '#shared/agents/sessionModes.ts'
+import { beginningOf } from '#ui/core/beginningOf.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { namesOfVariables, withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
@@ -56,6 +57,9 @@ export interface ImportedConversation extends ConversationTextRow {
     missingAttachments: number
   }
 }
+
+/** The sidebar shows titles whole. One of some million letters would hold up each start. */
+const LONGEST_TITLE = 1000
 
 /** Of a coding agent. Where it is missing here, the chat asks for another one. */
 const AGENT_ID = /^(?:local:)?[\w-]+$/
@@ -137,7 +141,7 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
   const ids = splits.map(() => generateId())
   const conversation = {
     id: conversationId,
-    title: title?.trim() || t('conversation.untitled'),
+    title: beginningOf(title?.trim() ?? '', LONGEST_TITLE) || t('conversation.untitled'),
     type: typeOfSplit({ type: type ?? null }),
     extras: extras ?? null,
     shadowPersonaSettings: renewShadowPersona(shadowPersonaSettings ?? null),

@@ -231,6 +231,11 @@ it.each([['JSON', exportConversationAsJson], ['archive', exportConversationAsZip
   expect(split!.extras?.activeLineagePath).toEqual({ [`__VORN__ROOT__${split!.id}`]: 1 })
 })
 
+it('takes in no title that the sidebar could not show', async () => {
+  const file = new File([JSON.stringify({ title: 'a'.repeat(5_000_000), splits: [] })], 'a.json')
+  expect((await importConversationFile(file, {})).unwrap().title).toHaveLength(1000)
+})
+
 it('brings back all that is set on a message, and what an agent planned', async () => {
   const db = getWorkspaceDb()
   const extras = {
