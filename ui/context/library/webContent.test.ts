@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { buildYouTubeAttachmentContent, formatYouTubeTranscript } from './videoContent.ts'
-import { buildWebpageAttachmentContent, cleanWebpageSnippet, scoreImageUrl } from './webpageContent.ts'
+import { buildWebpageAttachmentContent, cleanWebpageSnippet, isBlankPage, scoreImageUrl } from './webpageContent.ts'
 
 describe('web pages', () => {
   it('are stored with what is known of them, and show their main picture', () => {
@@ -14,6 +14,12 @@ describe('web pages', () => {
     expect(content).toMatch(/^Key Metadata:\n- Title: Webpage\n- Description: About birds\n- URL: https:\/\/a\.org\/page\n\n!\[\]\(\/assets/)
     expect(buildWebpageAttachmentContent({ url: 'https://a.org/page', content: '<img src="#"> ![](#top)' }).metadata.thumbnailUrl).toBeUndefined()
     expect(content).toMatch(/Text\n\nLinks:\n- \[Home\]\(https:\/\/a\.org\/\)$/)
+  })
+
+  it.each(['[', '![', '![](', '[](', '<', '<img '])('take no minutes when they repeat "%s"', (sign) => {
+    const page = { content: sign.repeat(200_000), contentFormat: 'markdown' as const }
+    expect(isBlankPage(page)).toBe(false)
+    expect(buildWebpageAttachmentContent(page).content).toContain(page.content.trim())
   })
 
   it.each([['/assets/logo.png', -1], ['/media/hero-1200x630.jpg', 8], ['/img/icon-32x32.png', -5]])('the picture %s counts %i', (address, score) => expect(scoreImageUrl(address)).toBe(score))

@@ -6,8 +6,12 @@ const MAX_SNIPPET = 420
 /** A snippet is cut at the end of a sentence or word that comes after this. */
 const MIN_CUT = 120
 
-const MARKDOWN_IMAGE = /!\[([^\]]*)\]\(([^)]*)\)/g
-const HTML_IMAGE = /<img\b[^>]*>/gi
+/** Behind so much markup nobody looks for the words of a snippet. */
+const MAX_SEARCHED = 5000
+
+// Neither looks beyond the beginning of the next one: a page of beginnings would hold up the screen for minutes.
+const MARKDOWN_IMAGE = /!\[((?:(?!!\[)[^\]])*)\]\(((?:(?!!\[)[^)])*)\)/g
+const HTML_IMAGE = /<img\b(?:(?!<img)[^>])*>/gi
 
 const textOf = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
 
@@ -29,13 +33,13 @@ const SNIPPET_MARKUP: [RegExp, string][] = [
 export function isBlankPage({ content, contentFormat }: Pick<WebContentInfo, 'content' | 'contentFormat'>): boolean {
   const text = contentFormat === 'html'
     ? content.replace(/<[^>]+>|&nbsp;/g, '')
-    : content.replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1').replace(/\[\s*\]\([^)]*\)|[#*_|>-]/g, '')
+    : content.replace(MARKDOWN_IMAGE, '$1').replace(/\[\s*\]\([^)[]*\)|[#*_|>-]/g, '')
   return !text.trim()
 }
 
 /** A short plain text out of whatever a page says about itself. */
 export function cleanWebpageSnippet(value: unknown): string | undefined {
-  const text = SNIPPET_MARKUP.reduce((rest, [markup, replacement]) => rest.replace(markup, replacement), textOf(value) ?? '').trim()
+  const text = SNIPPET_MARKUP.reduce((rest, [markup, replacement]) => rest.replace(markup, replacement), textOf(value)?.slice(0, MAX_SEARCHED) ?? '').trim()
   if (text.length <= MAX_SNIPPET)
     return text || undefined
   const start = text.slice(0, MAX_SNIPPET)
@@ -88,7 +92,7 @@ function normalizeSocialCard(card: SocialMetadata | undefined): SocialMetadata |
 }
 
 /** The first paragraph that is long enough to say something. */
-const describeContent = (content: string) => content.split(/\n\s*\n/).filter(part => !/^\s*(?:[#\-*|>]|```)/.test(part)).map(cleanWebpageSnippet).find(part => part && part.length >= 60)
+const describeContent = (content: string) => content.split(/\n\s*\n/).values().filter(part => !/^\s*(?:[#\-*|>]|```)/.test(part)).map(cleanWebpageSnippet).find(part => part && part.length >= 60)
 
 /** A page as its attachment stores it: a text for models, and what the library shows of it. */
 export function buildWebpageAttachmentContent(page: Partial<WebContentInfo>): { metadata: AttachmentMetadata & { title: string }, content: string } {
