@@ -22,6 +22,9 @@ function extractBalancedJsonAt(text: string, start: number): string | undefined 
   return undefined
 }
 
+/** Some models end up repeating a bracket; to try each of them would hold up the page for minutes. */
+const MOST_TRIED = 300
+
 const keyPattern = (key: string, next = '') => new RegExp(`"${RegExp.escape(key)}"\\s*:\\s*${next}`)
 
 /** Where the next of the other keys begins, for texts that are never closed. */
@@ -50,7 +53,7 @@ function recoverStringValueForKey({ text, key, preferredKeys }: Recovery): strin
   if (!match)
     return undefined
   const rest = text.slice(match.index + match[0].length)
-  const value = rest.slice(0, nextKeyIn(rest, key, preferredKeys)).replace(/[\s,}]+$/, '').replace(/"$/, '')
+  const value = rest.slice(0, nextKeyIn(rest, key, preferredKeys)).replace(/(?<![\s,}])[\s,}]+$/, '').replace(/"$/, '')
   return unescape(value.replace(/(?<!\\)"/g, '\\"').replace(/\n/g, '\\n')).trim() || undefined
 }
 
@@ -69,7 +72,7 @@ export function extractJsonFromModelText(text: string, preferredKeys: readonly s
   if (whole !== null)
     return whole
   let best: { value: FoundRecord, score: number, length: number } | undefined
-  for (let start = text.indexOf('{'); start >= 0; start = text.indexOf('{', start + 1)) {
+  for (let start = text.indexOf('{'), tried = 0; start >= 0 && tried < MOST_TRIED; start = text.indexOf('{', start + 1), tried++) {
     const candidate = extractBalancedJsonAt(text, start)
     const value = tryParseJson(candidate) as FoundRecord | null
     if (!candidate || !value)
