@@ -30,7 +30,9 @@ async function read({ file, options, inPieces }: FileReadingRequest): Promise<vo
     }
     const { convertFile } = await import('#ui/context/reading/convertFile.ts')
     const converted = await convertFile(file, { ...options, onProgress: progress => report({ progress }) })
-    report({ converted })
+    // The page would take seconds to make bytes of a long text.
+    const content = typeof converted.content === 'string' && options.maxChars === undefined ? new Blob([converted.content]) : converted.content
+    report({ converted: { ...converted, content } })
   }
   catch (error) {
     report({ error: String(error), reason: error instanceof UnreadableFile ? error.reason : undefined })
