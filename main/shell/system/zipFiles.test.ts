@@ -70,6 +70,17 @@ it('lets no name out of the folder that only Windows takes for a way up', async 
 })
 
 it.each([
+  ['folders in each other', [`${'a/'.repeat(30_000)}b`]],
+  ['names that differ only in their case', Array.from({ length: 300 }, (_, number) => number.toString(2).padStart(9, '0').replaceAll('0', 'a').replaceAll('1', 'A'))],
+])('refuses at once more %s than any system takes', async (_, names) => {
+  const folder = mkdtempSync(join(homedir(), 'zip-'))
+  const [archive, path] = [join(folder, 'archive.zip'), join(folder, 'file')]
+  writeFileSync(path, '')
+  await writeZip(archive, names.map(name => ({ name, path })), new AbortController().signal)
+  await expect(readZip(archive, join(folder, 'unpacked'), { isWanted: () => true, platform: 'win32' })).rejects.toThrow(/ENAMETOOLONG|damaged/)
+})
+
+it.each([
   ['linux', ['Makefile', 'makefile', 'Docs', 'docs/a', 'docs/A']],
   ['win32', ['Makefile', '_makefile', '_Docs', 'docs/a', 'docs/_A']],
 ] as const)('loses none of the files on %s whose names differ only in their case', async (platform, expected) => {

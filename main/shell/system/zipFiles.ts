@@ -195,20 +195,33 @@ function placeOf(folder: string, name: string, platform: NodeJS.Platform): strin
   return join(folder, ...platform === 'win32' ? segments.map(encodeWindowsPathSegment) : segments)
 }
 
+const LONGEST_NAME = 255
+
 /** Windows and macOS take names that differ only in their case for one. There files get a name of their own, and folders become one. */
 function keepApart(names: string[], platform: NodeJS.Platform): string[] {
   const comparable = (name: string) => comparablePath(name, platform)
-  const folders = new Set<string>()
-  for (const name of names) {
-    // The names of folders end with a slash.
-    for (let folder = dirname(`${comparable(name)}.`); folder !== '.' && !folders.has(folder); folder = dirname(folder))
-      folders.add(folder)
+  const sorted = names.map(comparable).sort()
+  /** Searches by halves: a list of all folders on the way to deep ones would fill the memory. */
+  const isFolder = (path: string) => {
+    let [start, end] = [0, sorted.length]
+    while (start < end) {
+      const middle = (start + end) >> 1
+      if (sorted[middle]! < `${path}/`)
+        start = middle + 1
+      else
+        end = middle
+    }
+    return sorted[start]?.startsWith(`${path}/`) ?? false
   }
   const files = new Map<string, string>()
   return names.map((name) => {
     let own = name
-    while (!name.endsWith('/') && (folders.has(comparable(own)) || (files.get(comparable(own)) ?? name) !== name))
+    while (!name.endsWith('/') && (isFolder(comparable(own)) || (files.get(comparable(own)) ?? name) !== name)) {
       own = own.replace(/[^/]*$/, '_$&')
+      // No system takes a longer one, and thousands of such names would take hours.
+      if (own.length > name.length + LONGEST_NAME)
+        throw damaged()
+    }
     files.set(comparable(own), name)
     return own
   })
