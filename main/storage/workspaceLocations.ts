@@ -88,7 +88,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
       await readFrom(filePath)
     }
     catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT')
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT' && !existsSync(backupPath))
         return
       log.warn('Failed to load workspace locations', error)
       await readFrom(backupPath).catch(backupError => log.warn('Failed to load the backup of the workspace locations', backupError))

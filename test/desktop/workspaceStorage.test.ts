@@ -238,13 +238,16 @@ describe('a workspace in a folder of its own', () => {
     expect((await call('list', { path: 'workspaces' })).map((entry: { name: string }) => entry.name)).toEqual(['t2'])
   })
 
-  it('is not taken for a new one when its disk is unplugged or the list of places is damaged', async () => {
+  it('is not taken for a new one when its disk is unplugged or the list of places is damaged or gone', async () => {
     const parentPath = join(userDataPath, 'disk')
     await call('locationConfigure', { slug: 't1', parentPath })
     await query('CREATE TABLE a(x)')
-    writeFileSync(join(userDataPath, 'data/workspace-locations.json'), '')
-    call = openStorage(userDataPath)(silentPage())
-    expect((await query('SELECT x FROM a')).rows).toEqual([])
+    const places = join(userDataPath, 'data/workspace-locations.json')
+    for (const spoil of [() => writeFileSync(places, ''), () => rmSync(places)]) {
+      spoil()
+      call = openStorage(userDataPath)(silentPage())
+      expect((await query('SELECT x FROM a')).rows).toEqual([])
+    }
 
     call = openStorage(userDataPath)(silentPage())
     renameSync(parentPath, `${parentPath}-unplugged`)
