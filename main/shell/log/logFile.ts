@@ -10,6 +10,19 @@ export type FileLevel = 'error' | 'warn' | 'info' | 'verbose' | 'debug' | 'silly
 /** A full or read-only disk must not end the program; the console still has the lines. */
 const warn = (error: unknown) => console.warn('The log file cannot be written:', (error as Error).message)
 
+/** Who tidies up may have taken the folder away meanwhile. */
+function append(path: string, line: string): void {
+  try {
+    appendFileSync(path, line)
+  }
+  catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
+      throw error
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+    appendFileSync(path, line)
+  }
+}
+
 /** Writes lines of text to one file, at once: the last line before a crash is the one that tells. */
 export function createLogFile() {
   let path: string | undefined
@@ -39,7 +52,7 @@ export function createLogFile() {
         renameSync(path, `${path}.old`)
         size = 0
       }
-      appendFileSync(path, line)
+      append(path, line)
       size += Buffer.byteLength(line)
     }
     catch (error) {
