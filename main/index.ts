@@ -108,7 +108,7 @@ async function start() {
   if (successor)
     host.handOver(successor)
 
-  const storage = createWorkspaceStorageArea({ userDataPath, uploads, log, areas: () => areas })
+  const storage = createWorkspaceStorageArea({ userDataPath, uploads, log, notifyToWindow, areas: () => areas })
   // Every area plugs in here.
   const areas: DesktopArea[] = [
     createShellArea({ store, log, window, notifyToWindow, openLink, restart, areas: () => areas }),

@@ -26,6 +26,7 @@ import { additions } from './core/room.ts'
 import { routesOf } from './core/routes.ts'
 import { useSettingsStore } from './core/settings/settingsStore.ts'
 import { runStartUpTasks } from './core/startUp.ts'
+import { listenForReplacedDatabases } from './data/database/replacedDatabases.ts'
 import { openMasterDatabase } from './data/database/workspaceDb.ts'
 import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
 import { kitPlugin } from './kit/kitPlugin.ts'
@@ -85,6 +86,7 @@ async function start(): Promise<void> {
   installGlobalShortcuts(router)
   listenForMenuRequests()
   listenForUnopenedLinks()
+  listenForReplacedDatabases()
   app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
   keepFocus()

@@ -11,7 +11,7 @@ const fileIdOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.in
  * Opens a database at its first use and closes it when nobody has asked for a while: an open file keeps its disk from being ejected.
  * SQLite itself would go on with a file that was deleted or replaced, and make a new one after a pause.
  */
-export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string): void => {}) {
+export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string, _hasGone: boolean): void => {}) {
   const connections = new Map<string, { db: DatabaseSync, usedAt: number }>()
   const files = new Map<string, { id: number | undefined, checkedAt: number }>()
   let timer: NodeJS.Timeout | undefined
@@ -38,20 +38,31 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     return connection.db
   }
 
+  /** Whether another file lies there by now, or none. */
+  function hasGone(path: string): boolean {
+    try {
+      return fileIdOf(path) !== files.get(path)?.id
+    }
+    catch {
+      // Its disk does not tell.
+      return false
+    }
+  }
+
   function disconnect(path: string): void {
     const connection = connections.get(path)
     connections.delete(path)
     if (!connection)
       return
-    beforeClose(connection.db, path)
+    beforeClose(connection.db, path, hasGone(path))
     connection.db.close()
     forgetStatements(connection.db)
   }
 
   /** Whatever lies there the next time is right. */
   function close(path: string): void {
-    files.delete(path)
     disconnect(path)
+    files.delete(path)
   }
 
   function closeIdle(): void {

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -17,6 +17,33 @@ it('leaves a whole file when nobody uses it any more, though another connection 
   copyFileSync(path, `${path}.copy`)
   expect(new DatabaseSync(`${path}.copy`).prepare('SELECT name FROM names').all()).toEqual([{ name: 'last' }])
   reader.close()
+  vi.useRealTimers()
+})
+
+it('keeps what only the log held when another program replaces the file', async () => {
+  vi.useFakeTimers()
+  const path = join(mkdtempSync(join(homedir(), 'service-')), 'a.db')
+  const notifyToWindow = vi.fn()
+  const service = createService({ log: console, notifyToWindow } as never)
+  const run = async (sql: string) => (await service.query(path, 1, { sql, method: 'all' })).result
+  await run('CREATE TABLE names (name)')
+  await run(`INSERT INTO names VALUES ('synced')`)
+  await service.close(path)
+  const replace = () => {
+    copyFileSync(path, `${path}.other`)
+    renameSync(`${path}.other`, path)
+    vi.advanceTimersByTime(1000)
+  }
+  await run('SELECT name FROM names')
+  replace()
+  await run('SELECT name FROM names')
+  expect(notifyToWindow).not.toHaveBeenCalled()
+
+  await run(`INSERT INTO names VALUES ('last')`)
+  replace()
+  expect(await run('SELECT name FROM names')).toEqual({ rows: [['synced']] })
+  const [[, { copy }]] = notifyToWindow.mock.calls as [[string, { copy: string }]]
+  expect(new DatabaseSync(copy).prepare('SELECT name FROM names').all()).toEqual([{ name: 'synced' }, { name: 'last' }])
   vi.useRealTimers()
 })
 

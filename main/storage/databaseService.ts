@@ -38,9 +38,13 @@ const PACKED_FROM_ROWS = 200
 
 const packMany = (result: NativeStatementResult): ThreadResult => (result.rows?.length ?? 0) < PACKED_FROM_ROWS ? result : { packed: packValue(result) }
 
-export function createService({ log }: ThreadSurroundings): ThreadService<DatabaseFunctions> {
-  // While others have the file open, closing alone would leave the last changes beside it, where a copy of the file misses them.
-  const pool = createConnectionPool(openDatabase, foldWriteAheadLog)
+export function createService({ log, notifyToWindow }: ThreadSurroundings): ThreadService<DatabaseFunctions> {
+  const pool = createConnectionPool(openDatabase, (db, path, hasGone) => {
+    if (hasGone)
+      keepLostChanges(db, path)
+    // While others have the file open, closing alone would leave the last changes beside it, where a copy of the file misses them.
+    foldWriteAheadLog(db, path)
+  })
   const readers = createConnectionPool(path => new DatabaseSync(path, { readOnly: true, timeout: LOCKED_MS }))
   const turns = createTransactionTurns({ log })
 
@@ -71,6 +75,22 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Databa
     }
     catch (error) {
       log.warn('Failed to fold in the write-ahead log', path, error)
+    }
+  }
+
+  /** Who syncs a folder or restores a backup replaces the file, and has never seen what was only in its log. */
+  function keepLostChanges(db: DatabaseSync, path: string): void {
+    try {
+      if (db.isTransaction)
+        db.exec('ROLLBACK')
+      if (!db.prepare('PRAGMA wal_checkpoint').get()?.log)
+        return
+      const copy = `${path}.replaced-${Date.now()}`
+      db.prepare('VACUUM INTO ?').run(copy)
+      notifyToWindow('workspaceStorage:dbReplaced', { copy })
+    }
+    catch (error) {
+      log.warn('The last changes of a database that was replaced could not be kept', path, error)
     }
   }
 

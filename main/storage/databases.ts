@@ -1,5 +1,5 @@
 import type { NativeDbInfo, NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
-import type { Caller } from '../shell/channelRegistry.ts'
+import type { Caller, NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { Thread } from '../threads/thread.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import type { DatabaseFunctions, ThreadResult } from './databaseService.ts'
@@ -24,6 +24,7 @@ interface DatabasesOptions {
   resolvePath: (logicalPath: string) => string
   locations: WorkspaceLocations
   log: ThreadLog
+  notifyToWindow?: NotifyToWindow
 }
 
 interface OpenDatabase {
@@ -58,8 +59,8 @@ const receive = (result: ThreadResult) => 'packed' in result ? new PackedValue(r
 const isRead = (sql: string) => /^\s*select\b/i.test(sql) || (/^\s*with\b/i.test(sql) && !/\b(?:insert|update|delete|replace)\b/i.test(sql))
 
 /** The databases by their logical paths. Threads do the work, so that no statement holds up what else the process does. */
-export function createDatabases({ resolvePath, locations, log }: DatabasesOptions) {
-  const options = { module: new URL('./databaseService.ts', import.meta.url), settings: undefined, log }
+export function createDatabases({ resolvePath, locations, log, notifyToWindow }: DatabasesOptions) {
+  const options = { module: new URL('./databaseService.ts', import.meta.url), settings: undefined, log, notifyToWindow }
   const newThread = () => createThread<DatabaseFunctions>(options)
   const newOwnThread = () => createRestingThread<DatabaseFunctions>({ ...options, isProcess: true, restsAfterMs: OWN_THREAD_RESTS_AFTER_MS })
   /** Long work in a workspace does not hold up the settings of the device, and who reads a whole file holds up neither. */

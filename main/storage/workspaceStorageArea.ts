@@ -1,6 +1,6 @@
 import type { PackedValue } from '#shared/bridgeFrames.ts'
 import type { WorkspaceStorageRequests } from '#shared/channels/workspaceStorage.ts'
-import type { Caller, ChannelRegistry, DesktopArea } from '../shell/channelRegistry.ts'
+import type { Caller, ChannelRegistry, DesktopArea, NotifyToWindow } from '../shell/channelRegistry.ts'
 import type { Uploads } from '../shell/uploads.ts'
 import type { ThreadLog } from '../threads/threadService.ts'
 import { stat } from 'node:fs/promises'
@@ -21,6 +21,7 @@ interface WorkspaceStorageOptions {
   userDataPath: string
   uploads?: Uploads
   log: ThreadLog
+  notifyToWindow?: NotifyToWindow
   /** The areas that hold something of a workspace, too. */
   areas?: () => DesktopArea[]
 }
@@ -36,11 +37,11 @@ const done = { success: true } as const
 const LARGE_FILE = 8 * 1024 * 1024
 
 /** The workspaces' folders and databases, served to the page. */
-export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, areas = () => [] }: WorkspaceStorageOptions): DesktopArea & { listDatabases: ListDatabases } {
+export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, notifyToWindow, areas = () => [] }: WorkspaceStorageOptions): DesktopArea & { listDatabases: ListDatabases } {
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
-  const databases = createDatabases({ resolvePath, locations, log })
+  const databases = createDatabases({ resolvePath, locations, log, notifyToWindow })
 
   /** Nobody may write into a folder that is on its way. Who fails to let go does not hold up the others. */
   async function closeWorkspace(slug: string): Promise<void> {

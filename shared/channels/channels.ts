@@ -22,7 +22,7 @@ import type { WebdataMessages, WebdataRequests } from './webdata.ts'
 import type { WorkspaceArchiveRequests } from './workspaceArchives.ts'
 import type { WorkspaceFilesRequests } from './workspaceFiles.ts'
 import type { WorkspaceGitRequests } from './workspaceGit.ts'
-import type { WorkspaceStorageRequests } from './workspaceStorage.ts'
+import type { WorkspaceStorageEvents, WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
 export interface Requests extends
@@ -36,7 +36,9 @@ export interface Messages extends
   NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends ShellEvents, AgentsEvents, AppUpdaterEvents, ArtifactsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, MLXEvents, ModelHubEvents, NetworkEvents, SignInEvents {}
+export interface Events extends
+  ShellEvents, AgentsEvents, AppUpdaterEvents, ArtifactsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, MLXEvents, ModelHubEvents,
+  NetworkEvents, SignInEvents, WorkspaceStorageEvents {}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

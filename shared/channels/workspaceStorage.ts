@@ -91,3 +91,8 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:locationRemove': (request: { slug: string }) => Success
   'workspaceStorage:relocate': (request: { slug: string, parentPath: string }) => WorkspaceLocationInfo
 }
+
+export interface WorkspaceStorageEvents {
+  /** Another program has taken away or replaced a database while it was in use. What it held then lies in the copy. */
+  'workspaceStorage:dbReplaced': { copy: string }
+}

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { startGitHub } from '#test/world/gitHub.ts'
@@ -37,6 +37,20 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.keyboard.press('Control+s')
   await page.getByText('Skill updated.', { exact: true }).first().waitFor()
   expect(readFileSync(join(skills, 'new/SKILL.md'), 'utf8')).toBe('---\nname: new\ndescription: |-\n  Use when: "testing"\n---\n\n# Second\n')
+
+  // An editor writes the file, too.
+  const file = join(skills, 'new/SKILL.md')
+  appendFileSync(file, 'Third\n')
+  await page.getByRole('textbox', { name: 'Description' }).fill('Use for tests')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('---\nname: new\ndescription: Use for tests\n---\n\n# Second\nThird\n')
+  appendFileSync(file, 'Fourth\n')
+  await instructions.fill('# Fifth')
+  await page.keyboard.press('Control+s')
+  await page.getByRole('dialog', { name: 'Overwrite changes?' }).getByRole('button', { name: 'Cancel' }).click()
+  expect(readFileSync(file, 'utf8')).toContain('Fourth')
+  await page.getByRole('button', { name: 'Discard Changes' }).click()
+  await expect.poll(() => instructions.inputValue()).toBe('# Second\nThird\nFourth')
 
   // Nobody has to keep a copy.
   await tree.getByRole('treeitem', { name: 'find-the-cause' }).click({ button: 'right' })

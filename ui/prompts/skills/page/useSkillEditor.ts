@@ -4,6 +4,7 @@ import { parseSkillFrontmatter, readSkillInstructions } from '#shared/skills/ski
 import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { usePromptStudioNotifications } from '../../notifications.ts'
 import { askSkills } from '../store/askSkills.ts'
 import { useSkillsStore } from '../store/skillsStore.ts'
@@ -37,6 +38,7 @@ const unsavedTextOf = (skillId?: string) => useDraft(() => skillId === undefined
 export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions) {
   const store = useSkillsStore()
   const notify = usePromptStudioNotifications()
+  const { confirmAction } = useConfirmDialogs()
 
   const draft = reactive<SkillDraft>({ skillId: skillId ?? '', description: '', instructions: '', tags: [], copyOf: undefined })
   const stored = ref(copyOf(draft))
@@ -55,18 +57,40 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const unsaved = unsavedTextOf(skillId)
   watch(() => isDirty.value ? JSON.stringify(draft) : undefined, text => isLoaded.value && (unsaved.value = text))
 
+  const textOf = (content: string) => ({ description: parseSkillFrontmatter(content)?.description ?? skill.value?.meta.description ?? '', instructions: readSkillInstructions(content) })
+
   async function load(): Promise<void> {
     if (!store.isLoaded)
       await store.loadSkills()
     if (skill.value) {
       const [content, paths] = await Promise.all([askSkills('skills:readContent', { skillId: skillId! }).catch(() => undefined), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])])
       isReadable.value = content !== undefined
-      Object.assign(draft, { description: parseSkillFrontmatter(content ?? '')?.description ?? skill.value.meta.description, instructions: readSkillInstructions(content ?? ''), tags: [...skill.value.tags] })
+      Object.assign(draft, { ...textOf(content ?? ''), tags: [...skill.value.tags] })
       stored.value = copyOf(draft)
       files.value = paths
     }
     isLoaded.value = true
     Object.assign(draft, start ?? keptDraft.safeParse(tryParseJson(unsaved.value)).data)
+  }
+
+  /** An editor may have written the file since. What nobody has touched here follows it; over the rest only the user may write. */
+  async function followFile(): Promise<boolean> {
+    const content = await askSkills('skills:readContent', { skillId: skillId! }).catch(() => undefined)
+    // One that has arrived half is written anew.
+    const current = content && parseSkillFrontmatter(content) ? textOf(content) : stored.value
+    let isOurs = true
+    for (const key of ['description', 'instructions'] as const) {
+      const [before, text] = [stored.value[key].trim(), current[key].trim()]
+      if (text === before)
+        continue
+      if (draft[key].trim() === before)
+        draft[key] = text
+      isOurs &&= draft[key].trim() === text
+      stored.value[key] = text
+    }
+    if (!isOurs)
+      await confirmAction({ header: t('skills.changedElsewhere'), message: t('skills.changedElsewhereMessage'), acceptLabel: t('save'), isAlwaysAsked: true, onConfirm: () => (isOurs = true) })
+    return isOurs
   }
 
   const drop = (): void => void Object.assign(draft, copyOf(stored.value))
@@ -76,6 +100,10 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     if (!canSave.value || isSaving.value)
       return undefined
     isSaving.value = true
+    if (skillId && !await followFile()) {
+      isSaving.value = false
+      return undefined
+    }
     const written = copyOf(draft)
     const [name, description, instructions] = [written.skillId.trim(), written.description.trim(), written.instructions.trim()]
     const saved = skillId ? await store.updateSkill(skillId, { description, instructions }) : await store.createSkill({ name, description, instructions, folderId, copyOf: written.copyOf })
