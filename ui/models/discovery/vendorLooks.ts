@@ -27,7 +27,7 @@ export const VENDOR_LOOKS = {
   vornHalyx: { label: 'Vorn Halyx', icon: 'IconHalyx' },
 } satisfies Record<string, VendorLook>
 
-/** A new vendor begins in the table above; the compiler then names the other places. */
+/** A new vendor begins in the table above. The compiler then names where its protocol goes; `providerDefinitions.ts` puts it into the form. */
 export type VendorId = keyof typeof VENDOR_LOOKS
 
 /** For the id of a stored record, which may be of a vendor that is gone. */
