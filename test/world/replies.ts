@@ -39,11 +39,15 @@ const replies: Record<string, (request: ReplyRequest) => Reply> = {
     pauseMs: 5,
   }),
   // Calls what the prompt names, such as: echo {"message":"hi"}
-  'm-call': ({ prompt, hasToolResult, toolNames }) => {
+  'm-call': (request) => {
+    const { prompt, hasToolResult, toolNames } = request
+    // Whoever connects this provider by hand is offered this model first.
+    if (toolNames.length === 0 && !hasToolResult)
+      return replies['m-ok']!(request)
     const [, name = '', input = '{}'] = [...prompt.matchAll(/^(\S+) (\{.*\})$/gm)].at(-1) ?? []
     const isKnown = toolNames.includes(name)
     return {
-      pieces: hasToolResult || !isKnown ? words(hasToolResult ? 'The tool has answered.' : `I know ${toolNames.join(', ') || 'no tools'}.`) : [{ type: 'tool-call', id: `call_${name}_${Date.now()}`, name, input: JSON.parse(input) }],
+      pieces: hasToolResult || !isKnown ? words(hasToolResult ? 'The tool has answered.' : `I know ${toolNames.join(', ')}.`) : [{ type: 'tool-call', id: `call_${name}_${Date.now()}`, name, input: JSON.parse(input) }],
       pauseMs: 5,
     }
   },

@@ -11,6 +11,7 @@ import { startOllamaLibrary } from './ollamaLibrary.ts'
 import { startOpenAICompatible } from './openaiCompatible.ts'
 import { startOpenAIResponses } from './openaiResponses.ts'
 import { startOpenRouter } from './openRouter.ts'
+import { modelIds } from './replies.ts'
 import { startResultPages } from './resultPages.ts'
 import { startJinaReader, startReranker, startSearchService } from './searchServices.ts'
 import { TUNNEL_PROJECT, tunnelBuild } from './tunnelBuild.ts'
@@ -56,4 +57,4 @@ for (const [name, starting] of Object.entries(standIns)) {
   const { address } = await starting
   console.log(`${address}  ${name}`)
 }
-console.log('Models: m-ok, m-reason, m-tool, m-slow, m-error, m-markdown. Ctrl+C ends them.')
+console.log(`Models: ${modelIds.join(', ')}. Ctrl+C ends them.`)
