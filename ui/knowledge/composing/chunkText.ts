@@ -1,4 +1,6 @@
-export type ChunkingMethod = 'character' | 'recursive-character' | 'sentence' | 'file'
+import type { KnowledgeStackComposeSettings } from '#ui/data/schema/knowledgeRecords.ts'
+
+export type ChunkingMethod = NonNullable<KnowledgeStackComposeSettings['chunkingMethod']>
 
 /** A piece of a text. Offsets count characters of that text; the own part leaves out what neighbours share. */
 export interface TextChunk {
