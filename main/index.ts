@@ -164,7 +164,7 @@ async function start() {
   let isEnding = false
   /** `again` is how the script starts the program anew, in the same terminal. */
   function end(again: { key: string, port: number } | false) {
-    // By this the script tells the end from a crash. One that runs since before an update starts again for all but `false`.
+    // By this the script tells the end from a crash. A script of an earlier version starts again for anything but `false`.
     // It may have been killed just now, which without the callback would end us like a crash.
     if (hasStartScript() && !isEnding)
       process.send!(again, () => {})

@@ -24,7 +24,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   const spares = createSpareSessions({ open, own })
   const checkpoints = createCheckpoints({ open, own })
   const loads = new Map<string, Promise<unknown>>()
-  /** The sessions for which chats wait, and how these stop to. */
+  /** The sessions for which chats wait, each with what ends the waiting. */
   const awaited = new Map<SessionStart, AbortController>()
 
   async function whileAwaited<Result>(request: SessionStart, begin: (signal: AbortSignal) => Promise<Result>): Promise<Result> {

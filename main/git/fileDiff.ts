@@ -27,7 +27,7 @@ async function readVersion(gitRoot: string, name: string, repoPath: string): Pro
 
 const readNewVersion = (gitRoot: string, repoPath: string, isStaged: boolean) => isStaged ? readVersion(gitRoot, ':0', repoPath) : readAsGit(placeOnDisk(gitRoot, repoPath))
 
-/** Makes letters of a file's bytes: of all versions by the newest, which an editor may have written anew. */
+/** Makes letters of a file's bytes. The newest version tells the encoding of all. */
 function readerFor(newText: string, oldText: string) {
   const bytes = Buffer.from(newText || oldText, 'latin1')
   const decoder = isUtf8(bytes) ? undefined : decoderFor(bytes)

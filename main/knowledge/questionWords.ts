@@ -1,4 +1,4 @@
-/** Any of them in all texts: a thousand take seconds, a long text minutes. */
+/** To look for any of a thousand words takes seconds, for any of a long text's minutes. */
 const MOST_WORDS = 50
 
 /** Between words: all of them must occur, or any. */
@@ -16,7 +16,7 @@ export function toTextQuery(text: string, joint: Joint = ' '): string {
   return (joint === ' ' ? terms : longestWords(terms)).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
 }
 
-/** For the index a sentence of these scripts is one word, or a word with its endings another one. */
+/** The index takes a whole sentence of these scripts for one word, and a Korean word with an ending for another word. */
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 export const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)

@@ -13,7 +13,7 @@ const ALL_PAGES = 2 ** 31 - 1
 const NUMBERED_ROWS = 1
 /** Vectors in one block of their table. */
 const BLOCK_SIZE = 1024
-// Else the report would look up names. On Windows it also reads the symbols of all libraries, for seconds.
+// Else the report would look up the names of all open connections, which may take long. On Windows it also reads the symbols of all libraries, for seconds.
 Object.assign(process.report, { excludeNetwork: true })
 const runsOnGlibc = process.platform === 'linux' && 'glibcVersionRuntime' in (process.report.getReport() as { header: object }).header
 

@@ -12,7 +12,7 @@ for (const [start, length] of [['::', 127], ['fc00::', 7], ['fe80::', 10]] as co
 
 const isOwn = (ip: string) => ownNetwork.check(ip, isIP(ip) === 6 ? 'ipv6' : 'ipv4')
 
-/** Who was outside when we connected: what the owner of a name says of it later may be a lie. In another network the same name may belong to a device near it. */
+/** Names that led outside when we connected to them: their owners may later say that they are inside. In another network a device may have the same name, so the list begins anew there. */
 let outsiders = { network: '', hosts: new Set<string>() }
 
 function outsidersHere(): Set<string> {

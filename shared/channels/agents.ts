@@ -55,7 +55,7 @@ export interface SessionStart {
   /** Needed for local models. */
   localProvider?: ACPLocalProvider
   userPersonaMemory?: UserPersonaMemoryPayload
-  /** By this id nobody needs to wait any longer until the session stands. */
+  /** Names this wait for a session, so that `agents:stopStart` can end it. */
   startId?: string
 }
 

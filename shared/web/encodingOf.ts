@@ -26,7 +26,7 @@ const COMMON = 'windows-1252'
 const LIKELY = 0.02
 /** What is of another script leaves less doubt. */
 const SURE = 0.1
-/** So much of its likelihood must be left when it is compared with the most common one. */
+/** Another encoding wins only if even this share of its confidence beats that of the most common one. */
 const LEAD = 0.7
 
 /** What business tables hold beyond plain letters: kana, kanji, wide forms, the narrow kana of readings, and signs such as "℃", "→" and "㈱". */
@@ -72,7 +72,7 @@ function writeSmall(part: Uint8Array, encoding: string): Uint8Array {
 
 interface Guess { encoding: string, confidence: number }
 
-/** Named for what cannot be written in the encoding that was asked for. */
+/** The detector's answer when the text cannot be in the encoding that it was asked about. */
 const NONE = 'ascii'
 
 /** The likeliest first. */

@@ -22,7 +22,7 @@ async function readHtml(html: string): Promise<string> {
 /** Scripts call their letters plain, or nothing, whatever they write. */
 const PLAIN_LETTERS = /;\s*charset=["']?(?:us-ascii|ansi_x3\.4-1968)["']?/gi
 
-/** A mail that names no encoding for what is beyond plain letters, in that of today. Old Japanese ones have it behind an escape. */
+/** A mail that names no encoding for its other letters is written anew as UTF-8. Old Japanese ones have theirs behind an escape. */
 async function nameEncoding(mail: Uint8Array): Promise<Uint8Array> {
   if (!mail.some(byte => byte > 0x7F || byte === 0x1B) || /charset|:\s*binary/i.test(new TextDecoder('latin1').decode(mail).replace(PLAIN_LETTERS, '')))
     return mail

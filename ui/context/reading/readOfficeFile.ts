@@ -7,7 +7,7 @@ import { noteInText, onOneLine } from './tableText.ts'
 import { packPlainly } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
-/** Ticked boxes and arrows of Word, by the place that they have in a font. Of fonts with letters it is the letter itself. */
+/** Word keeps ticked boxes and arrows as places in a font of symbols. In fonts with letters the place is the letter's code. */
 function nameSymbol(symbol: string): string {
   const valueOf = (name: string) => new RegExp(`w:${name}="([^"]*)"`).exec(symbol)?.[1] ?? ''
   const [font, place] = [valueOf('font'), valueOf('char')]
@@ -20,7 +20,7 @@ const textIn = (markup: string) => Array.from(markup.matchAll(/<w:t(?: [^<>]*)?>
 /** Above Japanese words Word writes how they are read: "漢(かん)". */
 const nameReading = (_: string, reading: string, word: string) => `<w:t>${textIn(word)}(${textIn(reading)})</w:t>`
 
-/** The reader of these files passes over both. In books it takes how a word is read for a part of the word. */
+/** Makes plain text of Word's symbols and readings, which the package passes over, and takes the readings out of books, where it would add them to the word. */
 function writeSymbols(files: ArchiveFiles): ArchiveFiles {
   return Object.fromEntries(Object.entries(files).map(([path, bytes]) => {
     const text = /^word\/[^/]+\.xml$|\.x?html?$/.test(path) ? new TextDecoder().decode(bytes) : ''

@@ -11,7 +11,7 @@ const MAX_UNPACKED = 400 * 1024 * 1024
 /** Stored as it is, Deflate and Deflate64. Some packers offer others, which hardly anybody reads. */
 const METHODS = [0, 8, 9]
 
-/** Other systems write names in their old encodings, which shows best in all of them together. */
+/** Some packers write names in an old encoding without saying which. All names together tell it best. */
 async function decodeNames(entries: FileEntry[]): Promise<string[]> {
   const isOld = ({ filenameUTF8, rawFilename }: FileEntry) => !filenameUTF8 && rawFilename.some(byte => byte > 0x7F)
   const old = entries.filter(isOld).flatMap(({ rawFilename }) => [...rawFilename, 0x0A])

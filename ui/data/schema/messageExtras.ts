@@ -16,9 +16,9 @@ export interface MessageExtras {
   isStreaming?: boolean
   status?: string | null
   errorMessage?: string | null
-  /** Before it went on. */
+  /** Whether a reply was whole before "Continue" added to it. */
   wasWhole?: boolean
-  /** Why a reply is not whole, though nothing failed: it was too long, withheld, or nothing came. */
+  /** Why a reply is not whole: it was too long, withheld or empty, or it needed more tool calls than are allowed. "refused" is a failure: the provider did not take the key. */
   endReason?: 'length' | 'content-filter' | 'empty' | 'steps' | 'refused' | null
   /** The model got only a part of the conversation. */
   shortened?: ShortenedPrompt | null

@@ -46,7 +46,7 @@ function findObstacle(model: ModelInfo | null | undefined): string | undefined {
   return isGone ? t('turnstile.modelGone', { model: model.id }) : undefined
 }
 
-/** Nobody has answered a prompt yet that waits for a member of a crew. */
+/** The prompt above the last reply. One that still waits for a member of a crew is the last message itself. */
 function findAnswered(splitId: string): string | undefined {
   const leaf = useMessageTree(splitId).recursivelyFindLeafNode()
   return (leaf?.role === USER_ROLE ? leaf.id : leaf?.branchParentId) ?? undefined
