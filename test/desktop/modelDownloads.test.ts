@@ -5,6 +5,7 @@ import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSyn
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createProgressCount } from '#main/engines/hfcache/downloadProgress.ts'
 import { createHFCacheDownloader } from '#main/engines/hfcache/hfCacheDownloader.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
@@ -74,6 +75,29 @@ describe('a download', () => {
     expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
     const from = Number(/\d+/.exec(String(rangesOf(hub)[1]))?.[0])
     expect(from > cutAt / 2 && from <= cutAt).toBe(true)
+  })
+
+  it('goes on by itself when the network is back a moment after the computer has woken up', async () => {
+    const { hub, download, progress } = await openHub()
+    hub.line.bytesPerSecond = 10_000_000
+    const folder = download('acme/tiny/m-Q4.gguf')
+    await vi.waitUntil(() => progress.at(-1)?.overallDownloadedBytes)
+    await hub.stop()
+    await new Promise(resolve => setTimeout(resolve, 300))
+    const back = await startModelHub({ port: Number(new URL(hub.address).port), repositories: hub.repositories })
+    onTestFinished(back.stop)
+    expect(readFileSync(join(await folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+  })
+
+  it('tells what time is left, whether or not the computer has slept meanwhile', () => {
+    let time = 0
+    const count = createProgressCount([{ path: 'a', size: 400 }], [], () => time)
+    count.beginFile('a')
+    const left = [1000, 8 * 3_600_000, 1000].map((ms) => {
+      time += ms
+      return count.arrive(100).etaSeconds
+    })
+    expect(left).toEqual([3, 1, expect.closeTo(2 / 3)])
   })
 
   it('goes on by itself while each try brings more of the file', async () => {

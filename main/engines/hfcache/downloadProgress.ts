@@ -1,6 +1,8 @@
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
 
 const PROGRESS_EMIT_INTERVAL_MS = 250
+/** When nothing comes for longer, the download has paused or the computer has slept: that says nothing about the speed. */
+const LONGEST_GAP_MS = 5000
 
 type Report = (progress: HFDownloadProgress) => void
 
@@ -45,11 +47,11 @@ export function createProgressReporter(report: Report, now: () => number = Date.
 }
 
 /** Counts the bytes of all files of a download, also those that were there before. */
-export function createProgressCount(files: { path: string, size: number }[], presentPaths: string[], now: () => number = Date.now) {
+export function createProgressCount(files: { path: string, size: number }[], presentPaths: string[], now: () => number = () => performance.now()) {
   const sizes = new Map(files.map(({ path, size }) => [path, size]))
   const total = files.reduce((sum, { size }) => sum + size, 0)
-  const startedAt = now()
-  let pausedMs = 0
+  let lastTime = now()
+  let runningMs = 0
   let received = presentPaths.reduce((sum, path) => sum + sizes.get(path)!, 0)
   /** Of these, what did not come over the line this time: it says nothing about the speed. */
   let hadBefore = received
@@ -62,8 +64,10 @@ export function createProgressCount(files: { path: string, size: number }[], pre
 
   function describe(): HFDownloadProgress {
     const size = sizes.get(file.path)!
-    const seconds = (now() - startedAt - pausedMs) / 1000
-    const speed = seconds > 0 ? Math.max(0, received - hadBefore) / seconds : null
+    const gap = now() - lastTime
+    lastTime += gap
+    runningMs += gap < LONGEST_GAP_MS ? gap : 0
+    const speed = runningMs > 0 ? Math.max(0, received - hadBefore) / runningMs * 1000 : null
     return {
       fileName: file.path,
       downloadedBytes: file.bytes,
@@ -79,7 +83,6 @@ export function createProgressCount(files: { path: string, size: number }[], pre
   }
 
   return {
-    addPause: (duration: number) => void (pausedMs += duration),
     beginFile(path: string) {
       current++
       file = { path, bytes: 0 }

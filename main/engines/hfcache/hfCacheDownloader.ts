@@ -88,7 +88,6 @@ interface Download {
   /** Wakes what waits for the end of a pause. */
   wake?: () => void
   count?: ProgressCount
-  pausedAt: number
   /** What it makes, and what earlier tries have made; to be taken back when it is cancelled. */
   created: Set<string>
   /** In bytes, on the disk with this number. */
@@ -193,7 +192,6 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       },
       transfer: new AbortController(),
       state: 'running',
-      pausedAt: 0,
       created: new Set(),
       stillToWrite: 0,
     }
@@ -456,7 +454,6 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
 
   function goOn(download: Download): void {
     download.state = 'running'
-    download.count?.addPause(Date.now() - download.pausedAt)
     download.transfer = new AbortController()
     if (download.last)
       download.report(atRest(download.last, 'downloading'))
@@ -486,7 +483,6 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       if (download?.state !== 'running' || download.last?.phase !== 'downloading')
         return false
       download.state = 'paused'
-      download.pausedAt = Date.now()
       download.report(atRest(download.last, 'pausing'))
       download.transfer.abort()
       return true

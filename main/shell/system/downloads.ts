@@ -1,6 +1,7 @@
 import type { ThreadLog } from '#main/threads/threadService.ts'
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { isSilenceError, outsideRequest } from '../outsideFetch.ts'
 import { sha256OfFile, sha512OfFile } from './fileDigest.ts'
 import { renamePatiently, whenFull } from './files.ts'
@@ -43,16 +44,28 @@ export function throttleProgress(report: ReportProgress, now: () => number = Dat
   }
 }
 
-/** Some networks cut every long transfer. It goes on by itself as long as each try brings more of the file. */
+const UNREACHABLE = /^(?:UND_ERR_CONNECT_TIMEOUT|ECONNREFUSED|ENOTFOUND|EAI_|EHOST|ENET|EADDRNOT)/
+const NETWORK_TRIES = 30
+const NETWORK_PAUSE_MS = 2000
+
+/** Some networks cut every long transfer. It goes on by itself as long as each try brings more of the file. A machine that wakes up finds its network only after a moment. */
 export async function goOnAfterCuts<T>(transfer: () => Promise<T>, { sizeOfPart, signal }: { sizeOfPart: () => Promise<number>, signal?: AbortSignal }): Promise<T> {
+  let triesLeft = 0
   while (true) {
     const before = await sizeOfPart()
     try {
       return await transfer()
     }
     catch (error) {
-      if (signal?.aborted || whenFull(error) || await sizeOfPart() <= before)
+      if (signal?.aborted || whenFull(error))
         throw error
+      if (await sizeOfPart() > before) {
+        triesLeft = NETWORK_TRIES
+        continue
+      }
+      if (triesLeft-- <= 0 || !UNREACHABLE.test((error as NodeJS.ErrnoException).code ?? ''))
+        throw error
+      await sleep(NETWORK_PAUSE_MS, undefined, { signal })
     }
   }
 }
