@@ -4,6 +4,7 @@ import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
 import type { Logins, ServerLogin } from './logins/logins.ts'
+import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
@@ -26,6 +27,8 @@ export const sessionTimes = {
 
 /** A longer answer fits into no model and would hold up the page. */
 const ANSWER_LIMIT = 32 * 1024 * 1024
+
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** Against servers whose lists never end. */
 const PAGE_LIMIT = 100
@@ -306,11 +309,11 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       const { content, isError } = await whileActive(session, () => inTurn(server, signal, async () => {
         if (server.wasStopped || server.isInDoubt)
           await assertAnswers(server, signal)
-        return server.client.request(
+        return withTimeLimit(times.call, signal, either => server.client.request(
           { method: 'tools/call', params: { name: functionName, arguments: toolArgs } },
           CallToolResultSchema,
-          { signal, timeout: times.call, maxTotalTimeout: times.call },
-        )
+          { signal: either, timeout: LONGEST_TIMER_MS },
+        ))
       }))
       server.isInDoubt = false
       if (JSON.stringify(content).length > ANSWER_LIMIT)
@@ -325,7 +328,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       server.isInDoubt = !isServersOwnError(error)
       const message = server.explain(error)
       log.error('Error calling tool %s: %s', functionName, withoutSecrets(message, server.config))
-      return { status: 500, error: await server.login?.explainFailure(message) ?? message }
+      return { status: hasForgottenUs(error) ? 404 : 500, error: await server.login?.explainFailure(message) ?? message }
     }
   }
 
@@ -421,8 +424,24 @@ async function readPages<Page extends { nextCursor?: string }, Item>(readPage: (
   return items
 }
 
+/** Some systems' timers go on while the computer sleeps. That ends one of the steps, and the answer that waits is read before the next. */
+async function withTimeLimit<T>(ms: number, signal: AbortSignal, work: (either: AbortSignal) => Promise<T>): Promise<T> {
+  const limit = new AbortController()
+  let steps = 10
+  const timer = setInterval(() => --steps === 0 && limit.abort(new McpError(ErrorCode.RequestTimeout, 'Request timed out')), ms / steps)
+  try {
+    return await work(AbortSignal.any([signal, limit.signal]))
+  }
+  finally {
+    clearInterval(timer)
+  }
+}
+
 /** An answer of the server, as opposed to a connection that broke. */
 const isServersOwnError = (error: unknown) => error instanceof McpError && ![ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout].includes(error.code)
+
+/** The server did nothing: it was started anew, or the computer has slept for longer than it keeps a session. */
+const hasForgottenUs = (error: unknown) => error instanceof StreamableHTTPError && [400, 404].includes(error.code ?? 0)
 
 const summaryOf = ({ toolId, transport, url, command }: SessionServerConfig) => ({ toolId, transport, target: url ? withoutQuery(url) : command })
 

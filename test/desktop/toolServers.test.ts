@@ -72,7 +72,8 @@ describe('tool servers', () => {
       web.kill()
       await once(web, 'exit')
       await startWeb()
-      expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toContain('500')
+      // The page then lists them again, and calls once more.
+      expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toContain('404')
       await sessions.listTools({ sessionId, serverConfigs: [atAddress()] })
       expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toBe('Echo: hi')
       expect((await listHttpMcpTools({ sessionId: inBrowser.sessionId, tools: [atAddress()] })).failures).toEqual([])

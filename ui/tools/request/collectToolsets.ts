@@ -14,7 +14,7 @@ import { logDebug, logError } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { fetchToolsetByIdsWithToolsToToolSets } from '#ui/data/tools/toolsets.ts'
-import { listMcpTools, ToolCallError, useMcpTool, withVariables } from '../servers/mcpCalls.ts'
+import { listMcpTools, useMcpTool, withVariables } from '../servers/mcpCalls.ts'
 import { linkedTools } from './linkedTools.ts'
 import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
 import { nameOfServer, tellMissingTools } from './tellMissingTools.ts'
@@ -99,10 +99,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
           // It may have died in the call before; listing starts it anew.
           if (failed.delete(wireId))
             await listAgain()
-          let answer = await useMcpTool(call, abortSignal)
-          // Its session has ended since, as after a long pause.
-          if (answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404 && (await listAgain()).isOk)
-            answer = await useMcpTool(call, abortSignal)
+          const answer = await useMcpTool(call, abortSignal, listAgain)
           if (answer.isErr)
             failed.add(wireId)
           // One that was stopped has no answer.

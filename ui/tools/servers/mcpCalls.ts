@@ -101,8 +101,7 @@ async function callOnTheRoad({ toolId, functionName, sessionId, args, toolConfig
   return askCompanion('mcp/tools/use', { query: { sessionId, toolId, functionName }, body: { args, commandPaths: currentCommandPaths() }, signal })
 }
 
-/** `status` 404 in the error: the session is gone, list again. */
-export class ToolCallError extends Error {
+class ToolCallError extends Error {
   readonly status: number
   constructor(message: string, status: number) {
     super(message)
@@ -110,14 +109,19 @@ export class ToolCallError extends Error {
   }
 }
 
-/** The arguments go out as they are: a model writes what others tell it, the name of a variable with a key in it too. */
-export function useMcpTool(call: McpToolCall, signal?: AbortSignal): Promise<Result<McpToolUseResult>> {
-  return Result.from(async () => {
+/**
+ * The arguments go out as they are: a model writes what others tell it, the name of a variable with a key in it too.
+ * When the session has ended since, as after a long pause, it is listed again for one more try.
+ */
+export async function useMcpTool(call: McpToolCall, signal?: AbortSignal, listAgain?: () => Promise<Result<unknown>>): Promise<Result<McpToolUseResult>> {
+  const answer = await Result.from(async () => {
     const answer = await callOnTheRoad({ ...call, args: call.args ?? {} }, signal)
     if ((answer.status ?? 200) !== 200)
       throw new ToolCallError(answer.error || 'Failed to use tool', answer.status)
     return answer
   })
+  const isSessionGone = answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404
+  return isSessionGone && (await listAgain?.())?.isOk ? useMcpTool(call, signal) : answer
 }
 
 /** Ends its servers. For whoever lists no more in that session. */

@@ -1,6 +1,7 @@
 import type { ContentBlock, Tool } from '@modelcontextprotocol/sdk/types.js'
 import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
+import type { NamedServerConfig } from '../../servers/serverConfig.ts'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { toolOutputText } from '#ui/chat/messages/tools/toolCallTexts.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
@@ -68,7 +69,7 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
   const results = shallowRef<ResultEntry[]>()
   const running = reactive({ isListing: false, isCalling: false })
   let sessionId: string | undefined
-  let listed: { tool: ConsoleTool } | undefined
+  let listed: { tool: ConsoleTool, serverConfig: NamedServerConfig } | undefined
   let stopper: AbortController | undefined
   let lastId = 0
 
@@ -132,7 +133,7 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
         return
       }
       sessionId = opened
-      listed = asked
+      listed = { ...asked, serverConfig }
       features.value = server.tools.map(toFeature)
       chooseFeature(features.value[0]?.name)
     }, ({ message }) => void (listError.value = { message }))
@@ -150,8 +151,9 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     const own = stopper = new AbortController()
     running.isCalling = true
     callError.value = undefined
-    const { toolId, config } = listed.tool
-    const answer = await store.useMcpTool({ toolId, functionName: feature.value.name, sessionId, args: toArguments(values.value, useEnvironmentsStore().substituteEnvVars), toolConfig: config }, own.signal)
+    const { tool: { toolId, config }, serverConfig } = listed
+    const request = { toolId, functionName: feature.value.name, sessionId, args: toArguments(values.value, useEnvironmentsStore().substituteEnvVars), toolConfig: config }
+    const answer = await store.useMcpTool(request, own.signal, () => store.listMcpTools([serverConfig], request.sessionId, own.signal))
     if (stopper !== own)
       return
     stop()
