@@ -288,6 +288,20 @@ it('composes once a day also for those who quit the program every evening', asyn
   await store.whenComposed(id)
 })
 
+it('does not wait for a time that a wrong clock has noted', async () => {
+  const folder = await mkdtemp(join(homedir(), 'clock-'))
+  const write = (name: string) => writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
+  await write('a.txt')
+  const { id, store, fileCount } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'clock', path: folder, watchMode: 'watchCompose' }] })
+  await write('b.txt')
+  await store.markItemForReprocessing({ knowledgeStackId: id, itemId: 'f', itemType: 'folders' })
+  await changeKnowledgeStack(id, ({ extras }) => ({ extras: { ...extras, composeStatsInvalidatedAt: new Date(Date.now() + DAY).toISOString() } }))
+  await store.load()
+  await watchAll()
+  await expect.poll(fileCount).toBe(2)
+  await store.whenComposed(id)
+})
+
 it('keeps to another schedule at once, and catches up with a source that was locked', async () => {
   const folder = await mkdtemp(join(homedir(), 'schedule-'))
   const path = join(folder, 'times.txt')

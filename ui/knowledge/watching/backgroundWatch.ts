@@ -4,6 +4,7 @@ import type { WatchComposeSchedule } from './composeSchedule.ts'
 import { until, useDebounceFn, useEventBus, useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { createOrder } from '#shared/createOrder.ts'
+import { afterTime } from '#ui/core/afterTime.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
@@ -47,7 +48,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
   const processing = useKnowledgeStackV2ProcessingStore()
   const workspaces = useWorkspacesStore()
   const lock = useWorkspaceLockStore()
-  const timers = new Map<string, { timer: ReturnType<typeof setTimeout>, schedule: WatchComposeSchedule }>()
+  const timers = new Map<string, { stop: () => void, schedule: WatchComposeSchedule }>()
   /** What the desktop process watches now, with how to end it. */
   const watched = new Map<string, () => Promise<unknown>>()
   const stops: (() => void)[] = []
@@ -90,15 +91,16 @@ export async function startBackgroundWatch(): Promise<() => void> {
       return false
     const schedule = scheduleOf(stack)
     const delay = WATCH_COMPOSE_DELAYS[schedule]
-    const waited = Date.now() - Date.parse(String(stack.extras?.composeStatsInvalidatedAt)) || 0
+    // A time to come was noted by a wrong clock.
+    const waited = Math.max(0, Date.now() - Date.parse(String(stack.extras?.composeStatsInvalidatedAt)) || 0)
     const pending = timers.get(stack.id)
     if (pending && delay !== null && schedule !== 'immediate' && pending.schedule === schedule)
       return true
-    clearTimeout(pending?.timer)
+    pending?.stop()
     timers.delete(stack.id)
     if (delay === null)
       return false
-    timers.set(stack.id, { timer: setTimeout(() => void composeNow(stack.id), Math.max(WATCH_COMPOSE_DELAYS.immediate, delay - waited)), schedule })
+    timers.set(stack.id, { stop: afterTime(Math.max(WATCH_COMPOSE_DELAYS.immediate, delay - waited), () => void composeNow(stack.id)), schedule })
     return true
   }
 
@@ -325,7 +327,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
   return () => {
     isOn = false
     stops.forEach(stop => stop())
-    timers.forEach(({ timer }) => clearTimeout(timer))
+    timers.forEach(({ stop }) => stop())
     watched.forEach(end => void end())
   }
 }

@@ -49,6 +49,14 @@ it('comes one interval after the last backup or after it was put off, also when 
   wrapper.unmount()
 })
 
+it('counts the time that the computer slept', async () => {
+  const { reminder, wrapper } = await remind()
+  vi.setSystemTime(1001 * DAY)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(reminder.isDue.value).toBe(true)
+  wrapper.unmount()
+})
+
 it('does not wait for a time that a wrong clock has noted', async () => {
   const { settings, wrapper } = await remind({ backupInterval: 2 * DAY, lastActionTimeStamp: 5000 * DAY })
   expect(settings.dataBackupDetails).toEqual({ backupInterval: 2 * DAY, hasBeenBackedUpOnce: true, lastActionTimeStamp: 1000 * DAY })

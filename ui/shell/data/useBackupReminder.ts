@@ -1,12 +1,11 @@
 import type { DataBackupDetails } from '#ui/core/settings/mirroredSettings.ts'
 import { storeToRefs } from 'pinia'
 import { computed, onMounted, onUnmounted, ref, watch } from 'vue'
+import { afterTime } from '#ui/core/afterTime.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 
 const DAY = 86_400_000
 const DEFAULT_BACKUP_INTERVAL = DAY
-/** A timer cannot run longer. */
-const LONGEST_TIMER = 2_147_483_647
 
 /** Days between two reminders; 0 turns them off. */
 export function useBackupInterval() {
@@ -22,12 +21,11 @@ export function useBackupReminder() {
   const settings = useSettingsStore()
   const { dataBackupDetails: details } = storeToRefs(settings)
   const isDue = ref(false)
-  let timer: ReturnType<typeof setTimeout> | undefined
-
+  let stopWaiting = () => {}
   let isActive = false
 
   function schedule(): void {
-    clearTimeout(timer)
+    stopWaiting()
     if (!isActive)
       return
     const { backupInterval = DEFAULT_BACKUP_INTERVAL, lastActionTimeStamp = Date.now() } = details.value ?? {}
@@ -37,7 +35,7 @@ export function useBackupReminder() {
     else if (remaining <= 0)
       isDue.value = true
     else
-      timer = setTimeout(schedule, Math.min(remaining, LONGEST_TIMER))
+      stopWaiting = afterTime(remaining, schedule)
   }
 
   const save = (values: Partial<DataBackupDetails>) =>
@@ -59,7 +57,7 @@ export function useBackupReminder() {
   })
   onUnmounted(() => {
     isActive = false
-    clearTimeout(timer)
+    stopWaiting()
   })
 
   return { isDue, hasBeenBackedUpOnce: computed(() => details.value?.hasBeenBackedUpOnce ?? false), dismiss }
