@@ -24,6 +24,8 @@ import { UnusableModel } from './unusableModel.ts'
 export interface EmbeddingModelReference { id: string, providerId: string }
 
 const RETRY_DELAYS = [500, 1500, 4000]
+/** A compose gives a computer that wakes up time to find its network. */
+const PATIENT_RETRY_DELAYS = [...RETRY_DELAYS, 10_000]
 const LONGEST_DELAY = 60_000
 /** So long a compose goes on asking a service that takes only so many texts a minute. */
 const PATIENCE = 15 * 60_000
@@ -139,6 +141,7 @@ const breaksOff = (error: unknown) => /\bEOF\b/.test((error as Error).message)
 async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { signal, onBusy, providerOptions, isPatient }: EmbedOptions): Promise<number[][]> {
   const { embedMany } = await import('ai')
   const patienceEnds = Date.now() + PATIENCE
+  const delays = isPatient ? PATIENT_RETRY_DELAYS : RETRY_DELAYS
   for (let attempt = 0; ;) {
     try {
       // Its own repetitions would multiply with ours.
@@ -161,12 +164,12 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
         continue
       }
       // Who has waited for a silent server once need not wait again.
-      const isExhausted = isBusy || attempt >= RETRY_DELAYS.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
+      const isExhausted = isBusy || attempt >= delays.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
       tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
       if (isExhausted)
         throw error
-      logWarn('[ks2] transient embedding transport error; retrying', { model: model.modelId, batchSize: texts.length, attempt: attempt + 1, maxRetries: RETRY_DELAYS.length, delay: RETRY_DELAYS[attempt], error })
-      await wait(Math.max(RETRY_DELAYS[attempt]!, Math.min(LONGEST_DELAY, wished ?? 0)), signal)
+      logWarn('[ks2] transient embedding transport error; retrying', { model: model.modelId, batchSize: texts.length, attempt: attempt + 1, maxRetries: delays.length, delay: delays[attempt], error })
+      await wait(Math.max(delays[attempt]!, Math.min(LONGEST_DELAY, wished ?? 0)), signal)
       attempt++
     }
   }
