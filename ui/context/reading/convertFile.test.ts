@@ -279,6 +279,11 @@ describe('files become text', () => {
     expect({ type, documentMetadata, seen }).toMatchObject({ type: 'application/pdf', documentMetadata: { title: 'Parrots', keywords: ['seeds beaks'] }, seen: [1, 2, 3] })
     expect(await convert(file, { maxPages: 2 })).toMatch(/Page 2 of[\s\S]*\n\n\[Conversion truncated for stability\]\n- Reached page safety limit \(2 of 3 pages\)\.$/)
     expect(await convert(file, { maxChars: 6 })).toMatch(/^Page 1\n\n\[.*\]\n- Reached text size safety limit \(6 characters\)\.$/)
+    // The computer sleeps after each page.
+    let hour = 0
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => ++hour * 3_600_000)
+    expect(await convert(file, { timeoutMs: 60_000 })).toBe(content)
+    clock.mockRestore()
   })
 })
 

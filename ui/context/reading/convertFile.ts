@@ -42,7 +42,7 @@ interface JoinedText { text: string, isRead: boolean, gaps: TextGaps }
 
 /** Joins the pieces until a limit is reached, and says at the end which one it was, and where there was nothing to read. */
 async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>, { maxChars = Infinity, maxPages = Infinity, timeoutMs = Infinity, signal, onProgress }: ReadingOptions): Promise<JoinedText> {
-  const begin = Date.now()
+  const begin = performance.now()
   const kept: string[] = []
   const notes: string[] = []
   const emptyPages: TextPiece[] = []
@@ -55,7 +55,7 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
     isRead ||= hasText(piece)
     if (pageNumber && totalPages && pageNumber > maxPages)
       notes.push(`- Reached page safety limit (${maxPages} of ${totalPages} pages).`)
-    else if (Date.now() - begin > timeoutMs)
+    else if (performance.now() - begin > timeoutMs)
       notes.push(`- Reached conversion time limit (${Math.round(timeoutMs / 1000)} seconds).`)
     else if (content.length > room)
       notes.push(`- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).`)
