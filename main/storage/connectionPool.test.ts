@@ -36,7 +36,7 @@ it('lets go of a closed database, also when statements were prepared for it', as
   })
 })
 
-it('reads the file that lies there now, and makes none in place of one that went', () => {
+it('reads the file that lies there now, also when the clock is set back, and makes none in place of one that went', () => {
   vi.useFakeTimers()
   const pool = createConnectionPool(path => new DatabaseSync(path))
   const folder = mkdtempSync(join(homedir(), 'pool-'))
@@ -45,6 +45,7 @@ it('reads the file that lies there now, and makes none in place of one that went
     pool.get(file).exec(`CREATE TABLE names (name); INSERT INTO names VALUES ('${file}')`)
   pool.close(other)
   renameSync(other, path)
+  vi.setSystemTime(Date.now() - 3_600_000)
   vi.advanceTimersByTime(1000)
   expect(pool.get(path).prepare('SELECT name FROM names').get()).toEqual({ name: other })
   renameSync(path, other)

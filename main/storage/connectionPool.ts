@@ -18,7 +18,7 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
 
   function get(path: string): DatabaseSync {
     const known = files.get(path)
-    if (known && Date.now() - known.checkedAt < FILE_CHECK_MS)
+    if (known && performance.now() - known.checkedAt < FILE_CHECK_MS)
       return connect(path)
     const id = known && fileIdOf(path)
     if (known?.id !== undefined && id === undefined)
@@ -26,13 +26,13 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     if (id !== known?.id)
       disconnect(path)
     const db = connect(path)
-    files.set(path, { id: id ?? fileIdOf(path), checkedAt: Date.now() })
+    files.set(path, { id: id ?? fileIdOf(path), checkedAt: performance.now() })
     return db
   }
 
   function connect(path: string): DatabaseSync {
     const connection = connections.get(path) ?? { db: open(path), usedAt: 0 }
-    connection.usedAt = Date.now()
+    connection.usedAt = performance.now()
     connections.set(path, connection)
     timer ??= setInterval(closeIdle, IDLE_MS / 2).unref()
     return connection.db
@@ -67,7 +67,7 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
 
   function closeIdle(): void {
     for (const [path, { db, usedAt }] of connections) {
-      if (!db.isTransaction && Date.now() - usedAt > IDLE_MS)
+      if (!db.isTransaction && performance.now() - usedAt > IDLE_MS)
         disconnect(path)
     }
     if (connections.size > 0)

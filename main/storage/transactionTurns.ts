@@ -25,7 +25,7 @@ export function createTransactionTurns({ log }: TransactionTurnsOptions) {
 
   async function waitForOwner(db: DatabaseSync, page: number): Promise<void> {
     while (isTakenFrom(db, page)) {
-      if (Date.now() - (owners.get(db)?.lastStatementAt ?? 0) > ABANDONED_AFTER_MS)
+      if (performance.now() - (owners.get(db)?.lastStatementAt ?? 0) > ABANDONED_AFTER_MS)
         return rollBack(db)
       await sleep(20)
     }
@@ -47,7 +47,7 @@ export function createTransactionTurns({ log }: TransactionTurnsOptions) {
     }
     finally {
       if (db.isTransaction)
-        owners.set(db, { page, lastStatementAt: Date.now() })
+        owners.set(db, { page, lastStatementAt: performance.now() })
     }
   }
 
