@@ -79,10 +79,10 @@ export function createLocalProviderProbe() {
   return (server: Server, isForced = false): Promise<ACPLocalProviderState> => {
     const key = JSON.stringify([server.endpointUrl, server.apiStyle])
     const known = answers.get(key)
-    if (known && !isForced && Date.now() - known.time < KEPT_MS)
+    if (known && !isForced && performance.now() - known.time < KEPT_MS)
       return known.state
     const state = probeLocalProvider(server)
-    answers.set(key, { state, time: Date.now() })
+    answers.set(key, { state, time: performance.now() })
     return state
   }
 }

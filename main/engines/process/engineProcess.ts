@@ -82,7 +82,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
       child.once('exit', (code, killedBy) => void Promise.race([outputEnd, wait(HEALTH_INTERVAL_MS)]).then(() => finish(killedBy ?? `exit code ${code}`)))
     })
 
-    const deadline = Date.now() + patienceMs
+    const deadline = performance.now() + patienceMs
     try {
       while (true) {
         const isReady = await isHealthy()
@@ -90,7 +90,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
           throw new Error(`${name} has ended at once (${ending})`)
         if (isReady)
           return
-        if (Date.now() > deadline)
+        if (performance.now() > deadline)
           throw new Error(`${name} Service did not become healthy on port ${port}`)
         await Promise.race([end, wait(HEALTH_INTERVAL_MS, undefined, { signal })])
       }
@@ -159,7 +159,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
 async function untilGroupEnds(pid: number | undefined): Promise<void> {
   if (!pid || process.platform === 'win32')
     return
-  for (const deadline = Date.now() + 2000; Date.now() < deadline; await wait(50)) {
+  for (const deadline = performance.now() + 2000; performance.now() < deadline; await wait(50)) {
     try {
       process.kill(-pid, 0)
     }

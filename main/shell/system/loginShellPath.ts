@@ -59,10 +59,10 @@ function ownShell(): string {
 }
 
 async function readPath(log?: Log): Promise<string | undefined> {
-  const deadline = Date.now() + LIMIT_MS
+  const deadline = performance.now() + LIMIT_MS
   // Not every shell understands the command, and a start-up file may end in another one.
   for (const shell of new Set([ownShell(), '/bin/zsh', '/bin/bash'])) {
-    const path = Date.now() < deadline ? await ask(shell, deadline - Date.now()) : undefined
+    const path = performance.now() < deadline ? await ask(shell, deadline - performance.now()) : undefined
     if (path)
       return path
   }
@@ -74,8 +74,8 @@ async function readPath(log?: Log): Promise<string | undefined> {
 export async function loginShellPath(log?: Log): Promise<string | undefined> {
   if (process.platform === 'win32')
     return undefined
-  if (!known || Date.now() - known.time > KEPT_MS)
-    known = { path: readPath(log), time: Date.now() }
+  if (!known || performance.now() - known.time > KEPT_MS)
+    known = { path: readPath(log), time: performance.now() }
   return known.path
 }
 

@@ -21,7 +21,7 @@ export const listingOf = (folder: string): Listing | undefined => listings.get(f
 
 export async function readWorkspaceFiles(folder: string): Promise<void> {
   const known = listings.get(folder) ?? { files: [], isReading: false, readAt: 0 }
-  if (known.isReading || Date.now() - known.readAt < FRESH_FOR_MS)
+  if (known.isReading || Math.abs(Date.now() - known.readAt) < FRESH_FOR_MS)
     return
   listings.set(folder, { ...known, isReading: true })
   try {

@@ -53,7 +53,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   await writeFolderManifest(place, manifest)
   const failedFiles: FileFailure[] = []
   let done = members.length - toCompose.length
-  let nextWrite = Date.now() + MANIFEST_EVERY_MS
+  let nextWrite = performance.now() + MANIFEST_EVERY_MS
 
   async function composeMember(member: Member): Promise<void> {
     if (!run.hasItem(owner.id))
@@ -96,13 +96,13 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   }
 
   async function writeManifestWhenDue(): Promise<void> {
-    const begin = Date.now()
+    const begin = performance.now()
     if (begin < nextWrite)
       return
     nextWrite = Infinity
     await writeFolderManifest(place, manifest)
     // That of a huge folder takes its time, and must not take all of it.
-    nextWrite = Date.now() + Math.max(MANIFEST_EVERY_MS, 20 * (Date.now() - begin))
+    nextWrite = performance.now() + Math.max(MANIFEST_EVERY_MS, 20 * (performance.now() - begin))
   }
 
   await workThrough(run, toCompose, FILES_AT_ONCE, composeMember).finally(() => writeFolderManifest(place, manifest))

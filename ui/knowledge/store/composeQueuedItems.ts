@@ -42,12 +42,12 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
 
     function onProgress(update: ItemStatusUpdate): void {
       const run = readProgress(update)
-      const isDue = Date.now() >= nextShow
+      const isDue = performance.now() >= nextShow
       if (isDue || processing.getItemStatus(update.itemId)?.status !== update.status)
         processing.updateItemStatus(update)
       if (!isDue)
         return
-      nextShow = Date.now() + SHOW_EVERY_MS
+      nextShow = performance.now() + SHOW_EVERY_MS
       processing.runs.set(knowledgeStackId, run)
       report({ progress: run.progress, detail: run.detail })
     }

@@ -89,7 +89,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   }
 
   /** A server that did not answer may do so by now. */
-  const isFresh = () => lastLoad !== undefined && !savedLanguageModelsProviders.value.some(({ id }) => isSilent(id)) && lastLoad.guard.isCurrent() && Date.now() - lastLoad.at < REGISTRY_FRESH_MS
+  const isFresh = () => lastLoad !== undefined && !savedLanguageModelsProviders.value.some(({ id }) => isSilent(id)) && lastLoad.guard.isCurrent() && Math.abs(Date.now() - lastLoad.at) < REGISTRY_FRESH_MS
 
   async function loadLanguageModels(force = false): Promise<void> {
     await workspaces.ensureLoaded()
