@@ -1,13 +1,22 @@
 import type { MarkdownRequest, RenderedMarkdown } from '#ui/chat/render/markdownOptions.ts'
 import type { HighlightedCode, HighlightRequest } from './highlightCode.ts'
 
-export type RenderingRequest = { kind: 'markdown', request: MarkdownRequest } | { kind: 'code', request: HighlightRequest }
-export type RenderingAnswer = { result: RenderedMarkdown | HighlightedCode } | { error: string }
+export type RenderingRequest = { kind: 'markdown', request: MarkdownRequest } | { kind: 'html', request: string } | { kind: 'code', request: HighlightRequest }
+type Result = RenderedMarkdown | HighlightedCode | string
+export type RenderingAnswer = { result: Result } | { error: string }
 
-/** Each worker does one of the two; what it does not need is not loaded. */
-async function answer({ kind, request }: RenderingRequest): Promise<RenderingAnswer> {
+/** What a worker is not asked for is not loaded. */
+async function work({ kind, request }: RenderingRequest): Promise<Result> {
+  switch (kind) {
+    case 'markdown': return (await import('#ui/chat/render/renderMarkdown.ts')).renderMarkdown(request)
+    case 'html': return (await import('#ui/chat/render/htmlToMarkdown.ts')).convertHtmlToMarkdown(request)
+    case 'code': return (await import('./highlightCode.ts')).highlightCode(request)
+  }
+}
+
+async function answer(request: RenderingRequest): Promise<RenderingAnswer> {
   try {
-    return { result: kind === 'markdown' ? await (await import('#ui/chat/render/renderMarkdown.ts')).renderMarkdown(request) : await (await import('./highlightCode.ts')).highlightCode(request) }
+    return { result: await work(request) }
   }
   catch (error) {
     return { error: String(error) }

@@ -108,6 +108,13 @@ export async function renderBesidePage(request: MarkdownRequest): Promise<Render
   return markdownWorker.run({ kind: 'markdown', request }, { size: request.markdown.length, isUrgent: request.isStreaming })
 }
 
+/** The way back: what was rendered, as markdown. */
+export async function writeBesidePage(html: string): Promise<string> {
+  if (!hasWorkers)
+    return (await import('./htmlToMarkdown.ts')).convertHtmlToMarkdown(html)
+  return markdownWorker.run({ kind: 'html', request: html }, { size: html.length })
+}
+
 /** Reading a grammar alone would hold up the page for a tenth of a second. */
 export async function highlightCode(request: HighlightRequest): Promise<HighlightedCode> {
   if (!hasWorkers)

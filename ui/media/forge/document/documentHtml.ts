@@ -3,8 +3,9 @@ import { withoutBlankEnds } from '#ui/chat/messages/editing/editedContent.ts'
 import { changeOutsideCode } from '#ui/chat/render/codeRanges.ts'
 import { convertHtmlToMarkdown } from '#ui/chat/render/htmlToMarkdown.ts'
 import { plainTextHtml } from '#ui/chat/render/plainText.ts'
-import { renderBesidePage } from '#ui/chat/render/renderBesidePage.ts'
+import { renderBesidePage, writeBesidePage } from '#ui/chat/render/renderBesidePage.ts'
 import { splitStreamingMarkdown } from '#ui/chat/render/splitStreamingMarkdown.ts'
+import { escapeHtml } from '#ui/core/escapeHtml.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 
 /** The renderer gives up on what takes it too long, and the page has to draw in between. */
@@ -127,8 +128,7 @@ export async function markdownToDocument(markdown: string, { isPrompt = false, o
 const known = new Map<string, string>()
 const MOST_KNOWN = 100
 
-function writePart(html: string): string {
-  const markdown = known.get(html) ?? withoutBlankEnds(convertHtmlToMarkdown(html))
+function keepWritten(html: string, markdown: string): string {
   known.delete(html)
   known.set(html, markdown)
   if (known.size > MOST_KNOWN)
@@ -136,25 +136,41 @@ function writePart(html: string): string {
   return markdown
 }
 
-function* markdownParts(html: string, isPrompt = false): Generator<string> {
+const writePart = (html: string): string => keepWritten(html, known.get(html) ?? withoutBlankEnds(convertHtmlToMarkdown(html)))
+
+/** Whoever goes on typing is not held up. */
+async function writePartBesidePage(html: string): Promise<string> {
+  if (known.has(html))
+    return writePart(html)
+  try {
+    return keepWritten(html, withoutBlankEnds(await writeBesidePage(html)))
+  }
+  catch (error) {
+    logWarn('A part of a document is written by the page itself', error)
+    return writePart(html)
+  }
+}
+
+/** Pieces of a document that can be read by themselves, since the page has to draw in between. */
+export function* partsOf(html: string, isPrompt = false): Generator<string> {
   const body = parse(html)
   if (isPrompt)
     unlinkAddresses(body)
   let part = ''
   for (const block of body.childNodes) {
-    // Two lists in a row have to be told apart.
-    if (part.length > PIECE_LENGTH && !/^[OU]L$/.test(block.nodeName)) {
-      yield writePart(part)
+    // Two lists in a row have to be told apart, and words without a paragraph belong together.
+    if (part.length > PIECE_LENGTH && /^(?:H\d|P|PRE)$/.test(block.nodeName)) {
+      yield part
       part = ''
     }
-    part += block instanceof Element ? block.outerHTML : block.textContent
+    part += block instanceof Element ? block.outerHTML : escapeHtml(block.textContent ?? '')
   }
-  yield writePart(part)
+  yield part
 }
 
 const joinParts = (parts: string[]): string => parts.filter(Boolean).join('\n\n')
 
-export const documentToMarkdownNow = (html: string): string => joinParts([...markdownParts(html)])
+export const documentToMarkdownNow = (html: string): string => joinParts([...partsOf(html)].map(writePart))
 
 const ESCAPED = /\\((?=\p{ASCII})[^a-z\d\s]|\n)|&#x([\dA-F]+);/giu
 
@@ -165,10 +181,7 @@ function withoutEscapes(markdown: string): string {
 
 /** A document as models and other screens read it. */
 export async function documentToMarkdown(html: string, isPrompt = false): Promise<string> {
-  const parts: string[] = []
-  for (const part of markdownParts(html, isPrompt)) {
-    parts.push(part)
-    await new Promise(resolve => setTimeout(resolve))
-  }
-  return isPrompt ? withoutEscapes(joinParts(parts)) : joinParts(parts)
+  const markdown = joinParts(await Promise.all([...partsOf(html, isPrompt)].map(writePartBesidePage)))
+  await new Promise(resolve => setTimeout(resolve))
+  return isPrompt ? withoutEscapes(markdown) : markdown
 }

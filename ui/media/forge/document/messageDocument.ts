@@ -4,7 +4,7 @@ import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { forgeExtensions } from '../editor/forgeExtensions.ts'
-import { documentToMarkdown, markdownToDocument } from './documentHtml.ts'
+import { documentToMarkdown, markdownToDocument, partsOf } from './documentHtml.ts'
 import { keepUnedited } from './keepUnedited.ts'
 
 const isPrompt = ({ role }: MessageNode): boolean => role === USER_ROLE
@@ -18,7 +18,14 @@ export function readDocument(node: MessageNode, text = getMessageContentText(nod
 export async function writeDocument(node: MessageNode, html: string): Promise<string> {
   const schema = getSchema(forgeExtensions(() => ''))
   /** Only with what an editor knows, as the changed one. */
-  const read = async (text?: string) => getHTMLFromFragment(createDocument(await readDocument(node, text), schema).content, schema)
+  async function read(text?: string): Promise<string> {
+    let html = ''
+    for (const part of partsOf(await readDocument(node, text))) {
+      html += getHTMLFromFragment(createDocument(part, schema).content, schema)
+      await new Promise(resolve => setTimeout(resolve))
+    }
+    return html
+  }
   const write = (document: string) => documentToMarkdown(document, isPrompt(node))
   const before = await write(node.forgeContent?.text ?? await read())
   return keepUnedited(getMessageContentText(node.content), before, await write(html), async text => write(await read(text)))
