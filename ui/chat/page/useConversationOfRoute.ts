@@ -41,7 +41,7 @@ export function useConversationOfRoute() {
     return fullPath === route.fullPath || (isSameWish && !isSending && projectId === (projectOfRoute() ?? DEFAULT_ORPHANAGE_PROJECT_ID))
   }
 
-  watch(() => route.fullPath, async (address) => {
+  async function openAddress(address: string): Promise<void> {
     if (!route.path.startsWith('/c/t/'))
       return
     // Who turns back at once gives up what was still loading.
@@ -74,6 +74,11 @@ export function useConversationOfRoute() {
       if (openedId !== id && !isVapor)
         useAppToast().add({ severity: 'info', summary: t('conversation.missing'), life: 8000 })
     }
+  }
+
+  watch(() => route.fullPath, (address) => {
+    const arrival: Promise<void> = openAddress(address).finally(() => session.arrival === arrival && (session.arrival = undefined))
+    return session.arrival = arrival
   }, { immediate: true })
 
   /** What is stored nowhere has no address of its own: after a reload it would be missing there. */

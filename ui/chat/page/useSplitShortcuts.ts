@@ -40,13 +40,13 @@ export function useSplitShortcuts() {
       document.getElementById(attendedSplit()?.id ?? '')?.focus()
   })
 
-  async function remove({ id, renderingProps }: ChatSplit): Promise<void> {
+  async function remove({ id }: ChatSplit): Promise<void> {
     const isOnly = session.availableSplits.length === 1
     const onConfirm = async () => {
       if (await session.removeSplit(id) && isOnly)
         useAppToast().add({ severity: 'info', summary: t('chatSplitActions.splitReset'), life: 2000 })
     }
-    if (renderingProps.isTransient)
+    if (session.activeConversation.isTransient)
       return onConfirm()
     // Some keyboards have their digits behind Shift.
     await confirmDelete({ header: t('chatSplitActions.deleteSplit'), message: t('chatSplitActions.deleteSplitMessage'), isAlwaysAsked: true, onConfirm })

@@ -11,7 +11,7 @@ import { createTakingBack } from './takeBackConversation.ts'
 /** The one conversation on screen, its splits side by side, and whether they are stored yet. */
 export const useActiveTextConversationSession = defineStore('activeTextConversationSession', () => {
   const state = createSessionState()
-  const { activeConversation, availableSplits, promptHolds, kind, visibleSplits } = state
+  const { activeConversation, availableSplits, promptHolds, arrival, kind, visibleSplits } = state
   const { makeSplit, ...splits } = createSplits(state)
   const opening = createOpening(state, { makeSplit, ...splits })
 
@@ -19,6 +19,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     activeConversation,
     availableSplits,
     promptHolds,
+    arrival,
     visibleSplits,
     isForgeCanvasSession: computed(() => activeConversation.value.isForgeCanvas),
     isPersonaModeSession: computed(() => activeConversation.value.isPersonaMode),
@@ -29,6 +30,12 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     mayAddSplit: computed(() => kind.value?.mayAddSplit?.() ?? true),
     ...opening,
     ...splits,
+    /** In the conversation that the user has just asked for, also before it shows. */
+    async addNewSplit(options?: Parameters<typeof splits.addNewSplit>[0]) {
+      while (arrival.value)
+        await arrival.value
+      return splits.addNewSplit(options)
+    },
     saveActiveConversation: createSaving(state, opening.untilInherited),
     takeBackConversation: createTakingBack(state),
     async unVapourizeSession(conversationId: string) {

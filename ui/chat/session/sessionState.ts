@@ -40,8 +40,10 @@ export function createSessionState() {
   const availableSplits = ref<ChatSplit[]>([])
   /** Texts that a split's composer takes over when it first shows. */
   const promptHolds = reactive(new Map<string, string>())
-  /** Ends with the latest saving of a whole conversation, however that goes. */
+  /** Ends with the latest saving of a whole conversation or of an added split, however that goes. */
   const saving = shallowRef<Promise<unknown>>(Promise.resolve())
+  /** While the conversation that the user wants is on its way, the one before it, or none, still shows. */
+  const arrival = shallowRef<Promise<unknown>>()
   const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
 
   /** The state of splits that left is torn down once no screen is bound to them any more. */
@@ -62,6 +64,7 @@ export function createSessionState() {
     availableSplits,
     promptHolds,
     saving,
+    arrival,
     kind: computed(() => kindOfFlags(activeConversation.value)),
     visibleSplits: computed(() => availableSplits.value.filter(({ extras }) => !extras?.isHidden)),
     findSplit,
