@@ -60,6 +60,16 @@ it('stores a split that comes while its conversation is being saved', async () =
   expect(chatSplits.map(({ id }) => id)).toEqual([splitId, added.id])
 })
 
+it('deletes a split for good also while its row is still being written', async () => {
+  const { session, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const adding = session.addNewSplit()
+  await session.removeSplit(session.availableSplits[1]!.id)
+  await adding
+  const { chatSplits } = (await fetchConversationTextWithChatSplits(session.activeConversation.id)).unwrap()
+  expect(chatSplits.map(({ id }) => id)).toEqual([splitId])
+})
+
 it('stores what is chosen for a split while its row is being written', async () => {
   const { session, splitId } = await world.openNewChat()
   const { saveConversationTextChatSplit } = chatSplits

@@ -1,5 +1,5 @@
 import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSplit.ts'
-import type { SessionState } from './sessionState.ts'
+import type { ActiveConversation, SessionState } from './sessionState.ts'
 import { useEventBus } from '@vueuse/core'
 import { watch } from 'vue'
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
@@ -59,19 +59,21 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     visibleSplits.value.forEach(split => split.renderingProps.size = size)
     const attributes = kind.value?.isSyncOff ? {} : { ...attributesFromNeighbour(), ...initialAttrs }
     const split = makeSplit({ ...attributes, id }, { size, ...renderingProps })
+    await (saving.value = storeAdded(split, conversation))
+    return split
+  }
+
+  async function storeAdded(split: ChatSplit, conversation: ActiveConversation): Promise<void> {
     // Its conversation may just be on its way to the database, without it.
     await saving.value
-    if (!conversation.isTransient && findSplit(id)?.renderingProps.isTransient) {
-      const row = copyRecord(rowOfSplit(split))
-      const saved = await saveConversationTextChatSplit([row])
-      if (saved.isErr) {
-        logError('Failed to save chat splits', saved.error)
-        return split
-      }
-      Object.assign(split, { createdAt: saved.value[0]!.createdAt, renderingProps: { ...split.renderingProps, isTransient: false } })
-      await storeChosenMeanwhile(split, row)
-    }
-    return split
+    if (conversation.isTransient || !findSplit(split.id)?.renderingProps.isTransient)
+      return
+    const row = copyRecord(rowOfSplit(split))
+    const saved = await saveConversationTextChatSplit([row])
+    if (saved.isErr)
+      return logError('Failed to save chat splits', saved.error)
+    Object.assign(split, { createdAt: saved.value[0]!.createdAt, renderingProps: { ...split.renderingProps, isTransient: false } })
+    await storeChosenMeanwhile(split, row)
   }
 
   /** In memory for an unsaved split, written through for a saved one. */
@@ -114,7 +116,8 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     }
     const split = findSplit(id)
     stopReplies([id])
-    await stopJobsWritingInto(other => other === id)
+    // Its row may just be on its way to the database, and would come back with the conversation.
+    await Promise.all([saving.value, stopJobsWritingInto(other => other === id)])
     const deleted = split && !split.renderingProps.isTransient ? await deleteConversationTextChatSplits([id]) : undefined
     if (deleted?.isErr) {
       tellFailure(t('chatSplitActions.deleteSplitError'), deleted.error)
