@@ -1,6 +1,6 @@
 import type { ConversationTextChatSplitRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import { asc, eq, getTableColumns, inArray, sql } from 'drizzle-orm'
-import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
@@ -81,7 +81,8 @@ export function updateConversationTextChatSplit(id: string, attributes: Partial<
     const changes = { ...values, extras: extras ? mergeExtras(schemaConversationTextChatSplits.extras, extras) : sql`extras` }
     const [row] = await getWorkspaceDb().update(schemaConversationTextChatSplits).set(changes).where(eq(schemaConversationTextChatSplits.id, id)).returning()
     if (!row) {
-      logError('Failed to find chat split to update')
+      // Mostly it was deleted while something was still being written for it.
+      logNotice('Failed to find chat split to update')
       throw new Error(`Failed to find chat split id: ${id}`)
     }
     await announceConversationsOf([row])
