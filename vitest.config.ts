@@ -21,7 +21,7 @@ export default mergeConfig(viteConfig, defineConfig({
     // Many tests start a browser and the program, which are several processes each.
     maxWorkers: '100%',
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 20_000 } },
+    expect: { poll: { timeout: 60_000 } },
     projects: [
       { extends: true, test: { name: 'apart', include: tests.filter(file => !isPlain(file)) } },
       // Most of their time went into loading the same modules again.

@@ -106,7 +106,7 @@ describe('editing', () => {
     const call = { type: 'tool-call' as const, toolCallId: '1', toolName: 'look', input: {} }
     await show(reply('a', '', { content: [thought, ...text('Old'), call] }))
     await message('a').locator('.prose').click({ modifiers: ['Control', 'Alt'] })
-    await page.fill('textarea', ' New ')
+    await page.fill('textarea', '\n\nNew ')
     await page.keyboard.press('Control+Enter')
     await expect.poll(() => message('a').locator('.prose').textContent()).toBe('New')
     expect(await calls()).toEqual([['update', 'a', { content: [thought, ...text('New'), call] }]])
@@ -224,9 +224,10 @@ it('makes only the messages near the visible part, and jumps to any other', asyn
     ;(globalThis as unknown as MessagesPage).showMessages([node(0)])
   })
   await page.getByText('Message 1', { exact: true }).first().waitFor()
-  expect(await page.locator('article').count()).toBeLessThan(60)
+  // The others are only spoken.
+  expect(await page.locator('article:not(.sr-only)').count()).toBeLessThan(60)
   await page.evaluate(() => (globalThis as unknown as MessagesPage).scrollToMessage('m1000'))
-  expect(await message('m1000').locator('.prose').first().isVisible()).toBe(true)
+  await message('m1000').locator('.prose').first().waitFor()
   // On a busy machine what stands above takes its last few pixels after the jump has ended.
   await expect.poll(() => message('m1000').evaluate(element => Math.abs(element.getBoundingClientRect().top - 80))).toBeLessThan(10)
 })

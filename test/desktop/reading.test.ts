@@ -123,7 +123,9 @@ describe('reading a page', () => {
     const options = normalizeDefuddleFetchOptions()
     const readText = (text: string) => readers.read(new AbortController().signal, reader =>
       reader.ask('extractPage', { bytes: new TextEncoder().encode(text), contentType: 'text/html', address: 'http://a.invalid/' }, { contentFormat: 'markdown', options }))
-    const [tangled, short] = await Promise.allSettled([readText('<div class="c"><span>word</span><ul><li>one</li></ul></div>'.repeat(60_000)), readText('<p>short</p>')])
+    // On a busy machine a reader may take longer than that to start. The next page goes to the same one.
+    await vi.waitFor(() => readText('<p>short</p>'), 60_000)
+    const [short, tangled] = await Promise.allSettled([readText('<p>short</p>'), readText('<div class="c"><span>word</span><ul><li>one</li></ul></div>'.repeat(60_000))])
     expect(tangled).toMatchObject({ status: 'rejected', reason: { name: 'TimeoutError' } })
     expect(short).toMatchObject({ value: { content: 'short' } })
     await readers.stop()

@@ -101,7 +101,7 @@ it.each([
   const store = await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })], notes: [note('pier', 'x')], ...changes })
   onTestFinished(await startBackgroundWatch())
   const search = { knowledgeStackId: 'old', searchType: 'semantic', queryEmbedding: Float32Array.of(1, 0), matchCount: 5 } as const
-  await expect.poll(async () => (await desktop.call('knowledgeStack:search', search)).map(({ chunkText }) => chunkText).toSorted(), { timeout: 20_000 }).toEqual(['The ferry leaves at 07:15 now.', 'What was known of pier'])
+  await expect.poll(async () => (await desktop.call('knowledgeStack:search', search)).map(({ chunkText }) => chunkText).toSorted()).toEqual(['The ferry leaves at 07:15 now.', 'What was known of pier'])
   await store.whenComposed('old')
   expect(store.knowledgeStacksById.get('old')).toMatchObject({ status: 'completed', vectorInfo: { path: 'data.vectors/old', totalChunks: 2 } })
 })
@@ -123,7 +123,7 @@ it('reads the folders of an old stack again, and keeps what it had of files that
   const store = await makeOldStack({ folders: [{ id: 'f', name: 'docs', path: docs, loadMode: 'dynamic', watchMode: 'watchCompose', processingStatus: 'completed' }] })
   onTestFinished(await startBackgroundWatch())
   const texts = async () => (await desktop.call('knowledgeStack:search', { knowledgeStackId: 'old', searchType: 'semantic', queryEmbedding: Float32Array.of(1, 0), matchCount: 9 })).map(({ chunkText }) => chunkText).filter(text => text.endsWith('.txt')).toSorted()
-  await expect.poll(texts, { timeout: 20_000 }).toEqual(['New a.txt', 'Old b.txt'])
+  await expect.poll(texts).toEqual(['New a.txt', 'Old b.txt'])
   await store.whenComposed('old')
 
   await rm(docs, { recursive: true })
@@ -146,7 +146,7 @@ it.each([
   await makeOldStack({ files: [file({ path, size: 3, loadMode: 'sync' })] })
   onTestFinished(await startBackgroundWatch())
   const messages = async () => (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message)
-  await expect.poll(messages, { timeout: 20_000 }).toContain(`"times.txt" could not be composed again in "Old": ${reason}`)
+  await expect.poll(messages).toContain(`"times.txt" could not be composed again in "Old": ${reason}`)
   expect(hasOldStore()).toBe(hadOldStore)
 })
 

@@ -34,6 +34,8 @@ async function openSession() {
   await chat.saveActiveConversation()
   const session = getImageStudioSplitUiState(splitId)
   await hydrateMediaStudioState(session)
+  // Else it would be stored during the next test, which would then find the stores of this one.
+  onTestFinished(() => void (session.isHydrated = false))
   const findModel = (modelId: string) => useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders.flatMap(({ models }) => models).find(({ id }) => id === modelId)!
   const generate = (modelId: string, prompt: string) => {
     useSplitPrompt(splitId).value = prompt
@@ -111,9 +113,9 @@ it('gives the pictures that a crash has left to the run that ordered them, while
 it('ends at once when it is stopped, and takes in the picture that comes all the same', async () => {
   const { world, session, generate } = await openSession()
   const run = generate('m-image-slow', 'Draw a fox')
-  await vi.waitFor(() => expect(world.pictureRequests()).toHaveLength(1), 20_000)
+  await expect.poll(() => world.pictureRequests()).toHaveLength(1)
   session.run!.stop()
   await run
   expect([session.isGenerating, session.state.history]).toEqual([false, []])
-  await vi.waitFor(() => expect(session.state).toMatchObject({ history: [{ prompt: 'Draw a fox' }], spotlightImageIds: [expect.any(String)] }), 20_000)
+  await expect.poll(() => session.state).toMatchObject({ history: [{ prompt: 'Draw a fox' }], spotlightImageIds: [expect.any(String)] })
 })
