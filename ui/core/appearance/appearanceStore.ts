@@ -1,6 +1,6 @@
 import type { Result } from '#ui/core/result.ts'
 import type { AccentId, BaseId } from './palettes.ts'
-import { usePreferredDark } from '@vueuse/core'
+import { useLocalStorage, usePreferredDark } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, reactive, shallowRef, watch } from 'vue'
 import { isDesktopMac, isRunningAsApp } from '#ui/core/desktop.ts'
@@ -71,6 +71,10 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
     codeThemeDark: 'vitesse-dark',
     mode: 'normal' as WorkspaceMode,
   })
+
+  /** For the next start, before the settings are read (`public/theme.js`). */
+  const lastTheme = useLocalStorage<AppTheme>('appearance.lastTheme', 'system')
+  watch(() => chosen.appTheme, theme => void (lastTheme.value = theme), { immediate: true })
 
   /** Shown in place of what is chosen, and never stored. */
   const preview = shallowRef<AppearancePreview>({})
