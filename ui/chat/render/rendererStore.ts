@@ -8,6 +8,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { withoutPiledSigns } from '#ui/core/withoutPiledSigns.ts'
 import { element } from './codeBlockParts.ts'
 import { buildPre } from './codeBlocks.ts'
 import { plainTextHtml } from './plainText.ts'
@@ -46,9 +47,6 @@ function keep(key: string, html: string): void {
   }
 }
 
-/** Signs that are put on a letter. Browsers take minutes to draw thousands of them on the same one. */
-const PILED_SIGNS = /(\p{M}{100})\p{M}+/gu
-
 /** The one way from markdown to what the page shows. Its HTML is safe to insert as it is. */
 export const useRendererStore = defineStore('rendererStore', () => {
   const settings = useSettingsStore()
@@ -73,7 +71,7 @@ export const useRendererStore = defineStore('rendererStore', () => {
   /** Labels are measured before they stand on the page, so "inherit" would not do. */
   const diagramLook = () => ({ isDark: appearance.activeThemeColor === 'dark', fontFamily: typeof document === 'undefined' ? undefined : getComputedStyle(document.body).fontFamily })
 
-  const render = async (request: MarkdownRequest): Promise<string> => (await renderWhole(request)).replace(PILED_SIGNS, '$1')
+  const render = async (request: MarkdownRequest): Promise<string> => withoutPiledSigns(await renderWhole(request))
 
   async function renderWhole(request: MarkdownRequest): Promise<string> {
     try {

@@ -24,3 +24,8 @@ describe('variables in imported items', () => {
     expect(ask).not.toHaveBeenCalled()
   })
 })
+
+it('takes in nothing that would hold up the lists each time they show it', async () => {
+  const [item] = await admitItems([{ name: 'a'.repeat(5_000_000), notes: `a${'\u0301'.repeat(200_000)}`, url: 'b'.repeat(2000) }], () => '', async () => true)
+  expect(Object.values(item!).map(text => text.length)).toEqual([1000, 101, 2000])
+})

@@ -1,5 +1,6 @@
 import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { withShowableTexts } from '#ui/core/environments/foreignVariables.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
@@ -28,7 +29,7 @@ async function folderFor(folderId: string | undefined, folderName?: string): Pro
 
 /** Makes the rows of stacks whose stores the desktop process has put into place; those that the workspace had before are passed over. */
 export async function takeInStacks(metadata: KnowledgeStackExportMetadata, knownStackIds: ReadonlySet<string>, { folderId, source }: StacksPlace): Promise<ImportOutcome> {
-  const { records, folderName } = readArchive(metadata)
+  const { records, folderName } = readArchive(withShowableTexts(metadata))
   const isKnown = ({ exportId, id }: typeof records[number]) => knownStackIds.has(exportId ?? id)
   const added = records.filter(record => !isKnown(record))
   const outcome: ImportOutcome = { imported: 0, skipped: records.filter(isKnown).map(({ name }) => name), failed: [] }

@@ -5,6 +5,7 @@ import { askCompanion, companion } from '#ui/core/companion.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { withShowableTexts } from '#ui/core/environments/foreignVariables.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -84,7 +85,7 @@ export function listMcpTools(configs: NamedServerConfig[], sessionId: string | n
       logError('Failed to list local tools', listed.message)
       throw new Error(listed.message || 'Failed to list local tools')
     }
-    return listed
+    return withShowableTexts(listed)
   })
 }
 
