@@ -9,7 +9,7 @@ import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
 import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
-import { dropRunnable, hasRules, listRunnable } from './foreignSchema.ts'
+import { dropRunnable, hasRules, listRunnable, shortenNames } from './foreignSchema.ts'
 import { forgetDeleted } from './forgetDeleted.ts'
 
 export interface PackedFolder {
@@ -134,6 +134,8 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
         change(join(folder, name), (db) => {
           isForeign = hasRules(db)
           dropRunnable(db)
+          if (!isForeign)
+            shortenNames(db)
         })
         if (isForeign)
           throw new Error('The archive holds a database with commands that would run by themselves')

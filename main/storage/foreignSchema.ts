@@ -11,6 +11,20 @@ export function dropRunnable(db: DatabaseSync): void {
     db.exec(`DROP ${type} IF EXISTS ${name}`)
 }
 
+/** Lists show names whole, and with thousands of accents on one letter the page would stand still at each start. */
+const LONGEST_NAME = 10_000
+
+/** Call it when nothing is left that runs by itself. */
+export function shortenNames(db: DatabaseSync): void {
+  db.exec('PRAGMA foreign_keys = OFF')
+  const columns = db.prepare(`
+    SELECT format('"%w"', tables.name) AS place, columns.name
+    FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns
+    WHERE tables.type = 'table' AND tables.sql NOT LIKE 'CREATE VIRTUAL%' AND columns.name IN ('name', 'title')`).all()
+  for (const { place, name } of columns)
+    db.exec(`UPDATE OR IGNORE ${place} SET ${name} = substr(${name}, 1, ${LONGEST_NAME}) WHERE length(${name}) > ${LONGEST_NAME}`)
+}
+
 /** Rules that compute something. Those after "default" may be plain values. */
 const RULE = /\b(?:check|generated|as)\b|\bdefault\s*(?![\s\w'"+.]|-(?!-))/i
 /** Of an index, an expression in place of a column, or which rows it has. */

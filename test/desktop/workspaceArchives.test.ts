@@ -373,6 +373,12 @@ it('runs nothing that the schema of an archive brings', async () => {
   expect(Buffer.from(await call('lostWorkspaces:readFile', { path })).includes('RECURSIVE')).toBe(false)
 })
 
+it('takes in no name that would hold up the page at each start', async () => {
+  await make('default', 'a'.repeat(200_000))
+  await run('default', 'CREATE TABLE "a ""b""" (title UNIQUE REFERENCES workspaces (name))')
+  expect(await unpack(await pack())).toMatchObject([{ database: { workspaces: [{ name: 'a'.repeat(10_000) }] } }])
+})
+
 it.each([
   ['a check', 'CREATE TABLE rules (x CHECK (instr(zeroblob(500000000), x) = 0))'],
   ['a computed column', 'CREATE TABLE rules (x, y AS (hex(x)))'],
