@@ -48,6 +48,14 @@ it('gives each function a name that vendors take, no name twice and none of the 
     expect(name).toMatch(/^[\w-]{1,64}$/)
 })
 
+it('names the functions of a server at once, however many or long its names are', () => {
+  const offer = (names: string[]) => [{ source: { tool: { toolId: 'x' }, toolset: { name: 'x' } }, functions: names.map(name => ({ name })) }] as never
+  const start = performance.now()
+  expect(new Set(nameFunctions(offer(Array.from<string>({ length: 20_000 }).fill('send')), []).map(({ name }) => name)).size).toBe(20_000)
+  expect(nameFunctions(offer([`x${'_'.repeat(200_000)}y`]), [])[0]!.name).toBe('x')
+  expect(performance.now() - start).toBeLessThan(5000)
+})
+
 it.each([
   ['accounts of one tool', [['mail', 'Work'], ['mail', '家']], ['Work_send', 'send_2'], ['Sends (Work)', 'Sends (家)']],
   ['tools that can do the same', [['papers', 'Files'], ['notes', 'Files']], ['papers_send', 'notes_send'], ['Sends (papers)', 'Sends (notes)']],

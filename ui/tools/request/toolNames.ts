@@ -5,18 +5,24 @@ import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
 /** Model vendors take no longer names. */
 const LONGEST_NAME = 64
 
+/** A server may send names of any length. What is cut off is far behind what is left. */
+const LONGEST_READ = 1000
+
 /** Only what model vendors allow in the name of a tool. */
-export const sanitizeToolName = (name: string): string => name.normalize('NFKD').replace(/\p{M}/gu, '').replace(/[^\w-]+/g, '_').replace(/^_+|_+$/g, '').slice(0, LONGEST_NAME) || 'tool'
+export const sanitizeToolName = (name: string): string => name.slice(0, LONGEST_READ).normalize('NFKD').replace(/\p{M}/gu, '').replace(/[^\w-]+/g, '_').replace(/^_+|_+$/g, '').slice(0, LONGEST_NAME) || 'tool'
 
 /** Names functions for a model. Where two servers have one of the same name, the second says whose it is. */
 export function createToolNamer(taken: Iterable<string> = []) {
   const names = new Set(taken)
+  const nextNumbers = new Map<string, number>()
   return (functionName: string, owner: string): string => {
     const own = sanitizeToolName(functionName)
     const long = sanitizeToolName(`${owner}_${functionName}`)
     let name = names.has(own) || isVornInternalToolName(own) ? long : own
-    for (let number = 2; names.has(name) || isVornInternalToolName(name); number++)
+    for (let number = nextNumbers.get(long) ?? 2; names.has(name) || isVornInternalToolName(name); number++) {
       name = `${long.slice(0, LONGEST_NAME - 4)}_${number}`
+      nextNumbers.set(long, number + 1)
+    }
     names.add(name)
     return name
   }
@@ -26,7 +32,8 @@ export function createToolNamer(taken: Iterable<string> = []) {
 interface ServerOffer { wireId: string, source: LinkedTool, functions: McpServerCatalog['tools'] }
 
 function repeated(texts: readonly string[]): Set<string> {
-  return new Set(texts.filter((text, index) => texts.indexOf(text) !== index))
+  const seen = new Set<string>()
+  return new Set(texts.filter(text => seen.has(text) || !seen.add(text)))
 }
 
 /** All functions under names for a model. Of those that several servers have, it sees in which account or folder each one works. */
