@@ -1,11 +1,13 @@
 const fieldsOf = (value: unknown): Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value) ? value as Record<string, unknown> : {}
 
+/** Some agents name the shell too: ["bash", "-lc", "ls"]. Other programs mean something else by such an option. */
+const isShellCall = (words: unknown[]) => words.length === 3 && /(?:^|[\\/])(?:(?:ba|z|da|k|fi|pw)?sh|powershell)(?:\.exe)?$/i.test(String(words[0])) && /^-\w*c$/.test(String(words[1]))
+
 /** The shell command among the arguments of a tool. */
 export function commandOf(toolArgs: unknown): string | undefined {
   const { command, cmd } = fieldsOf(toolArgs)
   const given = command ?? cmd
-  // Some agents name the shell too: ["bash", "-lc", "ls"].
-  const text = Array.isArray(given) ? /^-\w*c$/.test(String(given[1])) ? given[2] : given.join(' ') : given
+  const text = Array.isArray(given) ? isShellCall(given) ? given[2] : given.join(' ') : given
   return typeof text === 'string' && text.trim() ? text.trim() : undefined
 }
 

@@ -15,6 +15,10 @@ describe('a request for a permission', () => {
     expect([summary, reason, details.map(({ label, text }) => [label, text])]).toEqual(['rm -rf build_dir', 'It is old.', [['Timeout', '5'], ['Env', '{}']]])
   })
 
+  it('shows the program, too, where it is no shell', () => {
+    expect(readPermissionRequest(request({ rawInput: { command: ['git', '-c', 'ls', 'push', '--force'] } })).summary).toBe('git -c ls push --force')
+  })
+
   it('says nothing twice when all there is is a title', () => {
     expect(readPermissionRequest(request({ rawInput: 'rm' }))).toEqual({ summary: 'Remove the build', reason: '', details: [] })
   })
