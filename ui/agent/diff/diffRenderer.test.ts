@@ -52,3 +52,8 @@ it.each([
   for (const texts of ways)
     expect(linesOf(readFileDiff({ path: 'notes.txt', diff, ...texts })!, range)).toEqual(lines)
 })
+
+it('gives up a search that would hold up the page', () => {
+  const text = (letter: string) => Array.from({ length: 20_000 }, (_, line) => letter + line).join('\n')
+  expect(() => readFileDiff({ path: 'a', oldText: text('a'), newText: text('b') })).toThrow()
+})

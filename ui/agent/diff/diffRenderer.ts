@@ -121,11 +121,14 @@ function nameExpandButtons({ shadowRoot, parentElement }: HTMLElement): void {
   }
 }
 
-/** Nothing when there is no change of lines to show. */
+/** A longer search for what two texts share would hold up the page. The package hands it on, but does not say so. */
+const SEARCH: object = { timeout: 1000 }
+
+/** Nothing when there is no change of lines to show. Throws when the search takes too long. */
 export function readFileDiff({ path, diff = '', oldText, newText }: DiffSource): FileDiffMetadata | undefined {
   const oldFile = oldText === undefined ? undefined : { name: path, contents: oldText }
   const newFile = newText === undefined ? undefined : { name: path, contents: newText }
-  const read = /^@@ /m.test(diff) ? processFile(diff, { oldFile, newFile }) : oldFile && newFile ? parseDiffFromFile(oldFile, newFile) : undefined
+  const read = /^@@ /m.test(diff) ? processFile(diff, { oldFile, newFile }) : oldFile && newFile ? parseDiffFromFile(oldFile, newFile, SEARCH) : undefined
   return read?.hunks.length ? { ...read, name: path } : undefined
 }
 
