@@ -11,7 +11,7 @@ const fileIdOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.in
  * Opens a database at its first use and closes it when nobody has asked for a while: an open file keeps its disk from being ejected.
  * SQLite itself would go on with a file that was deleted or replaced, and make a new one after a pause.
  */
-export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string, _hasGone: boolean): void => {}) {
+export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string, _hasGone: boolean): void => {}, onReplaced = (_path: string): void => {}) {
   const connections = new Map<string, { db: DatabaseSync, usedAt: number }>()
   const files = new Map<string, { id: number | undefined, checkedAt: number }>()
   let timer: NodeJS.Timeout | undefined
@@ -23,8 +23,10 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     const id = known && fileIdOf(path)
     if (known?.id !== undefined && id === undefined)
       throw new Error(`The database is no longer there: ${path}`)
-    if (id !== known?.id)
+    if (id !== known?.id) {
       disconnect(path)
+      onReplaced(path)
+    }
     const db = connect(path)
     files.set(path, { id: id ?? fileIdOf(path), checkedAt: performance.now() })
     return db

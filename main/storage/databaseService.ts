@@ -1,6 +1,6 @@
 import type { NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
-import { accessSync, constants, readFileSync, statfsSync } from 'node:fs'
+import { accessSync, constants, readFileSync, rmSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { packValue } from '#shared/bridgeFrames.ts'
@@ -34,6 +34,8 @@ export interface DatabaseFunctions {
 
 /** Another program may hold the file for a moment, as backups do. */
 const LOCKED_MS = 5000
+/** A log that stays beside another file would be written into that one. So whoever still reads the old file is waited for. */
+const PATIENCE_WHEN_REPLACED = 12
 const PACKED_FROM_ROWS = 200
 
 const packMany = (result: NativeStatementResult): ThreadResult => (result.rows?.length ?? 0) < PACKED_FROM_ROWS ? result : { packed: packValue(result) }
@@ -43,7 +45,7 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
     if (hasGone)
       keepLostChanges(db, path)
     // While others have the file open, closing alone would leave the last changes beside it, where a copy of the file misses them.
-    foldWriteAheadLog(db, path)
+    foldWriteAheadLog(db, path, hasGone ? PATIENCE_WHEN_REPLACED : 1)
   })
   const readers = createConnectionPool(path => new DatabaseSync(path, { readOnly: true, timeout: LOCKED_MS }))
   const turns = createTransactionTurns({ log })
@@ -69,9 +71,11 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
   }
 
   /** After a crash the log still holds older pages, and in them secrets that were encrypted since. */
-  function foldWriteAheadLog(db: DatabaseSync, path: string): void {
+  function foldWriteAheadLog(db: DatabaseSync, path: string, patience = 1): void {
     try {
-      db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+      let tries = 1
+      while (db.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()?.busy && tries < patience)
+        tries++
     }
     catch (error) {
       log.warn('Failed to fold in the write-ahead log', path, error)
@@ -80,17 +84,20 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
 
   /** Who syncs a folder or restores a backup replaces the file, and has never seen what was only in its log. */
   function keepLostChanges(db: DatabaseSync, path: string): void {
+    const copy = `${path}.replaced-${Date.now()}`
     try {
       if (db.isTransaction)
         db.exec('ROLLBACK')
       if (!db.prepare('PRAGMA wal_checkpoint').get()?.log)
         return
-      const copy = `${path}.replaced-${Date.now()}`
       db.prepare('VACUUM INTO ?').run(copy)
       notifyToWindow('workspaceStorage:dbReplaced', { copy })
     }
     catch (error) {
       log.warn('The last changes of a database that was replaced could not be kept', path, error)
+      // A full disk needs the room of what has no end.
+      for (const part of [copy, `${copy}-journal`])
+        rmSync(part, { force: true })
     }
   }
 

@@ -65,7 +65,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
   const newOwnThread = () => createRestingThread<DatabaseFunctions>({ ...options, isProcess: true, restsAfterMs: OWN_THREAD_RESTS_AFTER_MS })
   /** Long work in a workspace does not hold up the settings of the device, and who reads a whole file holds up neither. */
   const threads = { device: newThread(), workspaces: newThread(), readers: newThread() }
-  const quickReads = createQuickReads()
+  const quickReads = createQuickReads(leaveReplaced)
   const databases = new Map<string, OpenDatabase>()
   /** When the disks of workspaces in folders of the user's choice have last answered. */
   const reachedAt = new Map<string, number>()
@@ -115,6 +115,13 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
       reachedAt.set(slug, performance.now())
       return work()
     }) as Promise<Awaited<T>>
+  }
+
+  /** The log of the old file would be read with the new one. So the thread folds it in before anybody looks. */
+  function leaveReplaced(path: string): void {
+    const database = [...databases.values()].find(other => other.path === path)!
+    database.writes++
+    void database.thread.ask('close', path).catch(error => log.warn('Failed to close a replaced database', path, error)).finally(() => database.writes--)
   }
 
   async function settle<T>(database: OpenDatabase, isWrite: boolean, answer: Promise<{ result: T, isInTransaction: boolean }>): Promise<T> {

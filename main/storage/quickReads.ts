@@ -11,8 +11,12 @@ const KNOWN_TEXTS = 500
  * Answers the many small questions of a page, those that find their rows by an index, on a connection of its own:
  * the way to a thread and back would take longer than they do. Everything else is left to the thread.
  */
-export function createQuickReads() {
-  const pool = createConnectionPool(path => new DatabaseSync(path, { readOnly: true }))
+export function createQuickReads(onReplaced: (path: string) => void) {
+  const pool = createConnectionPool(path => new DatabaseSync(path, { readOnly: true }), undefined, (path) => {
+    pool.close(path)
+    onReplaced(path)
+    throw new Error('Another program has replaced the file')
+  })
   const known = new WeakMap<DatabaseSync, Map<string, boolean>>()
 
   function isQuick(db: DatabaseSync, sql: string): boolean {
