@@ -17,6 +17,8 @@ export interface PackedFolder {
   folder: string
   /** The module whose `copyCleaned` copies the folder without what was deleted from it, or answers false when it can only go in as it is. */
   cleaner?: string
+  /** Somebody else may get it. */
+  isShared?: boolean
 }
 
 export interface ArchiveFunctions {
@@ -36,6 +38,8 @@ export const ELSEWHERE = 'elsewhere'
 const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?vorn\\.cloud\\.db|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
 /** Those that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
 const OWN_DATABASE = /\/(?:vorn\.cloud\.db|knowledge-stores\/[^/]+)$/
+/** Copies of a workspace's database. They still hold what was deleted since. */
+const PUT_ASIDE = /^[^/]+\/vorn\.cloud\.db\.(?:damaged|replaced)-/
 const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
 
 export function createService({ log }: ThreadSurroundings): ThreadService<ArchiveFunctions> {
@@ -175,9 +179,12 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
 
 /** Only the workspaces' own folders hold nothing but what the program has written. */
 async function* filesOf(folders: PackedFolder[], signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
-  for (const { name, folder } of folders) {
+  for (const { name, folder, isShared } of folders) {
     const isOwn = !name.includes('/')
-    yield* listFiles(folder, `${name}/`, signal, { followsLinks: isOwn, onUnreadable: isOwn ? undefined : onUnreadable })
+    for await (const file of listFiles(folder, `${name}/`, signal, { followsLinks: isOwn, onUnreadable: isOwn ? undefined : onUnreadable })) {
+      if (!isShared || !PUT_ASIDE.test(file.name))
+        yield file
+    }
   }
 }
 

@@ -56,7 +56,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     caller.gone.addEventListener('abort', () => void discard({ id }).catch(error => log.warn('An archive that nobody waits for stays behind', error)))
     const { folder, archive, added } = pathsOf(id)
     const named = slugs?.map(normalizeWorkspaceSlug) ?? (await locations.allFolders()).map(({ slug }) => slug).filter(slug => !without.includes(slug))
-    const folders = named.map(slug => ({ name: slug, folder: locations.folderOf(slug) }))
+    const folders = named.map(slug => ({ name: slug, folder: locations.folderOf(slug), isShared: slugs !== undefined }))
     named.forEach(locations.assertNotLocked)
     await Promise.all(named.map(locations.assertAnswers))
     for (const { folder } of folders) {

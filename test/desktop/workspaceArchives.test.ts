@@ -158,6 +158,16 @@ it('packs nothing that was deleted', async () => {
   expect(readFileSync(join(folder, 'damaged/vorn.cloud.db'), 'utf8')).toBe('no database')
 })
 
+it('packs copies that were put aside only with all workspaces: they hold what was deleted since', async () => {
+  await make('default', 'Home')
+  const copies = ['vorn.cloud.db.damaged-1', 'vorn.cloud.db.replaced-1']
+  for (const copy of copies)
+    await call('workspaceStorage:fileWrite', { path: `workspaces/default/${copy}`, data: 'old' })
+  const packed = async (request?: object) => Object.keys(unzipSync(await pack(request))).filter(name => /\.db\./.test(name)).sort()
+  expect(await packed({ slugs: ['default'] })).toEqual([])
+  expect(await packed()).toEqual(copies.map(copy => `default/${copy}`))
+})
+
 it('takes the user\'s skills along with the default workspace alone', async () => {
   const skill = join(userDataPath, 'skills/mine/SKILL.md')
   mkdirSync(join(skill, '..'), { recursive: true })
