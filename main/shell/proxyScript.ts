@@ -19,6 +19,8 @@ interface LoadedScript {
   text: Promise<string>
   answers: Map<string, Promise<string>>
   isStuck?: boolean
+  /** The interpreter may take seconds to load, which is no fault of the script. */
+  isLoaded?: Promise<unknown>
 }
 
 let kept: LoadedScript | undefined
@@ -44,18 +46,18 @@ async function run(script: LoadedScript, text: string, question: string): Promis
   if (script.isStuck)
     throw new Error(NEVER_ENDS)
   const answered = new AbortController()
-  const isLoaded = thread.ask('isFree')
+  // Once: the thread answers no second time while the script is stuck.
+  script.isLoaded ??= thread.ask('isFree').catch(() => {})
   try {
-    return await Promise.race([thread.ask('findProxy', text, question), failWhenStuck(script, isLoaded, answered.signal)])
+    return await Promise.race([thread.ask('findProxy', text, question), failWhenStuck(script, answered.signal)])
   }
   finally {
     answered.abort()
   }
 }
 
-async function failWhenStuck(script: LoadedScript, isLoaded: Promise<boolean>, answered: AbortSignal): Promise<never> {
-  // The interpreter may take seconds to load, which is no fault of the script.
-  await Promise.race([isLoaded, sleep(ANSWER_MS, undefined, { ref: false, signal: answered })])
+async function failWhenStuck(script: LoadedScript, answered: AbortSignal): Promise<never> {
+  await Promise.race([script.isLoaded, sleep(ANSWER_MS, undefined, { ref: false, signal: answered })])
   const end = Date.now() + ANSWER_MS
   do
     await sleep(PULSE_MS, undefined, { ref: false, signal: answered })
