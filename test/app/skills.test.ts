@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readFileSync, realpathSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { startGitHub } from '#test/world/gitHub.ts'
@@ -51,6 +51,16 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   expect(readFileSync(file, 'utf8')).toContain('Fourth')
   await page.getByRole('button', { name: 'Discard Changes' }).click()
   await expect.poll(() => instructions.inputValue()).toBe('# Second\nThird\nFourth')
+  // Also while the program does not run.
+  await instructions.fill('# Sixth')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('# Sixth')
+  writeFileSync(file, '---\nname: new\ndescription: Use always\n---\n\n# Seventh\n')
+  await page.reload()
+  await expect.poll(() => instructions.inputValue()).toBe('# Sixth')
+  expect(await page.getByRole('textbox', { name: 'Description' }).inputValue()).toBe('Use always')
+  await page.keyboard.press('Control+s')
+  await page.getByRole('dialog', { name: 'Overwrite changes?' }).getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('---\nname: new\ndescription: Use always\n---\n\n# Sixth\n')
 
   // Nobody has to keep a copy.
   await tree.getByRole('treeitem', { name: 'find-the-cause' }).click({ button: 'right' })

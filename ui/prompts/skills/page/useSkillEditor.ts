@@ -30,7 +30,9 @@ interface SkillEditorOptions {
 
 const copyOf = (draft: SkillDraft): SkillDraft => ({ ...draft, tags: [...draft.tags] })
 
-const keptDraft = z.object({ skillId: z.string(), description: z.string(), instructions: z.string(), tags: z.string().array(), copyOf: z.string().optional() })
+const skillText = z.object({ description: z.string(), instructions: z.string() })
+/** With the text that it changes: the file may be another one by then. */
+const keptDraft = skillText.extend({ skillId: z.string(), tags: z.string().array(), copyOf: z.string().optional(), before: skillText.optional() })
 /** A skill may have any name, also "new". */
 const unsavedTextOf = (skillId?: string) => useDraft(() => skillId === undefined ? 'new-skill' : `skill:${skillId}`)
 
@@ -55,52 +57,67 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const canSave = computed(() => isDirty.value && !nameFault.value && !descriptionFault.value && Boolean(draft.skillId.trim() && draft.description.trim()))
 
   const unsaved = unsavedTextOf(skillId)
-  watch(() => isDirty.value ? JSON.stringify(draft) : undefined, text => isLoaded.value && (unsaved.value = text))
+  watch(() => isDirty.value ? JSON.stringify({ ...draft, before: stored.value }) : undefined, text => isLoaded.value && (unsaved.value = text))
 
-  const textOf = (content: string) => ({ description: parseSkillFrontmatter(content)?.description ?? skill.value?.meta.description ?? '', instructions: readSkillInstructions(content) })
+  /** Another program has written what is changed here as well. */
+  let isContested = false
 
-  async function load(): Promise<void> {
-    if (!store.isLoaded)
-      await store.loadSkills()
-    if (skill.value) {
-      const [content, paths] = await Promise.all([askSkills('skills:readContent', { skillId: skillId! }).catch(() => undefined), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])])
-      isReadable.value = content !== undefined
-      Object.assign(draft, { ...textOf(content ?? ''), tags: [...skill.value.tags] })
-      stored.value = copyOf(draft)
-      files.value = paths
-    }
-    isLoaded.value = true
-    Object.assign(draft, start ?? keptDraft.safeParse(tryParseJson(unsaved.value)).data)
-  }
-
-  /** An editor may have written the file since. What nobody has touched here follows it; over the rest only the user may write. */
-  async function followFile(): Promise<boolean> {
-    const content = await askSkills('skills:readContent', { skillId: skillId! }).catch(() => undefined)
+  /** What nobody has touched here follows the file; over the rest only the user may write. */
+  function follow(content: string | undefined): void {
+    const now = parseSkillFrontmatter(content ?? '')
     // One that has arrived half is written anew.
-    const current = content && parseSkillFrontmatter(content) ? textOf(content) : stored.value
-    let isOurs = true
+    if (!now)
+      return
+    const current = { description: now.description, instructions: readSkillInstructions(content!) }
     for (const key of ['description', 'instructions'] as const) {
       const [before, text] = [stored.value[key].trim(), current[key].trim()]
       if (text === before)
         continue
       if (draft[key].trim() === before)
         draft[key] = text
-      isOurs &&= draft[key].trim() === text
+      isContested ||= draft[key].trim() !== text
       stored.value[key] = text
     }
-    if (!isOurs)
-      await confirmAction({ header: t('skills.changedElsewhere'), message: t('skills.changedElsewhereMessage'), acceptLabel: t('save'), isAlwaysAsked: true, onConfirm: () => (isOurs = true) })
-    return isOurs
   }
 
-  const drop = (): void => void Object.assign(draft, copyOf(stored.value))
+  const readContent = (): Promise<string | undefined> => askSkills('skills:readContent', { skillId: skillId! }).catch(() => undefined)
+
+  async function load(): Promise<void> {
+    if (!store.isLoaded)
+      await store.loadSkills()
+    const [content, paths] = skill.value ? await Promise.all([readContent(), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])]) : [undefined, []]
+    if (skill.value) {
+      isReadable.value = content !== undefined
+      Object.assign(draft, { description: parseSkillFrontmatter(content ?? '')?.description ?? skill.value.meta.description, instructions: readSkillInstructions(content ?? ''), tags: [...skill.value.tags] })
+      stored.value = copyOf(draft)
+      files.value = paths
+    }
+    isLoaded.value = true
+    const { before, ...kept } = keptDraft.partial().safeParse(tryParseJson(unsaved.value)).data ?? {}
+    Object.assign(draft, start ?? kept)
+    Object.assign(stored.value, before)
+    follow(content)
+  }
+
+  function drop(): void {
+    Object.assign(draft, copyOf(stored.value))
+    isContested = false
+  }
+
+  /** Answers whether the user's text may take the place of the file's. */
+  async function mayWrite(): Promise<boolean> {
+    follow(await readContent())
+    if (isContested)
+      await confirmAction({ header: t('skills.changedElsewhere'), message: t('skills.changedElsewhereMessage'), acceptLabel: t('save'), isAlwaysAsked: true, onConfirm: () => (isContested = false) })
+    return !isContested
+  }
 
   /** Answers the skill's name once it is stored. One may go on typing meanwhile. */
   async function save(): Promise<string | undefined> {
     if (!canSave.value || isSaving.value)
       return undefined
     isSaving.value = true
-    if (skillId && !await followFile()) {
+    if (skillId && !await mayWrite()) {
       isSaving.value = false
       return undefined
     }
