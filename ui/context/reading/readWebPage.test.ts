@@ -2,7 +2,7 @@ import { strToU8, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import { readDocument } from './readDocument.ts'
 
-const ARTICLE = `<html><head><style>p { color: red }</style><script>track("page")</script></head><body><!-- ad --><p>Die Speiser&ouml;hre, <ruby>食<rp>(</rp><rt>しょく</rt><rp>)</rp>道<rt>どう</ruby>. ${'Sie verbindet Rachen und Magen. '.repeat(20)}</p></body></html>`
+const ARTICLE = `<html><head><style>p { color: red }</style><script>track("page")</script></head><body><!-- ad --><p>Die Speiser&ouml;hre, <ruby>食<rp>(</rp><rt>しょく</rt><rp>)</rp>道<rt>どう</ruby>. <rt-text>${'Sie verbindet Rachen und Magen. '.repeat(20)}</rt-text></p></body></html>`
 const START_PAGE = '<html><body><div id="app"></div><script src="/app.js"></script></body></html>'
 
 it.each([

@@ -6,7 +6,7 @@ import { decodeText } from './readPlainText.ts'
 /** Comments, scripts and styles. As in browsers, one that is never closed takes all the rest. */
 const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(script|style)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)/gi
 /** How Japanese words are read stands between their letters, and nobody would find them. */
-const READINGS = /<r[tp]\b[^<>]*>[^<]*/gi
+const READINGS = /<r[tp](?:\s[^<>]*)?>[^<]*/gi
 /** A page with more takes minutes, and other files wait. */
 const MOST_LETTERS = 3_000_000
 /** Fewer come out of the start page of a program: what it says stands in its source. */
