@@ -29,6 +29,7 @@ describe('web pages', () => {
     [`${'a '.repeat(140)}end. ${'b '.repeat(200)}`, `${'a '.repeat(140)}end.`],
     ['word '.repeat(120), `${'word '.repeat(84).trim()}…`],
     ['[Link](x) **bold** ![pic](y)', 'Link bold pic'],
+    [`![Pic](data:${'a'.repeat(6000)}) and <a href="${'b'.repeat(6000)}">more</a>`, 'Pic and'],
   ])('a description is cut to a line: %#', (text, expected) => expect(cleanWebpageSnippet(text)).toBe(expected))
 })
 

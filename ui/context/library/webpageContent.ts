@@ -8,6 +8,8 @@ const MIN_CUT = 120
 
 /** Behind so much markup nobody looks for the words of a snippet. */
 const MAX_SEARCHED = 5000
+/** A tag or link that the cut has left open. */
+const CUT_MARKUP = /(?:<[a-z/][^>]*|\[[^\]]*(?:\]\([^)]*)?)$/i
 
 // Neither looks beyond the beginning of the next one: a page of beginnings would hold up the screen for minutes.
 const MARKDOWN_IMAGE = /!\[((?:(?!!\[)[^\]])*)\]\(((?:(?!!\[)[^)])*)\)/g
@@ -17,7 +19,6 @@ const textOf = (value: unknown) => typeof value === 'string' && value.trim() ? v
 
 /** Markup that would only disturb a line of description, and what stands in its place. */
 const SNIPPET_MARKUP: [RegExp, string][] = [
-  [MARKDOWN_IMAGE, '$1'],
   [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
   [/\[([^\]]+)\]\[[^\]]*\]/g, '$1'],
   [/<[^>]+>/g, ' '],
@@ -39,7 +40,9 @@ export function isBlankPage({ content, contentFormat }: Pick<WebContentInfo, 'co
 
 /** A short plain text out of whatever a page says about itself. */
 export function cleanWebpageSnippet(value: unknown): string | undefined {
-  const text = SNIPPET_MARKUP.reduce((rest, [markup, replacement]) => rest.replace(markup, replacement), textOf(value)?.slice(0, MAX_SEARCHED) ?? '').trim()
+  const whole = textOf(value)?.replace(MARKDOWN_IMAGE, '$1') ?? ''
+  const searched = whole.length > MAX_SEARCHED ? whole.slice(0, MAX_SEARCHED).replace(CUT_MARKUP, '') : whole
+  const text = SNIPPET_MARKUP.reduce((rest, [markup, replacement]) => rest.replace(markup, replacement), searched).trim()
   if (text.length <= MAX_SNIPPET)
     return text || undefined
   const start = text.slice(0, MAX_SNIPPET)
