@@ -22,8 +22,8 @@ function extractBalancedJsonAt(text: string, start: number): string | undefined 
   return undefined
 }
 
-/** Some models end up repeating a bracket; to try each of them would hold up the page for minutes. */
-const MOST_TRIED = 300
+/** Letters in all tries. Some models end up repeating a bracket; to try each of them would hold up the page for minutes. */
+const MOST_READ = 50_000_000
 
 const keyPattern = (key: string, next = '') => new RegExp(`"${RegExp.escape(key)}"\\s*:\\s*${next}`)
 
@@ -72,7 +72,7 @@ export function extractJsonFromModelText(text: string, preferredKeys: readonly s
   if (whole !== null)
     return whole
   let best: { value: FoundRecord, score: number, length: number } | undefined
-  for (let start = text.indexOf('{'), tried = 0; start >= 0 && tried < MOST_TRIED; start = text.indexOf('{', start + 1), tried++) {
+  for (let start = text.indexOf('{'), tried = 0; start >= 0 && tried * text.length < MOST_READ; start = text.indexOf('{', start + 1), tried++) {
     const candidate = extractBalancedJsonAt(text, start)
     const value = tryParseJson(candidate) as FoundRecord | null
     if (!candidate || !value)
