@@ -202,9 +202,8 @@ it.each(['alone', 'beside another session'])('lets a stopped prompt\'s successor
   expect(await ask('agents:createSession', request)).toMatchObject({ status: 200 })
   expect(payloads('agents:sessionEnded')).toEqual([])
   expect(await offer).toMatchObject({ status: place === 'alone' ? 499 : 200 })
-  await wait(300)
   // What nobody has taken over ends later, and is not shown as the user's.
-  expect(readFileSync(join(folder, 'own-sessions.json'), 'utf8').includes('unused')).toBe(place !== 'alone')
+  await expect.poll(() => readFileSync(join(folder, 'own-sessions.json'), 'utf8').includes('unused')).toBe(place !== 'alone')
 })
 
 it('does not wait at its end for an agent that does not start', async () => {
