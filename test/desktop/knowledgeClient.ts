@@ -26,11 +26,23 @@ export function openKnowledge({ userDataPath = mkdtempSync(join(homedir(), 'know
   const stop = async () => {
     await Promise.all([area.stop!(), storage.stop!()])
   }
-  onTestFinished(stop)
+  let hasEnded = false
+  onTestFinished(() => {
+    hasEnded = true
+    return stop()
+  })
 
   async function call<C extends RequestChannel>(channel: C, ...args: RequestArgs<C>): Promise<RequestAnswer<C>> {
-    const answer = await channels.answer(page, channel, args)
-    return (answer instanceof PackedValue ? unpackValue(answer.bytes) : answer) as RequestAnswer<C>
+    try {
+      const answer = await channels.answer(page, channel, args)
+      return (answer instanceof PackedValue ? unpackValue(answer.bytes) : answer) as RequestAnswer<C>
+    }
+    catch (error) {
+      // What a page still asks when its test has ended gets no answer.
+      if (hasEnded)
+        return new Promise(() => {})
+      throw error
+    }
   }
 
   return {
