@@ -101,7 +101,7 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
 
 /** Pictures that lie in the page itself would reach models as a book of letters. */
 function withoutInlinePictures(text: string): string {
-  return text.replace(/!\[(?:\\.|[^\]\\]){0,1000}\]\(<?data:(?:\\.|[^)\\])*\)/gi, '').replace(/<img\s[^>]*?\bsrc="data:[^"]*"[^>]*>/gi, '')
+  return text.replace(/!\[(?:\\.|[^\]\\]){0,1000}\]\(<?data:[^)\\]*(?:\\.[^)\\]*)*\)/gi, '').replace(/<img\s[^>]*?\bsrc="data:[^"]*"[^>]*>/gi, '')
 }
 
 /** Authors may leave out the outermost elements, which browsers add and the fast parser does not. */

@@ -102,7 +102,7 @@ describe('reading a page', () => {
   })
 
   it('reads a body of exactly the limit', async () => {
-    expect((await readPath('/largest')).status).toBe(200)
+    expect(await readPath('/largest')).toMatchObject({ status: 200, data: { content: expect.stringContaining('The plot') } })
   })
 
   it('ends at once when the page calls it off, while it loads as while it is read', async () => {

@@ -28,7 +28,8 @@ type PageAnswer = (response: ServerResponse) => unknown
 
 const send = (type: string, body: string | Uint8Array, status = 200): PageAnswer => response => response.writeHead(status, { 'Content-Type': type }).end(body)
 const leadTo = (location: string): PageAnswer => response => response.writeHead(302, { Location: location }).end()
-const sized = (length: number) => send('text/html', Buffer.alloc(length, ' '))
+/** Nearly all of it is a picture that lies in the page itself. */
+const sized = (length: number) => send('text/html', `${'<p>The plot</p><img src="data:image/png;base64,'.padEnd(length - 2, 'A')}">`)
 
 const pages: Record<string, PageAnswer> = {
   '/diet/article': send('text/html; charset=utf-8', article),

@@ -30,6 +30,8 @@ describe('web pages', () => {
     ['word '.repeat(120), `${'word '.repeat(84).trim()}…`],
     ['[Link](x) **bold** ![pic](y)', 'Link bold pic'],
     [`![Pic](data:${'a'.repeat(6000)}) and <a href="${'b'.repeat(6000)}">more</a>`, 'Pic and'],
+    [`Numbers in [0, 1) while i<n. ${'More words. '.repeat(500)}`, `Numbers in [0, 1) while i<n. ${'More words. '.repeat(32)}`.trim()],
+    [`![Pic](data:${'a'.repeat(12_000_000)}) and more`, 'Pic and more'],
   ])('a description is cut to a line: %#', (text, expected) => expect(cleanWebpageSnippet(text)).toBe(expected))
 })
 
