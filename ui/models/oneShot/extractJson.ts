@@ -72,8 +72,9 @@ export function extractJsonFromModelText(text: string, preferredKeys: readonly s
   if (whole !== null)
     return whole
   let best: { value: FoundRecord, score: number, length: number } | undefined
-  for (let start = text.indexOf('{'), tried = 0; start >= 0 && tried * text.length < MOST_READ; start = text.indexOf('{', start + 1), tried++) {
+  for (let start = text.indexOf('{'), read = 0; start >= 0 && read < MOST_READ; start = text.indexOf('{', start + 1)) {
     const candidate = extractBalancedJsonAt(text, start)
+    read += candidate?.length ?? text.length - start
     const value = tryParseJson(candidate) as FoundRecord | null
     if (!candidate || !value)
       continue

@@ -35,7 +35,7 @@ describe('answers that should be JSON', () => {
     ['a list that never ends', '{"tags": ["Alpha", "alpha", " ", "b\\n"', { tags: ['Alpha', 'b'] }],
     ['a text with quotes that nobody escaped', '{"name": "a "real"\none", "tags": oops}', { name: 'a "real"\none' }],
     ['nothing', 'no', undefined],
-    ['behind a page of formulas', `${'\\frac{a}{b} '.repeat(400)}{"name": "a", "size": 2}`, { name: 'a', size: 2 }],
+    ['behind many pages of formulas', `${'\\frac{a}{b}, as was shown above. '.repeat(3000)}{"name": "a", "size": 2}`, { name: 'a', size: 2 }],
     ['nothing but one sign, as some models end', '{'.repeat(100_000), undefined],
   ])('%s', (_, text, expected) => {
     expect(extractJsonFromModelText(text, ['tags', 'name'], { recoverStringKeys: ['name'] })).toEqual(expected)
