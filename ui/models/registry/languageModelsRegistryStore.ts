@@ -141,6 +141,12 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     return { provider, model: model ?? (provider && isSilent(provider.id) ? presumeModel(provider, modelId) : undefined) }
   }
 
+  /** A provider that is still being built may have it: then a model that is not there yet is no news. */
+  function isModelGone(reference: ModelReference): boolean {
+    const isAwaited = !findLanguageModelProvider(reference) && savedLanguageModelsProviders.value.some(({ id }) => id === reference.providerId)
+    return loadStatusState.value === 'success' && !isAwaited && !findIn(available.value, reference).model
+  }
+
   function findCoreLanguageModel({ id, providerId }: Pick<ModelInfo, 'id' | 'providerId'>) {
     return (callSettings?: Record<string, unknown>): { coreLanguageModel?: LanguageModel, languageModelProvider?: LanguageModelProvider } => {
       const languageModelProvider = findLanguageModelProvider({ providerId })
@@ -219,6 +225,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     findLanguageModelProvider,
     findCoreLanguageModel,
     findModelAndProvider: (reference: ModelReference) => findIn(available.value, reference),
+    isModelGone,
     findVisibleModelAndProvider: (reference: ModelReference) => findIn(visible.value, reference),
     ...changes,
     setProviderVisibilityForMe,

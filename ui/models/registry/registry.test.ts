@@ -77,6 +77,16 @@ describe('the registry of models', () => {
     expect(() => registry.findCoreLanguageModel({ id: 'm', providerId: broken! })()).toThrow('Provider not configured')
   })
 
+  it('misses no model whose provider is still being prepared', async () => {
+    const [{ id }] = (await addLanguageModelProviders([own()])).unwrap() as [{ id: string }]
+    const registry = useLanguageModelsRegistryStore()
+    await registry.loadLanguageModels()
+    expect([registry.findModelAndProvider({ modelId: 'm-ok', providerId: id }).model, registry.isModelGone({ modelId: 'm-ok', providerId: id })]).toEqual([undefined, false])
+    await registry.ensureInferenceProvidersReady()
+    const references = [{ modelId: 'm-ok', providerId: id }, { modelId: 'other', providerId: id }, { modelId: 'm-ok', providerId: 'other' }]
+    expect(references.map(registry.isModelGone)).toEqual([false, true, true])
+  })
+
   it('falls back to a model that chats, and skips what the user has hidden', async () => {
     const { registry, ids: [id, other] } = await openRegistry({ ...own(), models: [{ id: 'm-image', label: 'Draws', purpose: { ...chat, image: true } }, ...own().models] }, { ...own(), name: 'Second' })
     await useSettingsStore().setSettingAsJson('defaultModel', { providerId: id, modelId: 'embed' })

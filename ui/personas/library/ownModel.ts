@@ -7,7 +7,7 @@ export function ownModelOf({ partialModelInfo: info }: Pick<PersonaRow, 'partial
   if (!info?.id || !info.providerId)
     return undefined
   const registry = useLanguageModelsRegistryStore()
-  const { model } = registry.findModelAndProvider({ modelId: info.id, providerId: info.providerId })
-  // While the providers load, one that is not there yet is no news.
-  return { label: model ? displayNameOf(model) : info.id, isGone: !model && registry.loadStatusState === 'success' }
+  const reference = { modelId: info.id, providerId: info.providerId }
+  const { model } = registry.findModelAndProvider(reference)
+  return { label: model ? displayNameOf(model) : info.id, isGone: registry.isModelGone(reference) }
 }

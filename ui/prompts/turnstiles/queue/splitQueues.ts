@@ -40,9 +40,7 @@ async function findPersona(id: string): Promise<SplitPersona | undefined> {
 function findObstacle(model: ModelInfo | null | undefined): string | undefined {
   if (!model)
     return t('turnstile.noModel')
-  const { findModelAndProvider, loadStatusState } = useLanguageModelsRegistryStore()
-  // While the providers load, a model that is not there yet may still come.
-  const isGone = loadStatusState === 'success' && !findModelAndProvider({ modelId: model.id, providerId: model.providerId }).model
+  const isGone = useLanguageModelsRegistryStore().isModelGone({ modelId: model.id, providerId: model.providerId })
   return isGone ? t('turnstile.modelGone', { model: model.id }) : undefined
 }
 
