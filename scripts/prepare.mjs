@@ -46,8 +46,18 @@ const digestOfList = () => createHash('sha256').update(readFileSync(join(root, '
 /** A release brings its packages and pages ready made, and no list from which others could be installed. */
 const isRelease = !existsSync(join(root, 'package-lock.json'))
 
+/** Another start may take a file away at any moment. */
+function readIfThere(path) {
+  try {
+    return readFileSync(path, 'utf8')
+  }
+  catch {
+    return undefined
+  }
+}
+
 /** False when the list of packages has changed since the last time, or when some are missing. */
-export const hasPackages = () => isRelease || (existsSync(stamp) && readFileSync(stamp, 'utf8') === digestOfList() && hasCommand('vite'))
+export const hasPackages = () => isRelease || (readIfThere(stamp) === digestOfList() && hasCommand('vite'))
 
 /** Holds the port at which whoever installs can be reached; nobody answers for one that was killed. */
 const installation = join(root, 'dist', 'installation')
@@ -55,8 +65,9 @@ const installation = join(root, 'dist', 'installation')
 /** Two at once would take each other's packages away. */
 async function claimInstallation() {
   const host = '127.0.0.1'
+  const port = readIfThere(installation)
   // By then another program may have the port, and a power cut may have left a file of zeros.
-  if (existsSync(installation) && await greet({ host, port: Number(readFileSync(installation, 'utf8')) || 0 }) !== root)
+  if (port !== undefined && await greet({ host, port: Number(port) || 0 }) !== root)
     rmSync(installation, { force: true })
   const server = createServer(socket => socket.on('error', () => {}).resume().end(`\n${root}`)).unref().listen(0, host)
   await once(server, 'listening')
@@ -98,7 +109,11 @@ export const ENDED_BY_USER = ['SIGINT', 'SIGTERM', 'SIGHUP']
 /** Answers npm's exit code; none when there is no npm, or when the user has ended it. */
 export async function installInto(folder, choice) {
   const certificates = CERTIFICATE_FILES.find(existsSync)
-  const npm = spawn(...inShell('npm', ['ci', choice, '--include=optional', '--loglevel=error', '--no-audit', '--no-fund']), {
+  let npm
+  // Asked politely it would go on for a minute, and delete what the next start installs meanwhile. On Windows it runs below a shell.
+  const end = () => isWindows ? spawnSync('taskkill', ['/t', '/f', '/pid', String(npm.pid)]) : npm.kill('SIGKILL')
+  ENDED_BY_USER.forEach(signal => process.on(signal, end))
+  npm = spawn(...inShell('npm', ['ci', choice, '--include=optional', '--loglevel=error', '--no-audit', '--no-fund']), {
     cwd: folder,
     env: {
       ...SYSTEM_CERTIFICATES,
@@ -110,9 +125,6 @@ export async function installInto(folder, choice) {
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: isWindows,
   })
-  // Asked politely it would go on for a minute, and delete what the next start installs meanwhile. On Windows it runs below a shell.
-  const end = () => isWindows ? spawnSync('taskkill', ['/t', '/f', '/pid', String(npm.pid)]) : npm.kill('SIGKILL')
-  ENDED_BY_USER.forEach(signal => process.on(signal, end))
   const [status] = await once(npm, 'exit').catch((error) => {
     console.log(error.message)
     return []
