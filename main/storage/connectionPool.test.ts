@@ -1,4 +1,4 @@
-import { mkdtempSync, renameSync } from 'node:fs'
+import { existsSync, mkdtempSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -34,6 +34,21 @@ it('lets go of a closed database, also when statements were prepared for it', as
     collectGarbage()
     expect(opened.filter(db => db.deref())).toEqual([])
   })
+})
+
+it('notices another file also when it comes while the old one is being opened', () => {
+  const path = join(mkdtempSync(join(homedir(), 'pool-')), 'a.db')
+  new DatabaseSync(path).close()
+  const other = new DatabaseSync(`${path}.other`)
+  other.exec('CREATE TABLE theirs (x)')
+  other.close()
+  const pool = createConnectionPool((path) => {
+    const db = new DatabaseSync(path)
+    if (existsSync(`${path}.other`))
+      renameSync(`${path}.other`, path)
+    return db
+  })
+  expect(pool.get(path).prepare('SELECT * FROM theirs').all()).toEqual([])
 })
 
 it('reads the file that lies there now, also when the clock is set back, and makes none in place of one that went', () => {

@@ -1,5 +1,5 @@
-import type { DatabaseSync } from 'node:sqlite'
 import { statSync } from 'node:fs'
+import { DatabaseSync } from 'node:sqlite'
 import { forgetStatements } from './keptStatements.ts'
 
 const IDLE_MS = 10_000
@@ -7,29 +7,47 @@ const FILE_CHECK_MS = 1000
 
 const fileIdOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.ino
 
+export class ReplacedError extends Error {}
+
+/** The log of the old file would be read with the new one. So they open that only when whoever writes has folded it in, and `closeReplaced` was called. */
+export function createReaderPool(timeout = 0) {
+  return createConnectionPool(path => new DatabaseSync(path, { readOnly: true, timeout }), undefined, () => {
+    throw new ReplacedError('Another program has replaced the file')
+  })
+}
+
 /**
  * Opens a database at its first use and closes it when nobody has asked for a while: an open file keeps its disk from being ejected.
  * SQLite itself would go on with a file that was deleted or replaced, and make a new one after a pause.
  */
-export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string, _hasGone: boolean): void => {}, onReplaced = (_path: string): void => {}) {
+export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string, _hasGone: boolean): void => {}, onReplaced = (): void => {}) {
   const connections = new Map<string, { db: DatabaseSync, usedAt: number }>()
   const files = new Map<string, { id: number | undefined, checkedAt: number }>()
   let timer: NodeJS.Timeout | undefined
 
   function get(path: string): DatabaseSync {
-    const known = files.get(path)
-    if (known && performance.now() - known.checkedAt < FILE_CHECK_MS)
+    const known = files.get(path) ?? openFirst(path)
+    if (performance.now() - known.checkedAt < FILE_CHECK_MS)
       return connect(path)
-    const id = known && fileIdOf(path)
-    if (known?.id !== undefined && id === undefined)
+    const id = fileIdOf(path)
+    if (known.id !== undefined && id === undefined)
       throw new Error(`The database is no longer there: ${path}`)
-    if (id !== known?.id) {
+    if (id !== known.id) {
       disconnect(path)
-      onReplaced(path)
+      onReplaced()
     }
     const db = connect(path)
-    files.set(path, { id: id ?? fileIdOf(path), checkedAt: performance.now() })
+    files.set(path, { id, checkedAt: performance.now() })
     return db
+  }
+
+  /** Opening takes a while, and another file may come meanwhile. So it is not checked yet. */
+  function openFirst(path: string) {
+    const id = fileIdOf(path)
+    connect(path)
+    const file = { id: id ?? fileIdOf(path), checkedAt: -Infinity }
+    files.set(path, file)
+    return file
   }
 
   function connect(path: string): DatabaseSync {
@@ -67,6 +85,11 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     files.delete(path)
   }
 
+  function closeReplaced(path: string): void {
+    if (hasGone(path))
+      close(path)
+  }
+
   function closeIdle(): void {
     for (const [path, { db, usedAt }] of connections) {
       if (!db.isTransaction && performance.now() - usedAt > IDLE_MS)
@@ -78,5 +101,5 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     timer = undefined
   }
 
-  return { get, close, closeAll: () => [...connections.keys()].forEach(close), all: () => [...connections.values()].map(({ db }) => db) }
+  return { get, close, closeReplaced, closeAll: () => [...connections.keys()].forEach(close), all: () => [...connections.values()].map(({ db }) => db) }
 }

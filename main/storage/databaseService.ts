@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { packValue } from '#shared/bridgeFrames.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
-import { createConnectionPool } from './connectionPool.ts'
+import { createConnectionPool, createReaderPool, ReplacedError } from './connectionPool.ts'
 import { dropRunnable, hasRules, listRunnable } from './foreignSchema.ts'
 import { runBatch, runStatement } from './statements.ts'
 import { createTransactionTurns } from './transactionTurns.ts'
@@ -20,8 +20,10 @@ export type ThreadResult = NativeStatementResult | { packed: Uint8Array<ArrayBuf
 export interface DatabaseFunctions {
   query: (path: string, page: number, statement: NativeStatement) => Settled<ThreadResult>
   batch: (path: string, page: number, statements: NativeStatement[]) => Settled<NativeStatementResult[]>
-  /** Reads what others have stored, whatever they write meanwhile. */
-  search: (path: string, statement: NativeStatement) => ThreadResult
+  /** Reads what others have stored, whatever they write meanwhile. Answers nothing when another file lies there: first whoever writes has to leave the old one. */
+  search: (path: string, statement: NativeStatement) => ThreadResult | undefined
+  /** Closes what another program has replaced. */
+  leaveReplaced: (path: string) => void
   /** The whole database, also while it is in use. */
   read: (path: string) => Uint8Array
   /** The same of a file from elsewhere, without what its schema would run. */
@@ -45,9 +47,9 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
     if (hasGone)
       keepLostChanges(db, path)
     // While others have the file open, closing alone would leave the last changes beside it, where a copy of the file misses them.
-    foldWriteAheadLog(db, path, hasGone ? PATIENCE_WHEN_REPLACED : 1)
+    foldWriteAheadLog(db, path, hasGone)
   })
-  const readers = createConnectionPool(path => new DatabaseSync(path, { readOnly: true, timeout: LOCKED_MS }))
+  const readers = createReaderPool(LOCKED_MS)
   const turns = createTransactionTurns({ log })
 
   function openDatabase(path: string): DatabaseSync {
@@ -71,11 +73,14 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
   }
 
   /** After a crash the log still holds older pages, and in them secrets that were encrypted since. */
-  function foldWriteAheadLog(db: DatabaseSync, path: string, patience = 1): void {
+  function foldWriteAheadLog(db: DatabaseSync, path: string, hasGone = false): void {
     try {
-      let tries = 1
-      while (db.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()?.busy && tries < patience)
-        tries++
+      let triesLeft = hasGone ? PATIENCE_WHEN_REPLACED : 1
+      while (triesLeft > 0 && db.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()?.busy)
+        triesLeft--
+      // Whoever still reads the old file goes on with its index of the log. Another file must get one of its own.
+      if (hasGone)
+        rmSync(`${path}-shm`, { force: true })
     }
     catch (error) {
       log.warn('Failed to fold in the write-ahead log', path, error)
@@ -113,7 +118,20 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
   return {
     query: (path, page, statement) => run(path, page, statement.isInTransaction ?? false, db => packMany(runStatement(db, statement))),
     batch: (path, page, statements) => run(path, page, false, db => runBatch(db, statements)),
-    search: (path, statement) => packMany(runStatement(readers.get(path), statement)),
+    search(path, statement) {
+      try {
+        return packMany(runStatement(readers.get(path), statement))
+      }
+      catch (error) {
+        if (error instanceof ReplacedError)
+          return undefined
+        throw error
+      }
+    },
+    leaveReplaced(path) {
+      readers.closeReplaced(path)
+      pool.closeReplaced(path)
+    },
     read,
     readForeign(path) {
       const bytes = read(path)

@@ -65,7 +65,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
   const newOwnThread = () => createRestingThread<DatabaseFunctions>({ ...options, isProcess: true, restsAfterMs: OWN_THREAD_RESTS_AFTER_MS })
   /** Long work in a workspace does not hold up the settings of the device, and who reads a whole file holds up neither. */
   const threads = { device: newThread(), workspaces: newThread(), readers: newThread() }
-  const quickReads = createQuickReads(leaveReplaced)
+  const quickReads = createQuickReads(path => void leaveReplaced([...databases.values()].find(other => other.path === path)!))
   const databases = new Map<string, OpenDatabase>()
   /** When the disks of workspaces in folders of the user's choice have last answered. */
   const reachedAt = new Map<string, number>()
@@ -117,11 +117,26 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     }) as Promise<Awaited<T>>
   }
 
-  /** The log of the old file would be read with the new one. So the thread folds it in before anybody looks. */
-  function leaveReplaced(path: string): void {
-    const database = [...databases.values()].find(other => other.path === path)!
+  /** Whoever writes first: until then nobody may look at the new file. */
+  async function leaveReplaced(database: OpenDatabase): Promise<void> {
+    const { path, thread, readers, isSearched } = database
     database.writes++
-    void database.thread.ask('close', path).catch(error => log.warn('Failed to close a replaced database', path, error)).finally(() => database.writes--)
+    for (const user of isSearched ? [thread, readers] : [thread])
+      await user.ask('leaveReplaced', path).catch(error => log.warn('Failed to close a replaced database', path, error))
+    database.writes--
+  }
+
+  async function search(database: OpenDatabase, statement: NativeStatement, triesLeft = 3): Promise<NativeStatementResult | PackedValue> {
+    const { path, isSearched, readers } = database
+    // The first one cannot tell whether another file has come. Its thread has to run before the other one looks.
+    const found = await (isSearched ? readers.ask('search', path, statement) : readers.ask('close', path))
+    if (found)
+      return receive(found)
+    if (triesLeft === 0)
+      throw new Error(`Other programs keep replacing the database: ${path}`)
+    await leaveReplaced(database)
+    database.isSearched = true
+    return search(database, statement, triesLeft - 1)
   }
 
   async function settle<T>(database: OpenDatabase, isWrite: boolean, answer: Promise<{ result: T, isInTransaction: boolean }>): Promise<T> {
@@ -138,10 +153,8 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
 
   function query(caller: Caller, logicalPath: string, statement: NativeStatement): NativeStatementResult | Promise<NativeStatementResult | PackedValue> {
     const database = find(logicalPath)
-    if (statement.isSearch) {
-      database.isSearched = true
-      return database.readers.ask('search', database.path, statement).then(receive)
-    }
+    if (statement.isSearch)
+      return search(database, statement)
     const reads = isRead(statement.sql)
     const quick = reads && !database.isElsewhere && isQuiet(database) ? quickReads.answer(database.path, statement) : undefined
     return quick ?? settle(database, !reads, database.thread.ask('query', database.path, numberOf(caller), statement)).then(receive)

@@ -1,6 +1,6 @@
+import type { DatabaseSync } from 'node:sqlite'
 import type { NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
-import { DatabaseSync } from 'node:sqlite'
-import { createConnectionPool } from './connectionPool.ts'
+import { createReaderPool, ReplacedError } from './connectionPool.ts'
 import { runStatement } from './statements.ts'
 
 /** A text that once took longer is left to the thread. */
@@ -12,11 +12,7 @@ const KNOWN_TEXTS = 500
  * the way to a thread and back would take longer than they do. Everything else is left to the thread.
  */
 export function createQuickReads(onReplaced: (path: string) => void) {
-  const pool = createConnectionPool(path => new DatabaseSync(path, { readOnly: true }), undefined, (path) => {
-    pool.close(path)
-    onReplaced(path)
-    throw new Error('Another program has replaced the file')
-  })
+  const pool = createReaderPool()
   const known = new WeakMap<DatabaseSync, Map<string, boolean>>()
 
   function isQuick(db: DatabaseSync, sql: string): boolean {
@@ -48,7 +44,11 @@ export function createQuickReads(onReplaced: (path: string) => void) {
           known.get(db)?.set(statement.sql, false)
       }
     }
-    catch {
+    catch (error) {
+      if (error instanceof ReplacedError) {
+        pool.close(path)
+        onReplaced(path)
+      }
       // The thread asks again, with more patience, and says what is wrong.
       return undefined
     }

@@ -166,7 +166,7 @@ it('searches beside what is written, and in the file that lies there now', async
   expect(readdirSync(join(userDataPath, 'data/workspaces/t1'))).toEqual([])
 })
 
-it('reads and writes what another program has put in the place of a file with fresh changes', async () => {
+it.each([['reads', false], ['searches', true]])('%s and writes what another program has put in the place of a file with fresh changes', async (_, isSearch) => {
   const path = join(userDataPath, 'data', D)
   const sql = 'CREATE TABLE a(id INTEGER PRIMARY KEY, x)'
   await query(sql)
@@ -174,12 +174,13 @@ it('reads and writes what another program has put in the place of a file with fr
   other.exec(`${sql}; INSERT INTO a VALUES (1, 'theirs')`)
   other.close()
   await query(`INSERT INTO a VALUES (1, 'ours')`)
-  const read = async () => (await query('SELECT x FROM a WHERE id = 1')).rows
+  const read = async () => (await call('dbQuery', { dbPath: D, sql: 'SELECT x FROM a WHERE id = 1', isSearch })).rows
   expect(await read()).toEqual([['ours']])
   renameSync(`${path}.other`, path)
   await sleep(1100)
   expect(await read()).toEqual([['theirs']])
   await query(`INSERT INTO a VALUES (2, 'new')`)
+  expect(await read()).toEqual([['theirs']])
 })
 
 it('waits while another program holds the file', async () => {
