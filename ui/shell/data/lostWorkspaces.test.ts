@@ -15,3 +15,8 @@ it('knows the files of workspaces that exist, and never takes a list of workspac
     ['gone', 'gone', false, false],
   ])
 })
+
+it('shows no name that would hold up the list of workspaces at each start', () => {
+  const [entry] = listLostWorkspaces([{ ...file('evil', 1), workspaces: [{ id: 'a', name: `a${'\u0301'.repeat(200_000)}`, slug: 'a' }] }], [])
+  expect(entry!.workspace.name.length).toBeLessThan(1000)
+})

@@ -2,6 +2,7 @@ import type { LostWorkspaceFile } from '#shared/channels/workspaceArchives.ts'
 import type { ColorIcon } from '#ui/data/schema/selections.ts'
 import type { RecoveredWorkspace } from '#ui/data/workspaces/archives/recovery.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { withShowableTexts } from '#ui/core/environments/foreignVariables.ts'
 import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonColumn.ts'
 
 export interface FoundFile extends LostWorkspaceFile { loadBytes: () => Promise<Uint8Array<ArrayBuffer>> }
@@ -28,7 +29,7 @@ export function listLostWorkspaces(files: FoundFile[], knownIds: string[], activ
   return files.flatMap(file => ownRows(file).flatMap(({ id, name, slug, colorIcon, extras }) => {
     if (!isText(id) || !isText(name) || !isText(slug))
       return []
-    const workspace = { id, name, slug, colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon), extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras) }
+    const workspace = { id, name: withShowableTexts({ name }).name, slug, colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon), extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras) }
     return [{ file, workspace, isKnown: knownIds.includes(id), isActive: id === activeId }]
   }))
 }
