@@ -4,8 +4,8 @@ import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
 import type { Logins, ServerLogin } from './logins/logins.ts'
-import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { connectServer, describeError, isHttpServer, withoutQuery } from './connectServer.ts'
@@ -302,7 +302,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       return refuse(400, 'Tool ID is required')
     const session = sessions.get(sessionId)
     const server = session?.servers.get(toolId)
-    if (!session || !server)
+    if (!session || !server || server.isGone())
       return refuse(404, 'Tool not found in session')
 
     try {
@@ -439,9 +439,6 @@ async function withTimeLimit<T>(ms: number, signal: AbortSignal, work: (either: 
 
 /** An answer of the server, as opposed to a connection that broke. */
 const isServersOwnError = (error: unknown) => error instanceof McpError && ![ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout].includes(error.code)
-
-/** The server did nothing: it was started anew, or the computer has slept for longer than it keeps a session. */
-const hasForgottenUs = (error: unknown) => error instanceof StreamableHTTPError && [400, 404].includes(error.code ?? 0)
 
 const summaryOf = ({ toolId, transport, url, command }: SessionServerConfig) => ({ toolId, transport, target: url ? withoutQuery(url) : command })
 

@@ -12,7 +12,7 @@ import { gzipSync } from 'node:zlib'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getAvailablePort } from '#main/shell/whoAmI.ts'
 import { createMcpSessions, sessionTimes } from '#main/tools/mcpSessions.ts'
-import { endHttpMcpSession, listHttpMcpTools } from '#ui/tools/servers/httpMcpClient.ts'
+import { endHttpMcpSession, listHttpMcpTools, useHttpMcpTool } from '#ui/tools/servers/httpMcpClient.ts'
 
 const log = Object.fromEntries(['error', 'warn', 'info', 'verbose', 'debug', 'silly', 'log'].map(level => [level, vi.fn()])) as never
 const everything = join(import.meta.dirname, '../../node_modules/@modelcontextprotocol/server-everything/dist/index.js')
@@ -74,6 +74,7 @@ describe('tool servers', () => {
       await startWeb()
       // The page then lists them again, and calls once more.
       expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toContain('404')
+      expect(await useHttpMcpTool({ sessionId: inBrowser.sessionId, toolId: 'e', functionName: 'echo', toolArgs: { message: 'hi' } })).toMatchObject({ status: 404 })
       await sessions.listTools({ sessionId, serverConfigs: [atAddress()] })
       expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toBe('Echo: hi')
       expect((await listHttpMcpTools({ sessionId: inBrowser.sessionId, tools: [atAddress()] })).failures).toEqual([])
@@ -219,6 +220,7 @@ describe('tool servers', () => {
     const config = fixture('a', { env: { KEY: 'secret-key-123' } })
     const { sessionId } = await sessions.listTools({ serverConfigs: [config] })
     expect(await call(sessionId, 'a', 'exit')).toBe('500 The server has ended (exit code 3): The key secret-key-123 has expired')
+    expect(await call(sessionId, 'a', 'count')).toContain('404')
     expect(JSON.stringify(Object.values(log as object).map(line => line.mock.calls))).not.toContain('secret-key')
     await sessions.listTools({ sessionId, serverConfigs: [config] })
     expect(await call(sessionId, 'a', 'count')).toBe('1')

@@ -21,7 +21,7 @@ export const isCompanionDialogOpen = ref(false)
 
 export interface CompanionRequest { method?: 'GET' | 'POST', query?: Record<string, string | null | undefined>, body?: unknown, signal?: AbortSignal, keepalive?: boolean }
 
-/** Asks the connected companion of the web build. Throws what it answers when it refuses. */
+/** Asks the connected companion of the web build. Throws what it answers when it refuses, with its `status`. */
 export async function askCompanion<T>(path: string, request: CompanionRequest = {}): Promise<T> {
   if (!companion.isConnected || !companion.host)
     throw new Error('Pellore is not connected')
@@ -48,6 +48,6 @@ export async function requestCompanion<T>({ host, token }: { host: string, token
     throw error instanceof TypeError ? new Error(await withPermissionHint(t('remoteToolsConnector.noAnswer'), address.href), { cause: error }) : error
   })
   if (!response.ok)
-    throw new Error(await response.text() || `The companion answered ${response.status}`)
+    throw Object.assign(new Error(await response.text() || `The companion answered ${response.status}`), { status: response.status })
   return response.headers.get('Content-Type')?.includes('json') ? await response.json() as T : await response.text() as T
 }

@@ -4,6 +4,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { CallToolResultSchema, ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
 import { promiseTimeout } from '@vueuse/core'
+import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
@@ -123,7 +124,7 @@ export async function useHttpMcpTool({ sessionId, toolId, functionName, toolArgs
   }
   catch (error) {
     signal?.throwIfAborted()
-    return { status: 500, error: error instanceof Error && error.message ? error.message : 'Failed to call tool' }
+    return { status: hasForgottenUs(error) ? 404 : 500, error: error instanceof Error && error.message ? error.message : 'Failed to call tool' }
   }
 }
 

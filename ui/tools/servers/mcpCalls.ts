@@ -102,27 +102,23 @@ async function callOnTheRoad({ toolId, functionName, sessionId, args, toolConfig
   return askCompanion('mcp/tools/use', { query: { sessionId, toolId, functionName }, body: { args, commandPaths: currentCommandPaths() }, signal })
 }
 
-class ToolCallError extends Error {
-  readonly status: number
-  constructor(message: string, status: number) {
-    super(message)
-    this.status = status
-  }
-}
-
 /**
  * The arguments go out as they are: a model writes what others tell it, the name of a variable with a key in it too.
  * When the session has ended since, as after a long pause, it is listed again for one more try.
  */
-export async function useMcpTool(call: McpToolCall, signal?: AbortSignal, listAgain?: () => Promise<Result<unknown>>): Promise<Result<McpToolUseResult>> {
+export async function useMcpTool(call: McpToolCall, signal?: AbortSignal, listAgain?: () => Promise<Result<McpToolsListResult>>): Promise<Result<McpToolUseResult>> {
   const answer = await Result.from(async () => {
     const answer = await callOnTheRoad({ ...call, args: call.args ?? {} }, signal)
     if ((answer.status ?? 200) !== 200)
-      throw new ToolCallError(answer.error || 'Failed to use tool', answer.status)
+      throw Object.assign(new Error(answer.error || 'Failed to use tool'), { status: answer.status })
     return answer
   })
-  const isSessionGone = answer.isErr && answer.error instanceof ToolCallError && answer.error.status === 404
-  return isSessionGone && (await listAgain?.())?.isOk ? useMcpTool(call, signal) : answer
+  const isSessionGone = answer.isErr && (answer.error as { status?: number }).status === 404
+  const listed = isSessionGone && await listAgain?.()
+  if (!listed || listed.isErr)
+    return answer
+  const failure = listed.value.failures?.find(({ toolId }) => toolId === call.toolId)
+  return failure ? Result.err(new Error(failure.message)) : useMcpTool(call, signal)
 }
 
 /** Ends its servers. For whoever lists no more in that session. */

@@ -45,6 +45,20 @@ it('ends the programs that it has borrowed as soon as a chat needs none of them'
   expect([lent[0].searchParams.get('sessionId'), JSON.parse(lent[1].body)]).toEqual(['chat', { serverConfigs: [], commandPaths: [] }])
 })
 
+it('lists a session again that the lender has ended meanwhile, and calls once more', async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  let isOpen = false
+  vi.stubGlobal('fetch', async ({ pathname }: URL) => {
+    isOpen ||= pathname.endsWith('list')
+    return pathname.endsWith('use') && !isOpen ? new Response('Tool not found in session', { status: 404 }) : Response.json({ name: 'ZideZarezi', url: 'http://localhost:1', features: {}, status: 200, servers: [], body: [] })
+  })
+  const pellore = usePelloreStore()
+  await pellore.tryConnect({ host: 'http://localhost:1', token: 'a' })
+  const answer = await pellore.useMcpTool({ toolId: 'a', functionName: 'f', sessionId: 's' }, undefined, () => pellore.listMcpTools([{ toolId: 'a', command: 'x' }], 's'))
+  expect(answer.isOk).toBe(true)
+})
+
 it('lets a server that does not answer hold up only the first prompt', async () => {
   vi.useFakeTimers()
   vi.stubGlobal('fetch', () => new Promise(() => {}))
