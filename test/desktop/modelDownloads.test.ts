@@ -87,6 +87,8 @@ describe('a download', () => {
     const back = await startModelHub({ port: Number(new URL(hub.address).port), repositories: hub.repositories })
     onTestFinished(back.stop)
     expect(readFileSync(join(await folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+    // While nothing comes, nobody is told how soon it will be done.
+    expect(progress).toContainEqual(expect.objectContaining({ phase: 'downloading', overallSpeed: null, etaSeconds: null }))
   })
 
   it('tells what time is left, whether or not the computer has slept meanwhile', () => {

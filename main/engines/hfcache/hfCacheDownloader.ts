@@ -344,7 +344,11 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       await untilResumed(download)
       const { transfer } = download
       try {
-        return await goOnAfterCuts(() => fetchFile(step, transfer.signal), { sizeOfPart: () => sizeOf(download.repository.partialPath(file.blob)), signal: transfer.signal })
+        return await goOnAfterCuts(() => fetchFile(step, transfer.signal), {
+          sizeOfPart: () => sizeOf(download.repository.partialPath(file.blob)),
+          signal: transfer.signal,
+          onSilence: () => download.report(atRest(download.last!, 'downloading')),
+        })
       }
       catch (error) {
         // Paused, called off, or resumed already when the old transfer ends slowly.

@@ -49,7 +49,7 @@ const NETWORK_TRIES = 30
 const NETWORK_PAUSE_MS = 2000
 
 /** Some networks cut every long transfer. It goes on by itself as long as each try brings more of the file. A machine that wakes up finds its network only after a moment. */
-export async function goOnAfterCuts<T>(transfer: () => Promise<T>, { sizeOfPart, signal }: { sizeOfPart: () => Promise<number>, signal?: AbortSignal }): Promise<T> {
+export async function goOnAfterCuts<T>(transfer: () => Promise<T>, { sizeOfPart, signal, onSilence }: { sizeOfPart: () => Promise<number>, signal?: AbortSignal, onSilence?: () => void }): Promise<T> {
   let triesLeft = 0
   while (true) {
     const before = await sizeOfPart()
@@ -66,6 +66,7 @@ export async function goOnAfterCuts<T>(transfer: () => Promise<T>, { sizeOfPart,
       if (triesLeft-- <= 0 || !UNREACHABLE.test((error as NodeJS.ErrnoException).code ?? ''))
         throw error
       await sleep(NETWORK_PAUSE_MS, undefined, { signal })
+      onSilence?.()
     }
   }
 }
