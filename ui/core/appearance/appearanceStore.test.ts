@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { schemaSettings } from '#ui/data/schema/schema.ts'
@@ -33,6 +34,8 @@ describe('appearance', () => {
   })
 
   it('shows a choice at once and finds it again at the next start', async () => {
+    const kept = new Map<string, string>()
+    vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, value: string) => kept.set(key, value) })
     const store = await reopen()
     await store.setPreferredTheme('dark')
     await store.setAccent('rose', 'dark')
@@ -48,5 +51,7 @@ describe('appearance', () => {
     const { appearance } = await reopen()
     expectLook()
     expect(appearance).toMatchObject({ accent: 'rose', accentUniversal: 'sky', activeCodeTheme: 'vitesse-dark' })
+    await nextTick()
+    expect(kept.get('appearance.lastTheme')).toBe('dark')
   })
 })

@@ -72,10 +72,6 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
     mode: 'normal' as WorkspaceMode,
   })
 
-  /** For the next start, before the settings are read (`public/theme.js`). */
-  const lastTheme = useLocalStorage<AppTheme>('appearance.lastTheme', 'system')
-  watch(() => chosen.appTheme, theme => void (lastTheme.value = theme), { immediate: true })
-
   /** Shown in place of what is chosen, and never stored. */
   const preview = shallowRef<AppearancePreview>({})
   const mode = computed(() => preview.value.mode ?? chosen.mode)
@@ -136,6 +132,10 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
 
   // The rows come with the settings, and again whenever those are loaded anew or reset.
   watch(() => settings.settingRows, rows => take(new Map(rows.map(({ key, value }) => [key, value]))), { immediate: true })
+
+  /** For the next start, before the settings are read (`public/theme.js`). Only now: of two changes at once the storage keeps the first. */
+  const lastTheme = useLocalStorage<AppTheme>('appearance.lastTheme', 'system')
+  watch(() => chosen.appTheme, theme => void (lastTheme.value = theme), { immediate: true })
 
   const save = (name: keyof typeof KEYS, value: string | null) => settings.setSetting(KEYS[name], value, false)
 
