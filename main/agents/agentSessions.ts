@@ -18,6 +18,8 @@ const STOP_LIMIT_MS = 3000
 /** After a look at its sessions the user often goes on with one. */
 const KEPT_MS = 60_000
 
+const unawaited = () => new ACPError('CANCELLED', 'Nobody waits for the session any more', { recoverable: true })
+
 export function createAgentSessions(options: OpenSessionsOptions) {
   const open = createOpenSessions(options)
   const own = createOwnSessions({ path: join(options.folder, 'own-sessions.json'), log: options.log })
@@ -46,24 +48,26 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     if (![...awaited.keys()].some(other => startKeyOf(other) === startKeyOf(request)))
       await open.stopStart(request)
     await spares.letGo(request)
-    stopper!.abort(new ACPError('CANCELLED', 'Nobody waits for the session any more', { recoverable: true }))
+    stopper!.abort(unawaited())
   }
 
   /** A hook of the user's may hold up a session. Who has stopped the prompt does not wait for it, nor does the next prompt. */
   function createSession(request: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
-    const begun = beginSession(request, signal)
+    const begun = beginSession(request)
     begun.then(({ id }) => signal.aborted ? spares.keep(id) : undefined, () => {})
     return Promise.race([begun, new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))])
   }
 
-  async function beginSession(request: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
+  async function beginSession(request: CreateSessionRequest): Promise<ACPSessionInfo> {
     // An agent learns of its tools when a session begins.
     const spare = request.userPersonaMemory ? undefined : await spares.take(request)
     if (spare) {
       await open.choose(spare, request)
       return open.infoOf(spare)
     }
-    signal.throwIfAborted()
+    // Whoever stops it ends the spare one first, and then says so.
+    if (!awaited.has(request))
+      throw unawaited()
     return open.begin(request, (client, start) => client.createSession(start))
   }
 
