@@ -32,7 +32,7 @@ const copyOf = (draft: SkillDraft): SkillDraft => ({ ...draft, tags: [...draft.t
 
 const skillText = z.object({ description: z.string(), instructions: z.string() })
 /** With the text that it changes: the file may be another one by then. */
-const keptDraft = skillText.extend({ skillId: z.string(), tags: z.string().array(), copyOf: z.string().optional(), before: skillText.optional() })
+const keptDraft = skillText.extend({ skillId: z.string(), tags: z.string().array(), copyOf: z.string().optional(), before: skillText.optional(), isContested: z.boolean().optional() })
 /** A skill may have any name, also "new". */
 const unsavedTextOf = (skillId?: string) => useDraft(() => skillId === undefined ? 'new-skill' : `skill:${skillId}`)
 
@@ -56,11 +56,11 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const descriptionFault = computed(() => checkSkillDescription(draft.description))
   const canSave = computed(() => isDirty.value && !nameFault.value && !descriptionFault.value && Boolean(draft.skillId.trim() && draft.description.trim()))
 
-  const unsaved = unsavedTextOf(skillId)
-  watch(() => isDirty.value ? JSON.stringify({ ...draft, before: stored.value }) : undefined, text => isLoaded.value && (unsaved.value = text))
-
   /** Another program has written what is changed here as well. */
-  let isContested = false
+  const isContested = ref(false)
+
+  const unsaved = unsavedTextOf(skillId)
+  watch(() => isDirty.value ? JSON.stringify({ ...draft, before: stored.value, isContested: isContested.value }) : undefined, text => isLoaded.value && (unsaved.value = text))
 
   /** What nobody has touched here follows the file; over the rest only the user may write. */
   function follow(content: string | undefined): void {
@@ -75,7 +75,7 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
         continue
       if (draft[key].trim() === before)
         draft[key] = text
-      isContested ||= draft[key].trim() !== text
+      isContested.value ||= draft[key].trim() !== text
       stored.value[key] = text
     }
   }
@@ -93,23 +93,24 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
       files.value = paths
     }
     isLoaded.value = true
-    const { before, ...kept } = keptDraft.partial().safeParse(tryParseJson(unsaved.value)).data ?? {}
+    const { before, isContested: wasContested = false, ...kept } = keptDraft.partial().safeParse(tryParseJson(unsaved.value)).data ?? {}
     Object.assign(draft, start ?? kept)
     Object.assign(stored.value, before)
+    isContested.value = wasContested
     follow(content)
   }
 
   function drop(): void {
     Object.assign(draft, copyOf(stored.value))
-    isContested = false
+    isContested.value = false
   }
 
   /** Answers whether the user's text may take the place of the file's. */
   async function mayWrite(): Promise<boolean> {
     follow(await readContent())
-    if (isContested)
-      await confirmAction({ header: t('skills.changedElsewhere'), message: t('skills.changedElsewhereMessage'), acceptLabel: t('save'), isAlwaysAsked: true, onConfirm: () => (isContested = false) })
-    return !isContested
+    if (isContested.value)
+      await confirmAction({ header: t('skills.changedElsewhere'), message: t('skills.changedElsewhereMessage'), acceptLabel: t('save'), isAlwaysAsked: true, onConfirm: () => (isContested.value = false) })
+    return !isContested.value
   }
 
   /** Answers the skill's name once it is stored. One may go on typing meanwhile. */
