@@ -101,8 +101,8 @@ it('goes on while one reads something else, ends at a stop, and keeps what had a
 
   await ask(page, 'm-image-slow', 'Boats')
   await expect.poll(() => pictureRequests().length).toBe(2)
-  // "Generate" is back in its place for the second click.
-  await page.getByRole('button', { name: 'Stop', exact: true }).dblclick({ delay: 60 })
+  // "Generate" is back in its place for the next clicks.
+  await page.getByRole('button', { name: 'Stop', exact: true }).click({ clickCount: 3, delay: 60 })
   await page.getByRole('button', { name: 'Generate' }).waitFor()
   await expect.poll(() => pictureRequests()[1]!.wasCutOff).toBe(true)
   expect(await box(page).inputValue()).toBe('Boats')
