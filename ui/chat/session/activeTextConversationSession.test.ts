@@ -60,6 +60,17 @@ it('stores a split that comes while its conversation is being saved', async () =
   expect(chatSplits.map(({ id }) => id)).toEqual([splitId, added.id])
 })
 
+it('adds no split to a conversation on its way that may have no other', async () => {
+  onTestFinished(openRoomForTest({ conversationKinds: [{ id: 'solo', storedType: 'solo', flag: 'isCrewSession', order: 9, icon: '', mayAddSplit: () => false }] }))
+  const { session } = await world.openNewChat()
+  session.arrival = Promise.resolve().then(() => {
+    session.startTransientConversation({ isCrewSession: true })
+    session.arrival = undefined
+  })
+  await session.addNewSplit()
+  expect(session.availableSplits).toHaveLength(1)
+})
+
 it('deletes a split for good also while its row is still being written', async () => {
   const { session, splitId } = await world.openNewChat()
   await session.saveActiveConversation()

@@ -14,6 +14,8 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
   const { activeConversation, availableSplits, promptHolds, arrival, kind, visibleSplits } = state
   const { makeSplit, ...splits } = createSplits(state)
   const opening = createOpening(state, { makeSplit, ...splits })
+  /** Whether the kind of the conversation allows another split now. */
+  const mayAddSplit = computed(() => kind.value?.mayAddSplit?.() ?? true)
 
   return {
     activeConversation,
@@ -26,15 +28,14 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     isCrewSession: computed(() => activeConversation.value.isCrewSession),
     isAgentModeSession: computed(() => activeConversation.value.isAgentMode),
     isImageStudioSession: computed(() => activeConversation.value.isImageStudioSession),
-    /** Whether the kind of the conversation allows another split now. */
-    mayAddSplit: computed(() => kind.value?.mayAddSplit?.() ?? true),
+    mayAddSplit,
     ...opening,
     ...splits,
-    /** In the conversation that the user has just asked for, also before it shows. */
+    /** In the conversation that the user has just asked for, also before it shows. One that may have no other keeps its split. */
     async addNewSplit(options?: Parameters<typeof splits.addNewSplit>[0]) {
       while (arrival.value)
         await arrival.value
-      return splits.addNewSplit(options)
+      return mayAddSplit.value ? splits.addNewSplit(options) : availableSplits.value[0]!
     },
     saveActiveConversation: createSaving(state, opening.untilInherited),
     takeBackConversation: createTakingBack(state),
