@@ -133,7 +133,7 @@ it('leaves the text to whoever writes while a model rewrites it, and as it was w
 })
 
 it('goes on at the keyboard after a rewrite, with the caret where one writes', async () => {
-  const { page, pageErrors } = await openForge('m-ok')
+  const { page, pageErrors, stored } = await openForge('m-ok')
   await openReplyInForge(page)
   const document = documentOf(page)
   await document.getByText('Radio', { exact: true }).click()
@@ -160,6 +160,12 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await page.keyboard.press('Control+b')
   await page.keyboard.press('Control+Shift+S')
   await expect.poll(() => document.locator('li').locator('strong, s').allTextContents()).toEqual(['Badge', 'Badge'])
+
+  // Who saves may go on at once.
+  await page.keyboard.press('Control+s')
+  await page.keyboard.press('Control+Shift+O')
+  await page.waitForURL('**/c/t/new*')
+  await expect.poll(stored).toMatch(/~~.*Badge/)
   expect(pageErrors).toEqual([])
 })
 

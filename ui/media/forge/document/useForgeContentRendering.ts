@@ -10,6 +10,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { readDocument, writeDocument } from './messageDocument.ts'
 
 const TOAST_TIME = 3000
@@ -72,8 +73,12 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
     const { id, content } = node()
     const text = await writeDocument(node(), html)
     const forgeContent = { text: html, type: 'forge' as const }
-    if (!isBranch)
-      return (await updateNode?.(id, { content: editedContent(content, text), forgeContent }))?.isOk ? id : undefined
+    if (!isBranch) {
+      const changes = { content: editedContent(content, text), forgeContent }
+      // Its chat is gone from the screen when one saves and at once opens another conversation.
+      const saved = await updateNode?.(id, changes) ?? await updateConversationTextMessage(id, changes)
+      return saved.isOk ? id : undefined
+    }
     const branch = await saveAssistantBranch?.({ originalMessageId: id, editedContent: editedContent(content, text) })
     if (!branch?.isOk)
       return undefined
