@@ -42,7 +42,8 @@ it.runIf(process.platform === 'linux')('a first model comes while its user goes 
   await press(page, 'For work')
   await page.getByRole('slider').press('Home')
   hub.line.bytesPerSecond = 40_000
-  await press(page, 'Download')
+  // The second half of it lands on what has moved up.
+  await page.getByRole('button', { name: 'Download' }).dblclick()
   await page.getByRole('button', { name: 'Pause Qwen3 0.6B' }).waitFor()
   await page.reload()
   await press(page, 'For work')
