@@ -78,8 +78,9 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByLabel('Embedding Model').click()
   await page.getByRole('option', { name: /text-embed-1/ }).click()
   await page.getByRole('button', { name: 'Save' }).click()
-  await page.getByRole('button', { name: 'Compose', exact: true }).click()
+  await page.getByRole('button', { name: 'Compose', exact: true }).dblclick()
   await page.getByText('Chats can search 4 chunks').waitFor()
+  expect(await page.getByText('is being composed already').count()).toBe(0)
 
   await chooseFromMenu('Stack actions', 'Clone Knowledge Stack...')
   await page.getByRole('button', { name: 'Clone', exact: true }).click()

@@ -36,12 +36,14 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
   const processing = useKnowledgeStackV2ProcessingStore()
   const readProgress = createRunMeter(itemCount)
   let nextShow = 0
+  let reading: string | undefined
   return runJob({ name: title }, async ({ signal, report }) => {
     // The job list and a new page stop it gently: it can go on from here.
     signal.addEventListener('abort', () => processing.getInterruptStatus(knowledgeStackId) || processing.pauseProcessing({ knowledgeStackId }))
 
     function onProgress(update: ItemStatusUpdate): void {
       const run = readProgress(update)
+      reading = run.detail
       const isDue = performance.now() >= nextShow
       if (isDue || processing.getItemStatus(update.itemId)?.status !== update.status)
         processing.updateItemStatus(update)
@@ -53,11 +55,11 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
     }
 
     /** Why nothing goes on; the next source takes its place. */
-    function showDetail(detail: string): void {
+    function showDetail(detail: string | undefined): void {
       processing.runs.set(knowledgeStackId, { progress: 0, ...processing.runs.get(knowledgeStackId), detail })
       report({ detail })
     }
-    const showDownload = ({ progress: percent }: Events['transformer:downloadProgress']) => showDetail(t('knowledgeStack.compose.fetchingModel', { percent: Math.floor(percent) }))
+    const showDownload = ({ progress: percent }: Events['transformer:downloadProgress']) => showDetail(percent < 100 ? t('knowledgeStack.compose.fetchingModel', { percent: Math.floor(percent) }) : reading)
     const isOnDevice = isRunningAsApp && { ...defaultComposeSettings, ...composeSettings }.embeddingModel.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
     const stopHearing = isOnDevice ? listen('transformer:downloadProgress', showDownload) : undefined
 
