@@ -33,7 +33,8 @@ it('does what is queued one after another, and asks in between', async () => {
   await page.getByRole('option', { name: 'Plan, Ask Me, Carry Out' }).click()
   await pill.getByText('0/3').waitFor()
   await page.keyboard.press('Escape')
-  await pill.getByRole('button', { name: 'Run' }).click()
+  // The second half of it lands on the button that stops.
+  await pill.getByRole('button', { name: 'Run' }).dblclick()
   await page.getByRole('textbox', { name: 'goal' }).fill('a quiet house')
   await page.getByRole('form', { name: 'Variables' }).getByRole('button', { name: 'Continue' }).click()
   const checkpoint = page.getByRole('region', { name: 'Execution paused at checkpoint' })
