@@ -4,10 +4,12 @@ import type { ConversationNode, ConversationTreeNode, ProjectNode } from './proj
 import { useEventBus } from '@vueuse/core'
 import { and, eq, isNull } from 'drizzle-orm'
 import { defineStore } from 'pinia'
-import { ref, shallowRef } from 'vue'
+import { ref, shallowRef, watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { folderName } from '#ui/core/folderName.ts'
+import { i18n } from '#ui/core/i18n/i18n.ts'
 import { stopJobsWritingInto } from '#ui/core/jobs.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
@@ -118,10 +120,22 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     return saved
   }
 
+  function showChangedProject(row: ConversationTextProjectRow): void {
+    const name = folderName(row)
+    changeProject(row.id, node => ({ ...node, label: name, data: { ...node.data, ...row, name } }))
+  }
+
+  // "Misc" has a name in each language.
+  watch(i18n.global.locale, async () => {
+    const misc = isLoaded.value ? (await fetchConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID)).unwrap(row => row, () => undefined) : undefined
+    if (misc)
+      showChangedProject(misc)
+  })
+
   async function updateConversationTextProject(id: string, changes: Partial<NewProject>): Promise<Result<ConversationTextProjectRow>> {
     const updated = await updateProjectRow(id, changes)
     if (updated.isOk)
-      changeProject(id, node => ({ ...node, label: updated.value.name, data: { ...node.data, ...updated.value } }))
+      showChangedProject(updated.value)
     return updated
   }
 

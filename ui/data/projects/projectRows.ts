@@ -23,10 +23,10 @@ export function createConversationTextProject(project: NewProject): Promise<Resu
   })
 }
 
-/** The project of that id, made when it is missing: "Misc" when it is first needed, another one under the same name when it was deleted. */
+/** The project of that id, made when it is missing: "Misc" when it is first needed, another one under the same name when it was deleted. `folderName` translates the first. */
 export function ensureProject(id = DEFAULT_ORPHANAGE_PROJECT_ID, db = getWorkspaceDb()): Promise<Result<ConversationTextProjectRow>> {
   return Result.from(async () => {
-    await db.insert(projects).values({ id, name: t('project.orphanageProjectName') }).onConflictDoNothing()
+    await db.insert(projects).values({ id, name: id === DEFAULT_ORPHANAGE_PROJECT_ID ? 'Misc' : t('project.orphanageProjectName') }).onConflictDoNothing()
     const [project] = await db.select().from(projects).where(eq(projects.id, id))
     return project!
   })

@@ -3,6 +3,7 @@ import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { and, desc, isNull, ne, notInArray, or } from 'drizzle-orm'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '#ui/data/schema/schema.ts'
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
@@ -60,7 +61,8 @@ export function withConversation(nodes: readonly ConversationTreeNode[], convers
   return nodes.toSpliced(older < 0 ? nodes.length : older, 0, conversationNode(conversation))
 }
 
-export function projectNode(data: ProjectWithContents): ProjectNode {
+export function projectNode(row: ProjectWithContents): ProjectNode {
+  const data = { ...row, name: folderName(row) }
   const children = [...data.childrenProjects.map(projectNode), ...data.conversations.map(conversationNode)]
   return { key: data.id, type: 'project', label: data.name, data, children, leaf: children.length === 0 }
 }

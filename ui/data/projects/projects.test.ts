@@ -3,11 +3,12 @@ import type { ConversationTreeNode } from './projectTree.ts'
 import { useEventBus } from '@vueuse/core'
 import { eq } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { i18n } from '#ui/core/i18n/i18n.ts'
 import { openConversationId } from '#ui/core/openConversation.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -74,6 +75,20 @@ describe('projects', () => {
     await db.insert(schemaConversationTexts).values([{ id: 'lost', title: 'Lost', projectId: 'gone' }, { id: 'stray', title: 'Stray' }])
     await store.forceLoadProjects()
     expect(findTreeNode(DEFAULT_ORPHANAGE_PROJECT_ID, store.treeData, 'project')!.children!.map(({ key }) => key).sort()).toEqual(['lost', 'stray'])
+  })
+
+  it('call "Misc" by its name in the language of the program, also when that changes', async () => {
+    i18n.global.setLocaleMessage('de-DE' as never, { project: { orphanageProjectName: 'Verschiedenes' } } as never)
+    onTestFinished(() => void (i18n.global.locale.value = 'en-US'))
+    await db.insert(schemaConversationTexts).values({ id: 'lost', title: 'Lost' })
+    await store.forceLoadProjects()
+    const name = () => findTreeNode(DEFAULT_ORPHANAGE_PROJECT_ID, store.treeData, 'project')?.label
+    i18n.global.locale.value = 'de-DE' as never
+    await vi.waitFor(() => expect(name()).toBe('Verschiedenes'))
+    await store.updateConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID, { colorIcon: null })
+    expect(name()).toBe('Verschiedenes')
+    i18n.global.locale.value = 'en-US'
+    await vi.waitFor(() => expect(name()).toBe('Misc'))
   })
 
   it.each<[string, () => Promise<unknown>]>([

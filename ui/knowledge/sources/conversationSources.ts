@@ -1,5 +1,6 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import { count, eq, inArray, isNull, sql } from 'drizzle-orm'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -29,7 +30,8 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
     const { id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt } = schemaConversationTexts
     // Followed projects ask for them whenever somebody has written something.
     const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder }).from(schemaConversationTexts).where(isNull(archivedAt))
-    const [projectRows, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), conversationQuery])
+    const [storedProjects, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), conversationQuery])
+    const projectRows = storedProjects.map(row => ({ ...row, name: folderName(row) }))
     const conversationsOf = Map.groupBy(conversationRows, ({ projectId }) => projectId)
     const known = new Set(projectRows.map(({ id }) => id))
     const childrenOf = Map.groupBy(projectRows, ({ projectParentId }) => projectParentId && known.has(projectParentId) ? projectParentId : null)
@@ -56,8 +58,8 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
 
 export async function findProjectName(projectId: string | null): Promise<string | undefined> {
   const { id, name } = schemaConversationTextProjects
-  const [project] = projectId ? await getWorkspaceDb().select({ name }).from(schemaConversationTextProjects).where(eq(id, projectId)) : []
-  return project?.name
+  const [project] = projectId ? await getWorkspaceDb().select({ id, name }).from(schemaConversationTextProjects).where(eq(id, projectId)) : []
+  return project && folderName(project)
 }
 
 /** How many messages each of these conversations holds. */
