@@ -1,6 +1,6 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatByteSize, formatNotes } from '#ui/core/i18n/languageFormats.ts'
+import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 import { clockTime } from '../library/videoContent.ts'
 import { describeGaps } from './describeGaps.ts'
 import { isPlayable } from './useAttachmentPicture.ts'
@@ -36,7 +36,7 @@ export function whyUnread({ type, metadata }: Pick<AttachmentRow, 'type' | 'meta
 /** The line under a name: size of a file, address of a page, length of a video; before it what models do not find in it. */
 export function attachmentDetail(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): string {
   const { gaps } = attachment.metadata ?? {}
-  return formatNotes([gaps ? describeGaps(gaps) : whyUnread(attachment) && t('attachments.noText'), measureOf(attachment)])
+  return [gaps ? describeGaps(gaps) : whyUnread(attachment) && t('attachments.noText'), measureOf(attachment)].filter(Boolean).join(' · ')
 }
 
 const MAX_NAME_LENGTH = 40

@@ -16,10 +16,10 @@ it.each([
 it.each([
   [{ type: 'document', metadata: { size: 9 } }, '9 B'],
   [{ type: 'image', metadata: { size: 1_800_000 } }, '1.8 MB'],
-  [{ type: 'document', metadata: { type: 'video/mp4', size: 1_800_000 } }, 'No text, 1.8 MB'],
-  [{ type: 'document', metadata: { size: 9, gaps: { pages: 5, files: 0 } } }, 'Some pages hold no text: 5, 9 B'],
+  [{ type: 'document', metadata: { type: 'video/mp4', size: 1_800_000 } }, 'No text · 1.8 MB'],
+  [{ type: 'document', metadata: { size: 9, gaps: { pages: 5, files: 0 } } }, 'Some pages hold no text: 5 · 9 B'],
   [{ type: 'youTubeLink', metadata: { durationInSeconds: 185 } }, '3:05'],
-  [{ type: 'youTubeLink', metadata: { durationInSeconds: 3723, hasText: false } }, 'No text, 1:02:03'],
+  [{ type: 'youTubeLink', metadata: { durationInSeconds: 3723, hasText: false } }, 'No text · 1:02:03'],
 ] as const)('says of %o: %s', (attachment, detail) => {
   expect(attachmentDetail(attachment)).toBe(detail)
 })
