@@ -9,6 +9,7 @@ import type { useSplitTurn } from './splitTurn.ts'
 import { nextTick } from 'vue'
 import { isFragment } from '#ui/chat/messages/content/replyOutcome.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { lineageOf } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -107,13 +108,14 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     // A persona that comments by itself is asked with its own text.
     if (runs.wasStopped() || (extras.personaContext?.runAsAutoResponder && !extras.crewContext))
       return
+    // There is no tree any more when the user has gone on to another conversation.
+    const shown = tree.messageTree.value ?? prompt
     // What the program asks the members of a crew says nothing of the conversation.
-    const typed = tree.collectLineageMessageNodesInTree(prompt.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    const typed = lineageOf(prompt.id, shown).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
     const messages = [typed ?? prompt, tree.findNodeInTree(reply.id) ?? reply].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
     void nameUntitledConversation({
       ...ids,
-      // There is no tree any more when the user has gone on to another conversation.
-      prompts: promptsOf(tree.messageTree.value ?? prompt),
+      prompts: promptsOf(shown),
       messages,
       findModel: async () => extras.titleGenerationContext?.modelInfo ?? chooseTitleModel(ids.chatSplitId),
     })
