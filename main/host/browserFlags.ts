@@ -47,6 +47,8 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    // What is being typed lies in the page's storage. Otherwise it may reach the disk a minute later, and a crash would take it.
+    '--enable-aggressive-domstorage-flushing',
     // A busy frame with somebody else's scripts must not hold up the page.
     '--enable-features=IsolateSandboxedIframes',
     '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying',

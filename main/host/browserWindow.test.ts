@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { startTestDisplay } from '#test/testDisplay.ts'
+import { startBrowser } from './browserProcess.ts'
 import { openBrowserWindow } from './browserWindow.ts'
 import { createHiddenPage } from './hiddenPage.ts'
 import { pageTexts } from './pageTexts.ts'
@@ -264,4 +265,21 @@ describe('the browser window', () => {
     expect(await window.state()).toMatchObject({ normalBounds: { width: 800 } })
     await vi.waitFor(() => expect(window.browser.connected).toBe(false))
   })
+})
+
+it('has what the page kept two seconds before the browser was killed', async () => {
+  const open = async () => {
+    const browser = await startBrowser({ name: 'Test', userDataPath: folder, uiOrigin: UI_ORIGIN, uiPort: port, log: console })
+    const page = await browser.newPage()
+    await page.goto(UI_ORIGIN)
+    return { browser, page }
+  }
+  const killed = await open()
+  await killed.page.evaluate('localStorage.draft = "Half a thought"')
+  await wait(2000)
+  killed.browser.process()!.kill('SIGKILL')
+  await vi.waitFor(() => expect(killed.browser.connected).toBe(false))
+  const { browser, page } = await open()
+  expect(await page.evaluate('localStorage.draft')).toBe('Half a thought')
+  await browser.close()
 })
