@@ -2,7 +2,7 @@ import type { BuiltInSkill } from '#registries/skills.ts'
 import type { AgentLinksAnswer, AgentLinksRequest, SkillInfo } from '#shared/channels/skills.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { createHash } from 'node:crypto'
-import { lstat, mkdir, readdir, readFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AGENT_NATIVE_SKILLS_DIRS } from '#shared/skills/agentSkillFolders.ts'
 import { buildSkillMdContent } from '#shared/skills/skillMd.ts'
@@ -10,8 +10,8 @@ import { removeAll } from '../shell/system/files.ts'
 import { createAgentLinks } from './agentLinks.ts'
 import { describeSkill } from './describeSkill.ts'
 import { createSkillInstaller } from './installSkill.ts'
-import { createSkillFolders, exists, isOwnFolder, SKILL_FILE } from './skillFolders.ts'
-import { normalizeSkillId, readUnfinished } from './skillPaths.ts'
+import { createSkillFolders, exists, isOwnFolder, removeFolder, SKILL_FILE } from './skillFolders.ts'
+import { normalizeSkillId, readUnfinished, unfinishedPath } from './skillPaths.ts'
 import { readSkillSource, REPO_SOURCE_FILE_NAME } from './skillSource.ts'
 
 interface SkillStoreOptions {
@@ -35,7 +35,7 @@ async function listFiles(folder: string, below = ''): Promise<string[]> {
 export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, retiredSkillHashes, log }: SkillStoreOptions) {
   const links = createAgentLinks({ skillsFolder, homeFolder, log })
   const folders = createSkillFolders({ skillsFolder, log })
-  const { pathOf, skillFileOf, inTurn, writeSkillFile, deleteFolder, copyCompanions } = folders
+  const { pathOf, skillFileOf, inTurn, writeSkillFile, deleteFolder, copyCompanions, replaceFolder } = folders
 
   async function withdrawRetired(): Promise<void> {
     if (!retiredSkillHashes.size)
@@ -51,16 +51,18 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
 
   async function addBuiltIn(): Promise<void> {
     for (const { skillId, ...text } of builtInSkills) {
-      // The empty folder of one that the user has deleted keeps it away.
+      // The empty folder of one that the user has deleted keeps it away. None may stay of one that could not be written.
       if (await exists(pathOf(skillId)))
         continue
+      const arriving = unfinishedPath(skillsFolder, skillId, 'tmp')
       try {
-        await mkdir(pathOf(skillId), { recursive: true })
-        if (await isOwnFolder(pathOf(skillId)))
-          await writeSkillFile(skillId, buildSkillMdContent(text))
+        await mkdir(arriving)
+        await writeFile(join(arriving, SKILL_FILE), buildSkillMdContent(text))
+        await replaceFolder(arriving, skillId)
       }
       catch (error) {
         log.warn(`The built-in skill "${skillId}" could not be written:`, error)
+        await removeFolder(arriving).catch(() => {})
       }
     }
   }

@@ -56,6 +56,12 @@ describe('skills on the disk', () => {
     expect((await create(deleted!)).status).toBe(200)
   })
 
+  it('begin with all built-in ones also after a start that could not write them', async () => {
+    vi.mocked(rename).mockRejectedValueOnce(new Error('The disk is full'))
+    expect((await ask('skills:discover')).data!.skills).toHaveLength(builtInIds.length - 1)
+    expect((await ask('skills:discover')).data!.skills).toHaveLength(builtInIds.length)
+  })
+
   it('are real folders with a valid file; nothing else is listed', async () => {
     put(join(skills, 'good', 'SKILL.md'))
     put(join(skills, 'file'))
