@@ -128,6 +128,8 @@ it('archives what nobody touches while it runs for days, but not what is open', 
   await page.evaluate(async () => {
     for (const sql of [
       `UPDATE conversationTexts SET lastActivityAt = '2025-01-01 00:00:00' WHERE id IN ('short', 'old')`,
+      // The program was killed while it answered there.
+      `UPDATE conversationTexts SET extras = '{"streamingChatSplitIds":["e"]}' WHERE id = 'old'`,
       `INSERT INTO settings (id, key, value) VALUES ('on', 'conversation.autoArchiveEnabled', '1'), ('days', 'conversation.autoArchiveDays', '30')`,
     ])
       await desktopApi!.sendAndReceive('workspaceStorage:dbQuery', { dbPath: 'workspaces/default/vorn.cloud.db', sql, params: [], method: 'run' })

@@ -29,6 +29,7 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
   }
   return Result.from(async () => {
     const db = getWorkspaceDb()
+    const { streamingSplitIds } = useConversationTextProjectsStore()
     const cutoff = toDatabaseTimestamp(new Date(Date.now() - days * DAY))
     logInfo('Auto-archive scan', { days, cutoff })
     const isIdle = and(isNull(conversations.archivedAt), lt(conversations.lastActivityAt, cutoff))
@@ -38,7 +39,8 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
 
     const stale = candidates.filter(({ id, extras, projectId }) => !idsAtHand.includes(id)
       && extras?.isBookmarked !== true
-      && !(extras?.streamingChatSplitIds as string[] | undefined)?.length
+      // The row may still name a reply that ended with the program.
+      && !streamingSplitIds[id]?.length
       && !exemptProjects.includes(projectId ?? ''))
     logDebug('Auto-archive filters', { pre: candidates.length, afterIgnoreProjects: stale.length })
 
