@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, it, vi } from 'vitest'
-import { createConnectionPool } from './connectionPool.ts'
+import { createConnectionPool, createReaderPool, ReplacedError } from './connectionPool.ts'
 import { runStatement } from './statements.ts'
 
 it('closes a database that nobody uses, but not within a transaction', () => {
@@ -49,6 +49,17 @@ it('notices another file also when it comes while the old one is being opened', 
     return db
   })
   expect(pool.get(path).prepare('SELECT * FROM theirs').all()).toEqual([])
+})
+
+it('reads a file that comes where none was found only once whoever writes has left the old one', () => {
+  const path = join(mkdtempSync(join(homedir(), 'pool-')), 'a.db')
+  const pool = createReaderPool()
+  expect(() => pool.get(path)).toThrow('unable to open')
+  new DatabaseSync(path).close()
+  expect(() => pool.get(path)).toThrow(ReplacedError)
+  pool.closeReplaced(path)
+  expect(pool.get(path).isOpen).toBe(true)
+  pool.closeAll()
 })
 
 it('reads the file that lies there now, also when the clock is set back, and makes none in place of one that went', () => {

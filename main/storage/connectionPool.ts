@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { forgetStatements } from './keptStatements.ts'
 
@@ -37,16 +37,16 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
       onReplaced()
     }
     const db = connect(path)
-    files.set(path, { id, checkedAt: performance.now() })
+    files.set(path, { id: id ?? fileIdOf(path), checkedAt: performance.now() })
     return db
   }
 
-  /** Opening takes a while, and another file may come meanwhile. So it is not checked yet. */
+  /** Opening takes a while, and another file may come meanwhile. So it is not checked yet. Where there is none to read, the next one is another, too. */
   function openFirst(path: string) {
-    const id = fileIdOf(path)
-    connect(path)
-    const file = { id: id ?? fileIdOf(path), checkedAt: -Infinity }
+    const file = { id: fileIdOf(path), checkedAt: -Infinity }
     files.set(path, file)
+    connect(path)
+    file.id ??= fileIdOf(path)
     return file
   }
 
@@ -85,8 +85,9 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     files.delete(path)
   }
 
+  /** What went without another one in its place may come back, and is not forgotten. */
   function closeReplaced(path: string): void {
-    if (hasGone(path))
+    if (existsSync(path) && hasGone(path))
       close(path)
   }
 

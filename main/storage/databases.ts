@@ -29,12 +29,14 @@ interface DatabasesOptions {
 
 interface OpenDatabase {
   path: string
+  /** The file that lay there before the thread opened it. */
+  fileId: number | undefined
   /** The thread has opened it, and no transaction is open. */
   isAtRest: boolean
   /** Statements on their way that may change something. */
   writes: number
-  /** The thread that searches may have it open, too. */
-  isSearched: boolean
+  /** Since the first search: its thread may have it open, too. */
+  searchable?: Promise<void>
   thread: DatabaseThread
   readers: DatabaseThread
   /** It lies in a folder of the user's choice, whose disk may fall silent. Only its own threads may wait for that. */
@@ -101,7 +103,8 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     makePrivateFolder(dirname(path))
     const isElsewhere = slug !== undefined && locations.isCustom(slug)
     const [thread, readers] = isElsewhere ? [newOwnThread(), newOwnThread()] : [threadOf(logicalPath), threads.readers]
-    const database = { path, isAtRest: false, writes: 0, isSearched: false, thread, readers, isElsewhere }
+    const fileId = statSync(path, { throwIfNoEntry: false })?.ino
+    const database = { path, fileId, isAtRest: false, writes: 0, thread, readers, isElsewhere }
     databases.set(logicalPath, database)
     return database
   }
@@ -119,23 +122,29 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
 
   /** Whoever writes first: until then nobody may look at the new file. */
   async function leaveReplaced(database: OpenDatabase): Promise<void> {
-    const { path, thread, readers, isSearched } = database
+    const { path, thread, readers, searchable } = database
     database.writes++
-    for (const user of isSearched ? [thread, readers] : [thread])
+    for (const user of searchable ? [thread, readers] : [thread])
       await user.ask('leaveReplaced', path).catch(error => log.warn('Failed to close a replaced database', path, error))
     database.writes--
   }
 
+  /** The thread that searches cannot tell whether another file came before, and has to run before anybody looks. Whoever writes may be busy for long, and is asked only then. */
+  async function prepareSearches(database: OpenDatabase): Promise<void> {
+    const { path, fileId, readers } = database
+    await readers.ask('close', path).catch(error => log.warn('Failed to prepare searches', path, error))
+    if (fileId === undefined || await stat(path).then(({ ino }) => ino, () => undefined) !== fileId)
+      await leaveReplaced(database)
+  }
+
   async function search(database: OpenDatabase, statement: NativeStatement, triesLeft = 3): Promise<NativeStatementResult | PackedValue> {
-    const { path, isSearched, readers } = database
-    // The first one cannot tell whether another file has come. Its thread has to run before the other one looks.
-    const found = await (isSearched ? readers.ask('search', path, statement) : readers.ask('close', path))
+    await (database.searchable ??= prepareSearches(database))
+    const found = await database.readers.ask('search', database.path, statement)
     if (found)
       return receive(found)
     if (triesLeft === 0)
-      throw new Error(`Other programs keep replacing the database: ${path}`)
+      throw new Error(`Other programs keep replacing the database: ${database.path}`)
     await leaveReplaced(database)
-    database.isSearched = true
     return search(database, statement, triesLeft - 1)
   }
 
@@ -177,9 +186,10 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
       await Promise.all([database.thread.stop(), database.readers.stop()])
   }
 
-  async function closeFile(logicalPath: string, { path, isSearched, thread, readers }: OpenDatabase): Promise<void> {
+  async function closeFile(logicalPath: string, { path, searchable, thread, readers }: OpenDatabase): Promise<void> {
+    await searchable
     // First, so that the last one to close can clear away what SQLite keeps beside the file.
-    if (isSearched)
+    if (searchable)
       await readers.ask('close', path).catch(error => log.warn('Failed to end the searches in a database', logicalPath, error))
     await thread.ask('close', path).catch(error => log.warn('Failed to close a database', logicalPath, error))
   }

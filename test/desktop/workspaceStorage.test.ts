@@ -151,7 +151,8 @@ it('searches beside what is written, and in the file that lies there now', async
   await query('INSERT INTO a VALUES (7)')
   const search = (sql: string) => call('dbQuery', { dbPath: D, sql, isSearch: true })
   const ended: string[] = []
-  const slow = search('WITH RECURSIVE n(i) AS (SELECT x FROM a UNION ALL SELECT i + 1 FROM n WHERE i < 5000000) SELECT count(*) FROM n').then(() => ended.push('search'))
+  const long = 'WITH RECURSIVE n(i) AS (SELECT x FROM a UNION ALL SELECT i + 1 FROM n WHERE i < 5000000) SELECT count(*) FROM n'
+  const slow = search(long).then(() => ended.push('search'))
   await query('INSERT INTO a VALUES (8)').then(() => ended.push('write'))
   await slow
   expect(ended).toEqual(['write', 'search'])
@@ -161,7 +162,10 @@ it('searches beside what is written, and in the file that lies there now', async
   const { data } = await call('dbExport', { dbPath: D })
   await query('DELETE FROM a')
   await call('dbImport', { dbPath: D, data })
+  const busy = query(long).then(() => ended.push('long work'))
   expect((await search('SELECT x FROM a')).rows).toEqual([[7], [8]])
+  expect(ended).not.toContain('long work')
+  await busy
   await call('dbDelete', { dbPath: D })
   expect(readdirSync(join(userDataPath, 'data/workspaces/t1'))).toEqual([])
 })
@@ -216,6 +220,9 @@ it('makes no new database in the place of one that was taken away', async () => 
   await call('fileWrite', { path: 'workspaces/t1/vorn.workspace.json', data: '{}' })
   const file = join(userDataPath, 'data', D)
   renameSync(file, `${file}-away`)
+  await expect(call('dbQuery', { dbPath: D, sql: 'SELECT x FROM a', isSearch: true })).rejects.toThrow('unable to open')
+  await query('SELECT x FROM a').catch(() => {})
+  expect(existsSync(file)).toBe(false)
   for (const content of [undefined, '']) {
     if (content !== undefined)
       writeFileSync(file, content)
