@@ -31,6 +31,7 @@ describe('web pages', () => {
     ['[Link](x) **bold** ![pic](y)', 'Link bold pic'],
     [`![Pic](data:${'a'.repeat(6000)}) and <a href="${'b'.repeat(6000)}">more</a>`, 'Pic and'],
     [`Numbers in [0, 1) while i<n. ${'More words. '.repeat(500)}`, `Numbers in [0, 1) while i<n. ${'More words. '.repeat(32)}`.trim()],
+    [`${'Words'.padEnd(4991)}<img src="x">`, 'Words'],
     [`![Pic](data:${'a'.repeat(12_000_000)}) and more`, 'Pic and more'],
   ])('a description is cut to a line: %#', (text, expected) => expect(cleanWebpageSnippet(text)).toBe(expected))
 })

@@ -9,7 +9,7 @@ const MIN_CUT = 120
 /** Behind so much markup nobody looks for the words of a snippet. */
 const MAX_SEARCHED = 5000
 /** A tag or link that the cut has left open. What only begins like one, as "i<n" and "[0, 1)" do, is text. */
-const CUT_MARKUP = /(?:<[a-z][^<>]*=["'][^<>]*|\[[^\]]*\]\([^)]*)$/i
+const CUT_MARKUP = /(?:<[a-z][^<>]*=["'][^<>]*|<[a-z]\w*(?:\s+[\w-]*=?)?|\[[^\]]*\]\([^)]*)$/i
 
 // Neither looks beyond the beginning of the next one: a page of beginnings would hold up the screen for minutes.
 // Nor does either look at each letter by itself: a picture that lies in its own address has millions.
