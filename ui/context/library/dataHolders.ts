@@ -4,6 +4,7 @@ import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
 import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import * as references from '#ui/data/conversations/attachmentReferences.ts'
@@ -58,7 +59,7 @@ export const dataHolders: AttachmentHolder[] = [
     label: 'attachments.holders.project',
     icon: 'tabler:folder',
     order: 30,
-    find: async id => (await references.fetchProjectsWithAttachment(id)).map(({ id, name }) => ({ id, name })),
+    find: async id => (await references.fetchProjectsWithAttachment(id)).map(({ id, name }) => ({ id, name: folderName({ id, name }) })),
     remove: ({ id }, attachmentId) => Result.from(async () => {
       await references.removeAttachmentFromProject(id, attachmentId)
       await useConversationTextProjectsStore().forceLoadProjects()

@@ -132,8 +132,9 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
       showChangedProject(misc)
   })
 
-  async function updateConversationTextProject(id: string, changes: Partial<NewProject>): Promise<Result<ConversationTextProjectRow>> {
-    const updated = await updateProjectRow(id, changes)
+  async function updateConversationTextProject(id: string, { name, ...changes }: Partial<NewProject>): Promise<Result<ConversationTextProjectRow>> {
+    // What "Misc" is called in this language stays out of its row.
+    const updated = await updateProjectRow(id, name === findProject(id)?.label ? changes : { ...changes, name })
     if (updated.isOk)
       showChangedProject(updated.value)
     return updated

@@ -85,7 +85,8 @@ describe('projects', () => {
     const name = () => findTreeNode(DEFAULT_ORPHANAGE_PROJECT_ID, store.treeData, 'project')?.label
     i18n.global.locale.value = 'de-DE' as never
     await vi.waitFor(() => expect(name()).toBe('Verschiedenes'))
-    await store.updateConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID, { colorIcon: null })
+    // As the form does.
+    await store.updateConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID, { name: name(), colorIcon: null })
     expect(name()).toBe('Verschiedenes')
     i18n.global.locale.value = 'en-US'
     await vi.waitFor(() => expect(name()).toBe('Misc'))
