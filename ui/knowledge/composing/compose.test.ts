@@ -19,6 +19,7 @@ import { cloneStack } from '../archives/cloneStack.ts'
 import { UnusableModel } from '../embedding/unusableModel.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { shownStatus } from '../page/itemStatus.ts'
+import { useStackActions } from '../page/useStackActions.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, reasonForRebuild } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
@@ -144,6 +145,18 @@ it('pauses where it stands and goes on from there', async () => {
   embed.mockReset().mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
   expect(await stack.compose()).toMatchObject({ status: 'completed' })
   expect(embed.mock.calls.flatMap(([texts]) => texts).join('')).not.toContain('Note one')
+})
+
+it('goes on also when the user changes their mind while it is still being paused', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide enough for every ferry.')] })
+  const resumed = Promise.withResolvers<KnowledgeStackRow | undefined>()
+  embed.mockImplementationOnce(async (texts: string[]) => {
+    void stack.store.pauseKnowledgeStackV2Compose(stack.id)
+    resumed.resolve(useStackActions().compose(stack.id))
+    return texts.map(() => [1, 0])
+  })
+  expect(await stack.compose()).toMatchObject({ status: 'paused' })
+  expect(await resumed.promise).toMatchObject({ status: 'completed' })
 })
 
 it('cuts smaller chunks for a model that finds them too long', async () => {

@@ -34,6 +34,9 @@ export function useStackActions() {
 
     /** Answers what has become of the stack. A run that failed stands in the list of jobs; one that could not begin is told here. */
     async compose(id: string): Promise<KnowledgeStackRow | undefined> {
+      // One that was just paused still has to end.
+      if (useKnowledgeStackV2ProcessingStore().getInterruptStatus(id))
+        await store.whenComposed(id)
       // The second half of a double click: that it runs is to be seen.
       if (store.whenComposed(id))
         return undefined
