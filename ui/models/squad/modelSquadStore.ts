@@ -64,6 +64,9 @@ export const useModelSquadStore = defineStore('modelSquadStore', () => {
   /** Tells a removed model from a task that has none. */
   async function findModelSquadAssignmentWithValidation(task: ModelSquadTask): Promise<{ assignment?: ModelSquadAssignment, hadInvalidAssignment: boolean }> {
     const assignment = await findModelSquadAssignmentByTask(task)
+    // Its provider may still be preparing, as after a start.
+    if (assignment?.modelInfo && !isModelAndProviderValid(assignment.modelInfo))
+      await registry.ensureInferenceProvidersReady(assignment.modelInfo.providerId)
     const isValid = isModelAndProviderValid(assignment?.modelInfo)
     return { assignment: isValid ? assignment : undefined, hadInvalidAssignment: Boolean(assignment?.modelInfo) && !isValid }
   }

@@ -6,8 +6,12 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { useModelSquadStore } from './modelSquadStore.ts'
 import { useIconFinder } from './useIconFinder.ts'
 
+const listed = new Set(['known'])
 vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
-  useLanguageModelsRegistryStore: () => ({ findModelAndProvider: ({ modelId }: { modelId: string }) => modelId === 'known' ? { model: {}, provider: {} } : {} }),
+  useLanguageModelsRegistryStore: () => ({
+    findModelAndProvider: ({ modelId }: { modelId: string }) => listed.has(modelId) ? { model: {}, provider: {} } : {},
+    ensureInferenceProvidersReady: async () => void listed.add('of a slow server'),
+  }),
 }))
 
 /** What the model answers. */
@@ -38,6 +42,8 @@ it('keeps one model a task, and tells a removed one from none', async () => {
   await squad.saveModelSquadAssignment({ task: 'piiScrubbing', modelInfo: model('known') })
   expect((await squad.fetchModelSquadAssignments()).map(({ task }) => task)).toEqual(['piiScrubbing', 'iconFinder'])
   expect(await squad.findPIIScrubbingModel()).toMatchObject({ value: model('known') })
+  await squad.saveModelSquadAssignment({ task: 'piiScrubbing', modelInfo: model('of a slow server') })
+  expect(await squad.findPIIScrubbingModel()).toMatchObject({ value: model('of a slow server') })
 
   await useSettingsStore().setSetting('modelSquad.assignments', 'no JSON')
   expect(await squad.fetchModelSquadAssignments()).toEqual([])

@@ -29,8 +29,9 @@ export const useStudioModelsStore = defineStore('promptStudioModelsStore', () =>
   const assistant = useSessionStorage<ModelInfo | null>(keyOf('assistant'), null, { serializer: StorageSerializers.object })
   let isAssigned = false
 
-  watch(() => registry.availableLanguageModelInferenceProviders, async (providers) => {
-    const assignment = !isAssigned && providers.length ? await squad.findValidModelSquadAssignmentByTask('promptsStudio') : undefined
+  // Only what they offer: looking for a model asks silent servers again, which makes a new list each time.
+  watch(() => registry.availableLanguageModelInferenceProviders.map(({ id, models }) => `${id} ${models.length}`).join(), async (offered) => {
+    const assignment = !isAssigned && offered ? await squad.findValidModelSquadAssignmentByTask('promptsStudio') : undefined
     if (!assignment || isAssigned)
       return
     isAssigned = true
