@@ -36,4 +36,9 @@ describe('sending with Enter', () => {
     expect(await useSendOnEnter().loadModifier()).toBe('none')
     expect(await settings.findSetting(SETTINGS_KEYS.SEND_ON_ENTER, null)).toBe('1')
   })
+
+  it('knows the choice before the next composer has read it', async () => {
+    await useSendOnEnter().saveModifier('ctrl')
+    expect(useSendOnEnter().sendModifier.value).toBe('ctrl')
+  })
 })

@@ -20,7 +20,8 @@ export function isSendKeyPress(event: KeyPress, modifier: SendModifier): boolean
 /** How Enter sends a prompt: alone, or with a modifier. Composers agree through the settings. */
 export function useSendOnEnter() {
   const settings = useSettingsStore()
-  const sendModifier = ref<SendModifier>('none')
+  // At once: the first Enter may come before anything is read again.
+  const sendModifier = ref(toModifier(settings.sendModifier))
 
   /** What versions read that knew no modifiers. */
   async function saveForOlder(modifier: SendModifier): Promise<void> {
@@ -29,7 +30,7 @@ export function useSendOnEnter() {
 
   async function saveModifier(modifier: SendModifier): Promise<void> {
     sendModifier.value = modifier
-    await settings.setSetting(SETTINGS_KEYS.SEND_MODIFIER, modifier, false)
+    await settings.setSetting(SETTINGS_KEYS.SEND_MODIFIER, modifier)
     await saveForOlder(modifier)
   }
 

@@ -52,6 +52,7 @@ export const mirroredSettings = {
   isWebSecurityDisabled: flag(SETTINGS_KEYS.DISABLE_WEB_SECURITY, false),
   locale: setting(SETTINGS_KEYS.LOCALE, stored => stored === DEVELOPER_LOCALE ? stored : normalizeLocaleCode(stored ?? '') || BASE_LOCALE),
   quickCommandTriggerSymbol: text(SETTINGS_KEYS.QUICK_COMMAND_TRIGGER_SYMBOL, '\\'),
+  sendModifier: text(SETTINGS_KEYS.SEND_MODIFIER, 'none'),
   responseMetricsDisplayType: text(SETTINGS_KEYS.CONVERSATION.RESPONSE_METRICS_DISPLAY_TYPE, 'tokensPerSec'),
   autoArchiveDays: setting(SETTINGS_KEYS.CONVERSATION.AUTO_ARCHIVE_DAYS, stored => Math.max(0, Number.parseInt(stored ?? '0', 10) || 0)),
   conversationsSearchScope: setting(SETTINGS_KEYS.SEARCH.CONVERSATIONS_SCOPE, (stored): ConversationsSearchScope => stored === 'archived' || stored === 'all' ? stored : 'active'),
