@@ -82,6 +82,7 @@ export const useCrewsStore = defineStore('crewsStore', () => {
     crews,
     /** The newest one first. */
     folders,
+    isLoaded,
     loadCrews,
     findCrewById,
     createCrew: (crew: Parameters<typeof createCrew>[0]) => thenReload(createCrew(crew)),

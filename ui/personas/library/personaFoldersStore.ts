@@ -12,6 +12,7 @@ import { deletePersonaFolder, listPersonaFolders, savePersonaFolder, updatePerso
 export const usePersonaFoldersStore = defineStore('personaFolders', () => {
   const settings = useSettingsStore()
   const folders = shallowRef<readonly PersonaFolderRow[]>([])
+  const isLoaded = ref(false)
   const defaultFolderId = ref<string | null>(null)
   const defaultUserFolderId = ref<string | null>(null)
   const defaults = [
@@ -42,6 +43,7 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
       return rows
     }
     folders.value = rows.value
+    isLoaded.value = true
     await Promise.all(defaults.map(refreshDefault))
     return rows
   }
@@ -58,6 +60,7 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
   return {
     /** The newest one first. */
     folders,
+    isLoaded,
     loadFolders,
     findFolder,
     saveFolder: (folder: NewPersonaFolder) => thenPut(savePersonaFolder(folder)),

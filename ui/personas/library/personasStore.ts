@@ -65,6 +65,7 @@ export const usePersonasStore = defineStore('personasStore', () => {
   return {
     /** By name. */
     personas,
+    isLoaded,
     loadPersonas,
     forceLoadPersonas,
     savePersona: (persona: NewPersona) => thenReload(addPersona(persona)),

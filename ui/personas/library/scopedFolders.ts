@@ -9,6 +9,7 @@ export function useScopedFolders(scope: PersonaStudioScope) {
   const store = usePersonaFoldersStore()
   const defaultId = () => scope === 'user' ? store.defaultUserFolderId : store.defaultFolderId
   return {
+    areFoldersLoaded: computed(() => store.isLoaded),
     folders: computed(() => store.folders
       .filter(folder => scopeOfFolder(folder) === scope)
       .toSorted(compareNames)

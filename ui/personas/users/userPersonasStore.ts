@@ -67,6 +67,7 @@ export const useUserPersonasStore = defineStore('userPersonasStore', () => {
     userPersonas,
     /** Who the user is in new chats. */
     defaultUserPersonaId,
+    isLoaded,
     load,
     findLoaded,
     async findUserPersonaById(id: string): Promise<UserPersonaRow | undefined> {
