@@ -93,7 +93,10 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
     /** By shadow persona, the newest first. */
     outputs: computed(() => Map.groupBy(outputs.get(conversationId.value) ?? [], ({ shadowPersonaId }) => shadowPersonaId)),
     updateConversationSettings: change,
-    togglePanel(isOpen = !isPanelOpen.value): void {
+    /** In the conversation that the user has just asked for, also before it shows. */
+    async togglePanel(isOpen = !isPanelOpen.value): Promise<void> {
+      while (session.arrival)
+        await session.arrival
       isPanelOpen.value = isOpen
       if (settings.value)
         void change({ isSidebarOpen: isOpen })
