@@ -15,8 +15,8 @@ export async function openInRooms(splitId: string): Promise<void> {
   opened.forEach(outcome => outcome.isErr && logError('A room could not open a split', outcome.error))
 }
 
-/** Brings a split's options and messages from its row; `isCurrent` tells whether it still stands in the open conversation. */
-export function useSplitLoading(chatSplitId: string, isCurrent: () => boolean) {
+/** Brings a split's options and messages from its row; `isWanted` tells whether it still stands in the open conversation, or has something to send. */
+export function useSplitLoading(chatSplitId: string, isWanted: () => boolean) {
   const session = useActiveTextConversationSession()
   const options = useChatSplitOptions(chatSplitId)
   const choices = useSplitChoices(chatSplitId)
@@ -28,14 +28,16 @@ export function useSplitLoading(chatSplitId: string, isCurrent: () => boolean) {
 
   async function loadTree(reason: string): Promise<void> {
     logDebug('Initializing chat split', reason)
+    const { projectId } = session.activeConversation
+    const initialAttrs = session.availableSplits.find(({ id }) => id === chatSplitId)
     await choices.untilLoaded()
     // They may read much: what was said shows before they are ready.
     const opened = isLoaded || openInRooms(chatSplitId)
     const [loaded, found] = await Promise.all([
-      options.loadChatSplit({ projectId: session.activeConversation.projectId, initialAttrs: session.availableSplits.find(({ id }) => id === chatSplitId) }),
+      options.loadChatSplit({ projectId, initialAttrs }),
       findConversationTextChatSplitWithMessagesById(chatSplitId),
     ])
-    if (!isCurrent())
+    if (!isWanted())
       return
     isUnreadable.value = loaded.isErr || found.isErr
     if (loaded.isErr)

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 
@@ -63,6 +65,24 @@ it('offers a prompt to the neighbours that were left before its files were there
   await neighbour.sendWaiting()
   await world.untilIdle(neighbour)
   expect(await sentTo(neighbourId)).toEqual([['long']])
+})
+
+it('sends what was sent just before another conversation opened, though its own was still loading', async () => {
+  const { session } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const { id } = session.activeConversation
+  for (const leave of [() => session.loadConversation({ conversationTextId: id }), () => session.startTransientConversation({})]) {
+    session.startTransientConversation({})
+    const splitId = session.availableSplits[0]!.id
+    const split = useSplit(splitId).sending
+    void useSplitChoices(splitId).load('attachments', [file('own')])
+    split.prompt = 'Go'
+    const sent = split.submitAndSync({ prompt: 'Go' })
+    await leave()
+    expect(await sent).toBe(true)
+    await world.untilIdle(split)
+    expect([await sentTo(splitId), useSplitPrompt(session.availableSplits[0]!.id).value]).toEqual([[['own']], ''])
+  }
 })
 
 it('names a conversation after its first reply, though the first prompt got none, by a model that answers', async () => {

@@ -1,5 +1,6 @@
 import type { UnwrapNestedRefs } from 'vue'
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { OpenedConversation } from '#ui/chat/session/saveConversation.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { Reply, SendRequest } from './useSplitReplies.ts'
@@ -59,13 +60,13 @@ export function createSplitSending(chatSplitId: string) {
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
   const isCurrent = () => findSplit()?.conversationId === session.activeConversation.id
-  const { initializeChatSplit, ...loading } = useSplitLoading(chatSplitId, isCurrent)
+  const { initializeChatSplit, ...loading } = useSplitLoading(chatSplitId, () => isCurrent() || turn.isBusy.value)
 
   /** An unsaved conversation is stored with its first prompt. */
-  async function prepareConversation(text: string): Promise<boolean> {
-    if (!session.activeConversation.isTransient || session.activeConversation.id !== place.conversationId)
+  async function prepareConversation(text: string, opened: OpenedConversation = { conversation: session.activeConversation, splits: session.availableSplits }): Promise<boolean> {
+    if (!opened.conversation.isTransient || opened.conversation.id !== place.conversationId)
       return true
-    return session.saveActiveConversation({ titleHint: provisionalTitleOf(text) })
+    return session.saveActiveConversation({ titleHint: provisionalTitleOf(text), opened })
   }
 
   /** Everything that a request needs. Without a text it is for a new reply to what is written already. A server may keep it waiting, but not after Stop. */

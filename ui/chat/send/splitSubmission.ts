@@ -1,4 +1,5 @@
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
+import type { OpenedConversation } from '#ui/chat/session/saveConversation.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { PersonaAnswers } from './personas/personaAnswers.ts'
 import type { SplitSending } from './splitSending.ts'
@@ -80,12 +81,14 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
   }
 
   /** Stores the conversation that a prompt begins. Answers nothing when the prompt cannot go out. */
-  async function prepare(request: SubmissionRequest, text: string, attachments: AttachmentReference[]): Promise<ExtraContext | undefined> {
+  async function prepare(request: SubmissionRequest, text: string, attachments: AttachmentReference[], opened: OpenedConversation): Promise<ExtraContext | undefined> {
     if (!await canSend(request, text, attachments))
       return undefined
+    // A vapor conversation that was left is not stored any more.
+    split.stopSignal().throwIfAborted()
     const [titleModel, isPrepared] = await Promise.all([
-      session.activeConversation.isTransient && !request.asAssistant ? chooseTitleModel(chatSplitId) : undefined,
-      split.prepareConversation(text),
+      opened.conversation.isTransient && !request.asAssistant ? chooseTitleModel(chatSplitId) : undefined,
+      split.prepareConversation(text, opened),
     ])
     if (isPrepared)
       return titleModel ? { titleGenerationContext: { modelInfo: titleModel } } : {}
@@ -100,7 +103,8 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       return false
     }
     const text = request.prompt.trim()
-    const isFirst = session.activeConversation.isTransient
+    const opened = { conversation: session.activeConversation, splits: session.availableSplits }
+    const isFirst = opened.conversation.isTransient
     // At once: the second of two quick presses of Enter must find it.
     const end = split.holdUntilStreaming()
     const signal = split.stopSignal()
@@ -114,7 +118,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       const untilReady = () => untilAborted(Promise.all([chatSplitId, ...followers?.ids ?? []].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
       if (!text)
         await untilReady()
-      const prepared = await prepare(request, text, findAttachments())
+      const prepared = await prepare(request, text, findAttachments(), opened)
       if (!prepared) {
         end()
         return false

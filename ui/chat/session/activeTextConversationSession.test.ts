@@ -94,19 +94,13 @@ it('stores what is chosen for a split while its row is being written', async () 
   expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.agentId).toBe('agent')
 })
 
-it.each(['written', 'sent'])('takes along what was %s just before a new conversation opened', async (what) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { session } = await world.openNewChat()
+it('takes along what was written just before a new conversation opened', async () => {
+  const { session, splitId } = await world.openNewChat()
+  await session.setChatSplitAttributesByKey(splitId, 'attachments', [{ id: 'file', isSelected: true }])
+  useSplitPrompt(splitId).value = 'Hello'
   session.startTransientConversation({})
-  const split = useSplit(session.availableSplits[0]!.id).sending
-  await session.setChatSplitAttributesByKey(split.chatSplitId, 'attachments', [{ id: 'file', isSelected: true }])
-  split.prompt = 'Hello'
-  if (what === 'sent')
-    void split.submitAndSync({ prompt: 'Hello' })
-  session.startTransientConversation({})
-  await vi.waitFor(() => expect(useSplitPrompt(session.availableSplits[0]!.id).value).toBe('Hello'))
+  expect(useSplitPrompt(session.availableSplits[0]!.id).value).toBe('Hello')
   expect(session.availableSplits[0]!.attachments).toEqual([{ id: 'file', isSelected: true }])
-  expect(world.chatRequests()).toEqual([])
 })
 
 it('takes along what was written in any chat of a new conversation', async () => {

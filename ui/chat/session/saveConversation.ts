@@ -1,4 +1,5 @@
-import type { SessionState } from './sessionState.ts'
+import type { ChatSplit } from './chatSplit.ts'
+import type { ActiveConversation, SessionState } from './sessionState.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -12,14 +13,16 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { rowOfSplit } from './chatSplit.ts'
 import { storeChosenMeanwhile } from './splits.ts'
 
+/** A conversation as it was when its first prompt was sent: another one may open before that can be stored. */
+export interface OpenedConversation { conversation: ActiveConversation, splits: ChatSplit[] }
+
 /** Stores a new conversation with its splits. */
 export function createSaving({ activeConversation, availableSplits, saving }: SessionState, untilInherited: () => Promise<unknown>) {
   const projects = useConversationTextProjectsStore()
 
-  async function save(titleHint: string | undefined): Promise<boolean> {
-    const conversation = activeConversation.value
+  async function save(titleHint: string | undefined, { conversation, splits: known }: OpenedConversation): Promise<boolean> {
     // Another conversation may open meanwhile, with splits of its own.
-    const splits = [...availableSplits.value]
+    const splits = [...conversation === activeConversation.value ? availableSplits.value : known]
     await untilInherited()
     const id = conversation.id.trim() || generateId()
     if (!useWorkspacesStore().activeWorkspace?.slug) {
@@ -79,8 +82,8 @@ export function createSaving({ activeConversation, availableSplits, saving }: Se
     return true
   }
 
-  return ({ titleHint }: { titleHint?: string } = {}): Promise<boolean> => {
-    const saved = save(titleHint)
+  return ({ titleHint, opened = { conversation: activeConversation.value, splits: availableSplits.value } }: { titleHint?: string, opened?: OpenedConversation } = {}): Promise<boolean> => {
+    const saved = save(titleHint, opened)
     saving.value = saved.catch(() => {})
     return saved
   }
