@@ -259,7 +259,7 @@ it('goes on with the model of the split where the one that has written is gone o
 })
 
 it('goes on with all that a reply began with, and corrects its text alone', async () => {
-  const { split, splitId } = await world.openNewChat()
+  const { session, split, splitId } = await world.openNewChat()
   const seen: unknown[] = []
   onTestFinished(openRoomForTest({ requestSteps: [{ id: 'tools', order: 1, collect(context) {
     const { toolsContext, attachmentsContext, projectContext, knowledgeStacksContext } = context.extraContext
@@ -282,6 +282,11 @@ it('goes on with all that a reply began with, and corrects its text alone', asyn
 
   await saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine' }] })
   expect(split.leafNode).toMatchObject({ content: [{ text: 'Mine' }], extras: { sources: ['page'], isManuallyEdited: true } })
+
+  // Who saves may go on at once.
+  const saved = saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine again' }] })
+  session.startTransientConversation({})
+  expect((await saved).isOk).toBe(true)
 })
 
 it('shows how a reply grows in a tree that was built anew meanwhile', async () => {

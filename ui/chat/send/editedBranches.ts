@@ -116,7 +116,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
   }
 
   /** The edited reply stands beside the old one, which lends it all but the text. No model is asked. */
-  async function saveAssistantMessageAsBranch({ originalMessageId, editedContent }: Edit): Promise<Result<{ messageId: string }>> {
+  async function addEditedReply({ originalMessageId, editedContent }: Edit): Promise<Result<{ messageId: string }>> {
     const original = tree.findNodeInTree(originalMessageId)
     if (original?.role !== ASSISTANT_ROLE)
       return failure('Original assistant message not found')
@@ -151,6 +151,10 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     continueGeneration: async (continuation: Continuation = {}) => await split.whileFree(() => goOn(continuation)) ?? false,
     /** The edited prompt stands beside the old one and is answered anew. */
     saveUserMessageAsBranch: async (edit: Edit): Promise<Result<EditedPrompt>> => await split.whileFree(() => branchOff(edit)) ?? failure(t('message.replyInProgress')),
-    saveAssistantMessageAsBranch,
+    async saveAssistantMessageAsBranch(edit: Edit): Promise<Result<{ messageId: string }>> {
+      // Its tree is needed to the end, also when the user opens another conversation at once.
+      const release = split.hold()
+      return addEditedReply(edit).finally(release)
+    },
   }
 }

@@ -4,6 +4,7 @@ import { useDebounceFn, useEventListener } from '@vueuse/core'
 import { inject, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { useDraft, writeDrafts } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -94,6 +95,8 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
       return true
     }
     const html = editor.value.getHTMLContent()
+    // A branch needs the tree to the end, also when the user opens another conversation at once.
+    const release = isBranch ? useSplit(node().chatSplitId).sending.hold() : undefined
     try {
       if (!await store(html))
         throw new Error(t('forge.saveChanges.failure'))
@@ -102,6 +105,9 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
       keepDraft()
       toast.add({ severity: 'error', summary: t('forge.saveChanges.failure'), detail: error instanceof Error ? error.message : undefined, life: TOAST_TIME })
       return false
+    }
+    finally {
+      release?.()
     }
     // What was typed meanwhile is still to be saved.
     if ((editor.value?.getHTMLContent() ?? draft.value ?? html) === html)
