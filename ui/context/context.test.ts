@@ -8,6 +8,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { useDraft } from '#ui/core/drafts.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
@@ -159,6 +160,23 @@ describe('attachments of a split', () => {
     const selected = async (id: string) => (await fetchConversationTextChatSplitById(id)).unwrap()?.attachments?.map(({ isSelected }) => isSelected)
     expect([await selected(splitId), await selected(neighbour)]).toEqual([[false, false], [true, true]])
     closeReader()
+  })
+
+  it('wait for the next new conversation when theirs is left before they are read', async () => {
+    const { session, splitId } = await world.openNewChat()
+    await session.saveActiveConversation()
+    const { id } = session.activeConversation
+    const attach = async (name: string, leave: () => unknown) => {
+      session.startTransientConversation({})
+      const added = useSplitAttachmentsStore(session.availableSplits[0]!.id).attachmentsStore.addAttachmentFiles([file(name, name)])
+      await leave()
+      return (await added).unwrap().map(({ id }) => ({ id, isSelected: true }))
+    }
+    const kept = await attach('a.txt', () => session.loadConversation({ conversationTextId: id }))
+    expect(JSON.parse(useDraft(() => 'files:new').value!)).toEqual(kept)
+    expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toBeNull()
+    const taken = await attach('b.txt', () => session.startTransientConversation({}))
+    expect(session.availableSplits[0]!.attachments).toEqual(taken)
   })
 
   it('keep their order, whichever is ready first, in a neighbour too', async () => {

@@ -50,6 +50,15 @@ export function forgetSentPrompt(splitId: string, sent: string, isFirst: boolean
 
 const storedFiles = z.looseObject({ id: z.string(), isSelected: z.boolean().optional() }).array()
 
+/** For files that were read only after their new conversation was left: they wait with its text for the next one, which may be open by now. */
+export async function addToNextConversation(add: (files?: AttachmentReference[] | null) => AttachmentReference[]): Promise<void> {
+  const { activeConversation, visibleSplits: [heir] } = useActiveTextConversationSession()
+  if (heir && activeConversation.isTransient && !activeConversation.isVapor)
+    return void await useSplitChoices(heir.id).choose('attachments', add(heir.attachments))
+  const waiting = useDraft(() => 'files:new')
+  waiting.value = JSON.stringify(add(storedFiles.safeParse(tryParseJson(waiting.value)).data))
+}
+
 /** Keeps what is written in a split's composer until it is sent, also while another workspace is open. The files go with the text; a saved conversation has them in its row. */
 export function useStoredPrompt(splitId: string): void {
   const prompt = useSplitPrompt(splitId)

@@ -4,9 +4,11 @@ import type { FailedItem } from './attachmentErrors.ts'
 import { until } from '@vueuse/core'
 import { computed, effectScope, onScopeDispose, shallowReactive, watch } from 'vue'
 import { createOrder } from '#shared/createOrder.ts'
+import { addToNextConversation } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices, withAttachment } from '#ui/chat/split/splitChoices.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -34,6 +36,15 @@ interface AddingOptions {
 }
 
 type Arrival = Parameters<ReturnType<typeof useArrivingItems>['add']>[0] & { load: (signal: AbortSignal, report: (progress: number) => void) => Promise<AttachmentRow> }
+
+interface Place {
+  /** Splits that take over what is attached here. */
+  followers: readonly string[]
+  /** The ids of all that arrive together. */
+  order: readonly string[]
+  /** For a conversation that was not saved yet. */
+  isForNew: boolean
+}
 
 const withoutIds = (references: readonly AttachmentReference[], ids: readonly string[]) => references.filter(({ id }) => !ids.includes(id))
 
@@ -72,12 +83,14 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   const attach = (...item: Parameters<typeof addToChoice>) => inOrder(() => addToChoice(...item))
 
   /** The user may have opened another conversation meanwhile: then it goes into the rows of this one, and a prompt that waits for it takes it along. */
-  async function addToChoice(row: AttachmentRow, isSelected: boolean, followers: string[], order: readonly string[]): Promise<void> {
+  async function addToChoice(row: AttachmentRow, isSelected: boolean, { followers, order, isForNew }: Place): Promise<void> {
     rows.set(row.id, row)
     const add = (references?: readonly AttachmentReference[] | null) => withAttachment(references ?? [], { id: row.id, isSelected }, order)
     const rowOf = async (splitId: string) => (await fetchConversationTextChatSplitById(splitId)).unwrap(split => split, () => undefined)
     const isOpen = useActiveTextConversationSession().availableSplits.some(({ id }) => id === ownerId)
     const left = isOpen ? undefined : await rowOf(ownerId)
+    if (!isOpen && !left && isForNew && !useSplitSubmittingFlag(ownerId).value)
+      return addToNextConversation(add)
     if (!left)
       return void await useSplitChoices(ownerId).choose('attachments', add(useSplitChoices(ownerId).chosen.attachments))
     await choices.load('attachments', add(left.attachments))
@@ -91,8 +104,10 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   /** Each arrives by itself as soon as it is ready, at the place that it has among them; the list of jobs shows them all. */
   async function take(items: Arrival[], isSelected: boolean): Promise<Result<AttachmentRow[]>> {
     const failed: FailedItem[] = []
-    const followers = useActiveTextConversationSession().availableSplits.map(({ id }) => id).filter(id => takesOverFrom(id, ownerId))
+    const { activeConversation: { isTransient, isVapor }, availableSplits } = useActiveTextConversationSession()
+    const splitIds = availableSplits.map(({ id }) => id)
     const order: string[] = []
+    const place = { followers: splitIds.filter(id => takesOverFrom(id, ownerId)), order, isForNew: isTransient && !isVapor && splitIds.includes(ownerId) }
     const entries = items.map(({ load, ...item }) => ({ load, item, entry: arrivals.add(item) }))
     const attached = await runJob({ name: t('attachments.reading', {}, items.length), leaving: 'ask' }, async ({ signal: jobSignal, report }) => {
       let done = 0
@@ -109,7 +124,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
             row.type === 'image' ? pictureUrls.set(row.id, item.pictureUrl) : URL.revokeObjectURL(item.pictureUrl)
           entry.store(row.id)
           order[index] = row.id
-          await attach(row, isSelected, followers, order)
+          await attach(row, isSelected, place)
           entry.arrive()
           return [row]
         }
