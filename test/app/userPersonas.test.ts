@@ -18,9 +18,11 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   await page.getByRole('button', { name: 'Add note' }).press('Enter')
   await page.getByPlaceholder('Memory title').fill('On call')
   await page.getByPlaceholder('Detailed memory text').fill('The rota turns on Tuesdays.')
-  await page.getByRole('button', { name: 'Save', exact: true }).press('Enter')
-  await page.getByText('User persona saved.').first().waitFor()
-  await page.getByRole('button', { name: 'Back' }).click()
+  // Who saves may go on at once.
+  await page.getByRole('button', { name: 'Back' }).evaluate((back: HTMLElement) => {
+    [...document.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === 'Save')!.click()
+    back.click()
+  })
 
   await page.getByRole('button', { name: 'No User Persona' }).press('Enter')
   await page.getByRole('option', { name: 'Mara' }).waitFor()

@@ -1,5 +1,6 @@
 import type { RouteLocationNormalized } from 'vue-router'
-import { onBeforeRouteLeave, onBeforeRouteUpdate } from 'vue-router'
+import { until } from '@vueuse/core'
+import { onBeforeRouteLeave, onBeforeRouteUpdate, useRouter } from 'vue-router'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '../overlays/useConfirmDialogs.ts'
 import { useSaveKey } from './useSaveKey.ts'
@@ -7,6 +8,8 @@ import { useSaveKey } from './useSaveKey.ts'
 interface EditedPage {
   isDirty: () => boolean
   save: () => unknown
+  /** Who leaves meanwhile waits for the end of it. */
+  isSaving?: () => boolean
   /** Forgets what was changed. */
   drop: () => unknown
   /** Whether the page stays open under that address, as a new thing does that gets its own once it is saved. */
@@ -14,7 +17,8 @@ interface EditedPage {
 }
 
 /** On a page of a studio: Ctrl+S saves, and nobody leaves unsaved changes without being asked. */
-export function useUnsavedChanges({ isDirty, save, drop, staysAt = () => false }: EditedPage) {
+export function useUnsavedChanges({ isDirty, save, isSaving = () => false, drop, staysAt = () => false }: EditedPage) {
+  const router = useRouter()
   const { confirmDiscard } = useConfirmDialogs()
 
   /** Also before something else takes the place of what is edited. */
@@ -23,8 +27,17 @@ export function useUnsavedChanges({ isDirty, save, drop, staysAt = () => false }
       await confirmDiscard({ header: t('kit.studio.unsaved'), message: t('kit.studio.unsavedMessage'), onConfirm: drop })
     return !isDirty()
   }
-  onBeforeRouteLeave(mayLeave)
-  onBeforeRouteUpdate(to => staysAt(to) || mayLeave())
+
+  async function leave({ fullPath }: RouteLocationNormalized): Promise<boolean> {
+    if (!isSaving())
+      return mayLeave()
+    await until(isSaving).toBe(false)
+    // A new thing goes to its own address now, which ends this way: it begins once more.
+    setTimeout(() => void router.push(fullPath))
+    return false
+  }
+  onBeforeRouteLeave(leave)
+  onBeforeRouteUpdate(to => staysAt(to) || leave(to))
 
   useSaveKey(save)
   return { mayLeave }

@@ -125,6 +125,7 @@ export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: Edi
     isSaving.value = false
     if (saved.isErr)
       return tellError(t(asVersion ? 'userPersonas.versions.saveError' : 'userPersonas.saveError'))
+    stored.value = snapshot
     tellDone(asVersion && 'versionNumber' in saved.value ? t('userPersonas.versions.savedAs', { version: saved.value.versionNumber }) : t('userPersonas.saved'))
     if (!id.value) {
       unsaved.value = undefined
