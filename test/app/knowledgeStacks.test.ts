@@ -111,5 +111,19 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('button', { name: 'Create' }).click()
   await page.getByRole('button', { name: 'Add', exact: true }).click()
   await page.getByText('"Talk about piers" is now in "Talks".').last().waitFor()
+
+  // Who saves may go on at once, and the next one begins empty.
+  await page.getByRole('navigation').getByRole('button', { name: 'Knowledge Stacks' }).click()
+  await create()
+  await page.getByLabel('Title').fill('Boats')
+  await page.getByRole('button', { name: 'Back', exact: true }).evaluate((back: HTMLElement) => {
+    [...document.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === 'Save')!.click()
+    back.click()
+  })
+  await page.getByText('Knowledge Stack changes saved.').last().waitFor()
+  await page.getByRole('treeitem', { name: 'Talk about piers' }).waitFor()
+  await page.getByRole('navigation').getByRole('button', { name: 'Knowledge Stacks' }).click()
+  await create()
+  expect(await page.getByLabel('Title').inputValue()).toBe('')
   expect(pageErrors).toEqual([])
 })

@@ -13,10 +13,15 @@ const storedForm = z.looseObject({ title: z.string(), newId: z.string().default(
 /** Whether something would be lost with a new stack. */
 export const isBegun = (form: KnowledgeStackForm | null): form is KnowledgeStackForm => Boolean(form && (form.title || form.text || ITEM_LISTS.some(list => form[list]?.length) || useDraft(() => noteDraftKey(form.newId!)).value))
 
+const unsavedStack = () => useDraft(() => 'knowledge-stack')
+
+/** Once it is saved, also when its page was left before. */
+export const forgetUnsavedStack = (): void => void (unsavedStack().value = undefined)
+
 /** Keeps a new stack that is not saved beyond a reload. What waits from before is there again. */
 export function keepUnsavedStack(): void {
   const store = useKnowledgeStackV2Store()
-  const unsaved = useDraft(() => 'knowledge-stack')
+  const unsaved = unsavedStack()
   const { data: kept } = storedForm.safeParse(tryParseJson(unsaved.value))
   if (kept && !store.isNewDraft) {
     store.currentForm = kept as unknown as KnowledgeStackForm
