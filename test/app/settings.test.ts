@@ -47,6 +47,17 @@ it('tells a screen reader which shortcut a button changes', async () => {
   await row.getByRole('button', { name: 'Reset to default: New Split' }).click()
 })
 
+it('keeps a number that is still being typed when the page is loaded anew', async () => {
+  await open('/settings/general')
+  await page.getByRole('switch', { name: 'Auto-archive inactive conversations' }).click()
+  const days = page.getByRole('spinbutton', { name: 'Days without activity' })
+  await days.click()
+  await days.press('Control+a')
+  await page.keyboard.type('41')
+  await page.reload()
+  await expect.poll(() => days.inputValue()).toBe('41 days')
+})
+
 it('keeps the secrets of a protected workspace when the settings are reset', async () => {
   await open('/settings/environments')
   await page.getByRole('button', { name: 'New Environment' }).click()

@@ -19,11 +19,21 @@ export async function finishOpenWork(): Promise<void> {
   }
 }
 
+/** Many fields, such as those of numbers, store what was typed when they are left. Longer texts have their drafts. */
+function leaveField(): void {
+  if (document.activeElement instanceof HTMLInputElement)
+    document.activeElement.blur()
+}
+
 /** Lets the desktop process wait for the tasks. Nobody can wait when the page is loaded anew; most of them still come through. */
 export function listenForQuit(): void {
   const { desktopApi } = globalThis
-  window.addEventListener('pagehide', () => void finishOpenWork())
+  window.addEventListener('pagehide', () => {
+    leaveField()
+    void finishOpenWork()
+  })
   desktopApi?.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, async () => {
+    leaveField()
     await stopAllJobs()
     await finishOpenWork()
     desktopApi.send(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT_ACK)
