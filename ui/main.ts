@@ -15,6 +15,7 @@ import { listenForQuit } from './core/onBeforeQuit.ts'
 import { forgetWorkspacesInStorage } from './core/pageStorage.ts'
 import { keepComposingKeys } from './core/plugins/composingKeys.ts'
 import { installDialogResize } from './core/plugins/dialogResize.ts'
+import { endDoubleClicksWhereTheyBegan } from './core/plugins/doubleClicks.ts'
 import { installGlobalShortcuts } from './core/plugins/globalShortcuts.ts'
 import { pressHeldKeysOnce } from './core/plugins/heldKeys.ts'
 import { keepFocus } from './core/plugins/keptFocus.ts'
@@ -61,6 +62,7 @@ globalThis.requestIdleCallback ??= run => window.setTimeout(() => run({ didTimeo
 async function start(): Promise<void> {
   keepComposingKeys()
   pressHeldKeysOnce()
+  endDoubleClicksWhereTheyBegan()
   tellMissingParts()
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
   await waitUntilAdmitted()

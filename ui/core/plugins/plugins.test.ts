@@ -7,6 +7,7 @@ import { onAltTap } from './altTap.ts'
 import { findMenuAction, toApplicationMenu } from './applicationMenu.ts'
 import { keepComposingKeys } from './composingKeys.ts'
 import { resizeDialog } from './dialogResize.ts'
+import { endDoubleClicksWhereTheyBegan } from './doubleClicks.ts'
 import { pressHeldKeysOnce } from './heldKeys.ts'
 
 it.each([
@@ -64,6 +65,27 @@ it('a held key presses a button once, and goes on writing and scrolling where it
   expect(goesOn('Escape')).toEqual([])
   // A menu's "Edit" leads into a field.
   expect([goesOn('Enter', elements[0]), goesOn(' ', elements[0])]).toEqual([[], []])
+})
+
+it('the second half of a double click is for the button that the first one has pressed', () => {
+  endDoubleClicksWhereTheyBegan()
+  const heard = vi.fn()
+  function clickTwice(then: (first: Element) => void): number {
+    document.body.innerHTML = '<button>Send</button>'
+    heard.mockClear()
+    for (const detail of [1, 2]) {
+      const button = document.querySelector('button')!
+      button.onclick = heard
+      button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+      button.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+      then(button)
+    }
+    return heard.mock.calls.length
+  }
+  expect(clickTwice(button => button.textContent = 'Sent')).toBe(2)
+  expect(clickTwice(button => button.outerHTML = '<button>Stop</button>')).toBe(1)
+  expect(clickTwice(button => button.outerHTML = '<button>Send</button>'), 'the next arrow of its kind').toBe(2)
+  expect(clickTwice(button => button.insertAdjacentHTML('afterend', '<div role="menu"></div>'))).toBe(1)
 })
 
 describe('application menu', () => {
