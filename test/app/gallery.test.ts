@@ -232,4 +232,13 @@ describe('studios', () => {
     await expect.poll(() => page.textContent('[data-test=saved]')).toBe('Source checker')
     await expect.poll(() => focusedText(page)).toBe('Persona')
   })
+
+  it('delete on the second click, unless it belongs to a double click', async () => {
+    const page = await gallery.openPage('picking')
+    const bin = page.getByRole('listitem').filter({ has: page.getByRole('checkbox') }).first().getByRole('button').last()
+    await bin.dblclick()
+    expect(await page.textContent('[data-test=saved]')).toBe('')
+    await bin.click()
+    await expect.poll(() => page.textContent('[data-test=saved]')).toMatch(/^Deleted/)
+  })
 })
