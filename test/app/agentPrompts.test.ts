@@ -58,6 +58,12 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   await write('after that')
   await composer.press('Enter')
   await page.getByRole('listitem').filter({ hasText: 'after that' }).waitFor()
+  await write('not that')
+  await composer.press('Enter')
+  const wrong = page.getByRole('listitem').filter({ hasText: 'not that' })
+  await wrong.hover()
+  await wrong.getByRole('button', { name: 'Remove' }).dblclick()
+  await wrong.waitFor({ state: 'detached' })
   await write('unsent')
   // The agent was stopped before it came to the second one: it goes back to where it was written.
   await page.getByRole('button', { name: 'Stop' }).click()
