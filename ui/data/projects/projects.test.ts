@@ -207,10 +207,11 @@ describe('conversations that nobody touches', () => {
       { ...old, id: 'fresh', lastActivityAt: toDatabaseTimestamp(new Date(Date.now() - 29 * DAY)) },
       { ...old, id: 'pinned' },
       { ...old, id: 'bookmarked', extras: { isBookmarked: true } },
-      { ...old, id: 'streaming', extras: { streamingChatSplitIds: ['s'] } },
+      { ...old, id: 'streaming' },
       { ...old, id: 'exempt', projectId: 'exempt' },
       { ...old, id: 'continued meanwhile' },
     ])
+    store.setConversationStreamingSplitIds('streaming', ['s'])
     closeRoom = openRoomForTest({ answers: {
       async fetchConversationIdsAtHand() {
         await db.update(schemaConversationTexts).set({ lastActivityAt: toDatabaseTimestamp(new Date()) }).where(eq(schemaConversationTexts.id, 'continued meanwhile'))
