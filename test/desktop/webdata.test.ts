@@ -64,7 +64,8 @@ describe('the search window', () => {
     const shown = search('robot', { times: { challenge: 1500, challengeCheck: 200 } })
     expect(await shown).toEqual({ status: 429, body: 'Captcha or too many requests.' })
     const closed = search('robot')
-    await vi.waitFor(async () => expect(await shownPages()).toHaveLength(1), 10_000)
+    // The browser may miss that a page is to be closed while it loads.
+    await vi.waitFor(async () => expect(await (await shownPages())[0]?.$('button')).toBeTruthy(), 10_000)
     await (await shownPages())[0]!.close()
     expect((await closed).status).toBe(429)
   })
