@@ -177,6 +177,12 @@ describe('attachments of a split', () => {
     expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toBeNull()
     const taken = await attach('b.txt', () => session.startTransientConversation({}))
     expect(session.availableSplits[0]!.attachments).toEqual(taken)
+    // Those of a split that was removed are for nobody.
+    const neighbour = await session.addNewSplit({ isSyncOn: false })
+    const added = useSplitAttachmentsStore(neighbour.id).attachmentsStore.addAttachmentFiles([file('c.txt', 'c')])
+    await session.removeSplit(neighbour.id)
+    await added
+    expect(session.availableSplits[0]!.attachments).toEqual(taken)
   })
 
   it('keep their order, whichever is ready first, in a neighbour too', async () => {

@@ -29,7 +29,7 @@ export function draftOwner(splitId: string): string | undefined {
 }
 
 /** What was typed since stays. Nobody keeps the draft in step while another conversation shows. `isFirst`: it has begun its conversation. */
-export function forgetSentPrompt(splitId: string, sent: string, isFirst: boolean): void {
+export function forgetSentPrompt(splitId: string, sent: string, files: readonly AttachmentReference[], isFirst: boolean): void {
   const prompt = useSplitPrompt(splitId)
   const draft = useDraft(() => promptDraftKey(splitId))
   if (prompt.value.startsWith(sent))
@@ -41,8 +41,10 @@ export function forgetSentPrompt(splitId: string, sent: string, isFirst: boolean
   // Who left at once, or went on in a vapor conversation, has it waiting for the next new one, which may be open by now.
   const { activeConversation, visibleSplits: [heir] } = useActiveTextConversationSession()
   const heirPrompt = activeConversation.isTransient && heir && heir.id !== splitId ? useSplitPrompt(heir.id) : undefined
-  if (heirPrompt?.value.startsWith(sent))
+  if (heir && heirPrompt?.value.startsWith(sent)) {
     heirPrompt.value = heirPrompt.value.slice(sent.length)
+    void useSplitChoices(heir.id).load('attachments', (heir.attachments ?? []).filter(({ id }) => !files.some(file => file.id === id)))
+  }
   const waiting = useDraft(() => promptDraftKey('new'))
   if (waiting.value && sent.startsWith(waiting.value))
     waiting.value = useDraft(() => 'files:new').value = undefined

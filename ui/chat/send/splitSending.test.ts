@@ -1,10 +1,14 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useStoredPrompt } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaAttachments } from '#ui/data/schema/schema.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -83,6 +87,24 @@ it('sends what was sent just before another conversation opened, though its own 
     await world.untilIdle(split)
     expect([await sentTo(splitId), useSplitPrompt(session.availableSplits[0]!.id).value]).toEqual([[['own']], ''])
   }
+})
+
+it('leaves no file that was sent in the next new conversation, which had taken it over', async () => {
+  await getWorkspaceDb().insert(schemaAttachments).values({ id: 'sent', type: 'document', name: 'Will', fileId: 'will.pdf' })
+  const { session, split, splitId } = await world.openNewChat()
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  scope.run(() => useStoredPrompt(splitId))
+  await useSplitChoices(splitId).load('attachments', [file('sent')])
+  split.prompt = 'Go'
+  const sent = split.submitAndSync({ prompt: 'Go' })
+  session.startTransientConversation({})
+  const heirId = session.availableSplits[0]!.id
+  scope.run(() => useStoredPrompt(heirId))
+  expect([useSplitPrompt(heirId).value, useSplitChoices(heirId).chosen.attachments]).toEqual(['Go', [file('sent')]])
+  expect(await sent).toBe(true)
+  await world.untilIdle(split)
+  expect([await sentTo(splitId), useSplitPrompt(heirId).value, useSplitChoices(heirId).chosen.attachments]).toEqual([[['sent']], '', []])
 })
 
 it('names a conversation after its first reply, though the first prompt got none, by a model that answers', async () => {

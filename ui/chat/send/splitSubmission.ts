@@ -128,7 +128,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       attachments = findAttachments()
       signal.throwIfAborted()
       // Until it is stored, the text stays where it was written: the program may end at any moment.
-      const isLeftUnstored = split.whenStored(() => isFromSyncedSplit || forgetSentPrompt(chatSplitId, request.prompt, isFirst))
+      const isLeftUnstored = split.whenStored(() => isFromSyncedSplit || forgetSentPrompt(chatSplitId, request.prompt, attachments, isFirst))
       // One job from the prompt to the last answer: the page does not go in between without a word.
       void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => [chatSplitId, split.conversationId] }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', split.stopStreaming)

@@ -42,8 +42,8 @@ interface Place {
   followers: readonly string[]
   /** The ids of all that arrive together. */
   order: readonly string[]
-  /** For a conversation that was not saved yet. */
-  isForNew: boolean
+  /** The conversation, if it was not saved yet. */
+  newConversationId?: string
 }
 
 const withoutIds = (references: readonly AttachmentReference[], ids: readonly string[]) => references.filter(({ id }) => !ids.includes(id))
@@ -83,13 +83,14 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   const attach = (...item: Parameters<typeof addToChoice>) => inOrder(() => addToChoice(...item))
 
   /** The user may have opened another conversation meanwhile: then it goes into the rows of this one, and a prompt that waits for it takes it along. */
-  async function addToChoice(row: AttachmentRow, isSelected: boolean, { followers, order, isForNew }: Place): Promise<void> {
+  async function addToChoice(row: AttachmentRow, isSelected: boolean, { followers, order, newConversationId }: Place): Promise<void> {
     rows.set(row.id, row)
     const add = (references?: readonly AttachmentReference[] | null) => withAttachment(references ?? [], { id: row.id, isSelected }, order)
     const rowOf = async (splitId: string) => (await fetchConversationTextChatSplitById(splitId)).unwrap(split => split, () => undefined)
-    const isOpen = useActiveTextConversationSession().availableSplits.some(({ id }) => id === ownerId)
+    const { activeConversation, availableSplits } = useActiveTextConversationSession()
+    const isOpen = availableSplits.some(({ id }) => id === ownerId)
     const left = isOpen ? undefined : await rowOf(ownerId)
-    if (!isOpen && !left && isForNew && !useSplitSubmittingFlag(ownerId).value)
+    if (!isOpen && !left && newConversationId && newConversationId !== activeConversation.id && !useSplitSubmittingFlag(ownerId).value)
       return addToNextConversation(add)
     if (!left)
       return void await useSplitChoices(ownerId).choose('attachments', add(useSplitChoices(ownerId).chosen.attachments))
@@ -104,10 +105,10 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   /** Each arrives by itself as soon as it is ready, at the place that it has among them; the list of jobs shows them all. */
   async function take(items: Arrival[], isSelected: boolean): Promise<Result<AttachmentRow[]>> {
     const failed: FailedItem[] = []
-    const { activeConversation: { isTransient, isVapor }, availableSplits } = useActiveTextConversationSession()
+    const { activeConversation: { id, isTransient, isVapor }, availableSplits } = useActiveTextConversationSession()
     const splitIds = availableSplits.map(({ id }) => id)
     const order: string[] = []
-    const place = { followers: splitIds.filter(id => takesOverFrom(id, ownerId)), order, isForNew: isTransient && !isVapor && splitIds.includes(ownerId) }
+    const place = { followers: splitIds.filter(id => takesOverFrom(id, ownerId)), order, newConversationId: isTransient && !isVapor && splitIds.includes(ownerId) ? id : undefined }
     const entries = items.map(({ load, ...item }) => ({ load, item, entry: arrivals.add(item) }))
     const attached = await runJob({ name: t('attachments.reading', {}, items.length), leaving: 'ask' }, async ({ signal: jobSignal, report }) => {
       let done = 0
