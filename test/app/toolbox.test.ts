@@ -70,6 +70,17 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
   await page.getByRole('textbox', { name: 'Custom Arguments' }).waitFor()
 
+  // Who saves a new one may go on at once.
+  await open('/toolbox/live-contexts/new')
+  await page.getByRole('textbox', { name: 'Name' }).fill('Left')
+  await page.getByPlaceholder('https://').fill('https://a.org')
+  await page.getByRole('button', { name: 'Save', disabled: false }).waitFor()
+  await page.getByRole('button', { name: 'Back', exact: true }).evaluate((back: HTMLElement) => {
+    [...document.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === 'Save')!.click()
+    back.click()
+  })
+  await expect.poll(() => page.url()).toContain('/c/t/')
+
   await open('/c/t/talk')
   await page.getByRole('button', { name: 'Toolsets and live contexts' }).click()
   await page.getByRole('option', { name: 'samples' }).click()

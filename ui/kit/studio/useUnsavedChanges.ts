@@ -16,9 +16,21 @@ interface EditedPage {
   staysAt?: (address: RouteLocationNormalized) => boolean
 }
 
+/** For the router: who leaves while the page is being saved waits for the end of it. */
+export function useLeaving(isSaving: () => boolean, mayLeave: () => Promise<boolean>) {
+  const router = useRouter()
+  return async ({ fullPath }: RouteLocationNormalized): Promise<boolean> => {
+    if (!isSaving())
+      return mayLeave()
+    await until(isSaving).toBe(false)
+    // A new thing goes to its own address now, which ends this way: it begins once more.
+    setTimeout(() => void router.push(fullPath))
+    return false
+  }
+}
+
 /** On a page of a studio: Ctrl+S saves, and nobody leaves unsaved changes without being asked. */
 export function useUnsavedChanges({ isDirty, save, isSaving = () => false, drop, staysAt = () => false }: EditedPage) {
-  const router = useRouter()
   const { confirmDiscard } = useConfirmDialogs()
 
   /** Also before something else takes the place of what is edited. */
@@ -28,14 +40,7 @@ export function useUnsavedChanges({ isDirty, save, isSaving = () => false, drop,
     return !isDirty()
   }
 
-  async function leave({ fullPath }: RouteLocationNormalized): Promise<boolean> {
-    if (!isSaving())
-      return mayLeave()
-    await until(isSaving).toBe(false)
-    // A new thing goes to its own address now, which ends this way: it begins once more.
-    setTimeout(() => void router.push(fullPath))
-    return false
-  }
+  const leave = useLeaving(isSaving, mayLeave)
   onBeforeRouteLeave(leave)
   onBeforeRouteUpdate(to => staysAt(to) || leave(to))
 
