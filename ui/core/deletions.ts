@@ -4,7 +4,10 @@ export type DeletedKind
   = | 'attachment' | 'attachmentFolder' | 'bookmark' | 'conversation' | 'crew' | 'knowledgeStack' | 'liveContext' | 'message' | 'persona'
     | 'project' | 'prompt' | 'shadowPersona' | 'skill' | 'split' | 'splitPreset' | 'tool' | 'toolset' | 'turnstile' | 'userPersona' | 'workspace'
 
-type Listener = (ids: string[]) => unknown
+/** A row as it was, with whatever the statement that deleted it has answered. */
+export interface DeletedRow { id: string }
+
+type Listener = (ids: string[], rows: readonly DeletedRow[]) => unknown
 
 const listeners = new Map<DeletedKind, Set<Listener>>()
 
@@ -16,12 +19,12 @@ export function onDeleted(kind: DeletedKind, letGo: Listener): () => void {
 }
 
 /** Tells it everywhere, once the rows are gone. Resolves when all have let go; a failing one leaves the others alone. */
-export async function announceDeletion(kind: DeletedKind, ids: string[]): Promise<void> {
+export async function announceDeletion(kind: DeletedKind, ids: string[], rows: readonly DeletedRow[] = []): Promise<void> {
   if (ids.length === 0)
     return
   await Promise.all([...listeners.get(kind) ?? []].map(async (letGo) => {
     try {
-      await letGo(ids)
+      await letGo(ids, rows)
     }
     catch (error) {
       logError('Something still refers to a deleted %s', kind, error)

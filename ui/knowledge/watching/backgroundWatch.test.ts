@@ -120,13 +120,15 @@ it.each(['watchReprocess', 'watchCompose'])('tells of a new file beside one that
 
 it('no longer finds what was said in a conversation that was deleted', async () => {
   const conversation = (await createNewConversationText({ title: 'Where the ferry leaves from in winter' })).unwrap()
-  const { id, store } = await composeStack({ conversations: [{ id: 'c', processingStatus: 'pending', conversationId: conversation.id, title: 'Ferry' }] })
+  const sources = ['gone', 'locked'].map(id => ({ id, processingStatus: 'pending', conversationId: conversation.id, title: 'Ferry' }))
+  const { id, store } = await composeStack({ conversations: sources })
+  store.applyUpdatedStack((await setItemLock(id, ['locked'], 'conversations', 'lockedPermanent')).unwrap())
   const documents = () => desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:getKnowledgeStackDocuments', { knowledgeStackId: id, workspaceSlug: 'default' })
-  expect(await documents()).toHaveLength(1)
+  expect(await documents()).toHaveLength(2)
   await watchAll()
   await deleteConversationTexts([conversation.id])
-  expect(await documents()).toEqual([])
-  expect(store.knowledgeStacksById.get(id)?.conversations).toMatchObject([{ processingStatus: 'error' }])
+  expect(await documents()).toMatchObject([{ itemId: 'locked' }])
+  expect(store.knowledgeStacksById.get(id)?.conversations).toMatchObject([{ processingStatus: 'error' }, { processingStatus: 'lockedPermanent' }])
 })
 
 it.each([

@@ -245,9 +245,9 @@ export async function startBackgroundWatch(): Promise<() => void> {
   stops.push(
     useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(() => void lookAtConversations()),
     useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(() => void lookAtConversations()),
-    ...(['message', 'split'] as const).map(kind => onDeleted(kind, () => {
+    ...(['message', 'split'] as const).map(kind => onDeleted(kind, (_, rows) => {
       void lookAtConversations()
-      void forgetMessages()
+      void forgetMessages(rows)
     })),
     onDeleted('conversation', forgetConversations),
   )

@@ -1,10 +1,13 @@
 import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
+import type { DeletedRow } from '#ui/core/deletions.ts'
 import type { WatchedItem } from './changedSources.ts'
+import { inArray } from 'drizzle-orm'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextChatSplits as chatSplits, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { listDocumentsOfItems } from '../composing/itemDocument.ts'
+import { isLocked } from '../records/indexState.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteKnowledgeStackChunksBatch } from '../retrieval/stackChunks.ts'
 import { countMessages, exportConversationAsMarkdown } from '../sources/conversationSources.ts'
@@ -40,15 +43,26 @@ async function forgetChunks(knowledgeStackId: string, document: KnowledgeStackDo
   return (await deleteKnowledgeStackChunksBatch({ knowledgeStackId, chunkIds, reason: 'Messages deleted from conversation' })).unwrap() > 0
 }
 
-/** Messages that were deleted can no longer be found by a search, whether a stack follows their conversation or not. */
-export async function forgetMessages(): Promise<void> {
+/** Where deleted chats and messages were. What goes with its whole conversation is not told of by rows. */
+async function findConversationsOf(rows: readonly (DeletedRow & { conversationId?: string, chatSplitId?: string })[]): Promise<Set<string>> {
+  const splitIds = [...new Set(rows.flatMap(({ chatSplitId }) => chatSplitId ?? []))]
+  const splits = splitIds.length ? await getWorkspaceDb().select({ conversationId: chatSplits.conversationId }).from(chatSplits).where(inArray(chatSplits.id, splitIds)) : []
+  return new Set([...rows, ...splits].flatMap(({ conversationId }) => conversationId ?? []))
+}
+
+/** Messages that were deleted can no longer be found by a search, whether a stack follows their conversation or not, unless their source is locked. */
+export async function forgetMessages(deleted: readonly DeletedRow[]): Promise<void> {
   const store = useKnowledgeStackV2Store()
+  const conversationIds = await findConversationsOf(deleted)
+  if (conversationIds.size === 0)
+    return
 
   async function forget(knowledgeStackId: string): Promise<void> {
     const stack = store.knowledgeStacksById.get(knowledgeStackId)
-    const sources = LISTS.flatMap(list => (stack?.[list] as WatchedItem[] | null | undefined ?? []).map(item => ({ list, item })))
+    const sources = LISTS.flatMap(list => (stack?.[list] as WatchedItem[] | null | undefined ?? []).filter(item => !isLocked(item)).map(item => ({ list, item })))
     const changed = new Set<string>()
-    for (const document of await findChanged(await listDocumentsOfItems(knowledgeStackId, sources.map(({ item }) => item)))) {
+    const documents = await listDocumentsOfItems(knowledgeStackId, sources.map(({ item }) => item))
+    for (const document of await findChanged(documents.filter(document => conversationIds.has(conversationOf(document))))) {
       if (await forgetChunks(knowledgeStackId, document))
         changed.add(document.itemId.split('::')[0]!)
     }
