@@ -3,25 +3,27 @@ const OVERLAYS = '[role=dialog], [role=menu], [role=listbox]'
 
 const lookOf = (element: Element | null) => element ? element.className + element.innerHTML : ''
 
+interface Press { button: Element | null, look: string, overlays: Element[] }
+
 /**
  * The second half of a double click neither answers nor closes what the first one has opened, and presses nothing that has come to its place since.
  * What looks the same there may be pressed on and on: the arrow to the next branch, the cross of the next row.
  */
 export function endDoubleClicksWhereTheyBegan(): void {
-  let pressed: Element | null = null
-  let first: Element | null = null
-  let look = ''
-  let overlays: Element[] = []
+  let first: Press | undefined
+  let second: Press | undefined
 
+  // Not at the click: who clicks beside an open list, or on a disabled button, sends none.
   window.addEventListener('pointerdown', ({ target }) => {
-    pressed = (target as Element).closest(PRESSED)
+    const button = (target as Element).closest(PRESSED);
+    [first, second] = [second, { button, look: lookOf(button), overlays: [...document.querySelectorAll(OVERLAYS)] }]
   }, { capture: true })
   window.addEventListener('click', (event) => {
-    const shown = [...document.querySelectorAll(OVERLAYS)]
-    if (event.detail === 1) {
-      [first, look, overlays] = [pressed, lookOf(pressed), shown]
-    }
-    else if (event.detail > 1 && ((pressed !== first && lookOf(pressed) !== look) || shown.some(overlay => !overlays.includes(overlay)))) {
+    if (event.detail !== 2 || !first || !second)
+      return
+    const { button, look, overlays } = first
+    const hitsAnother = button && second.button !== button && second.look !== look
+    if (hitsAnother || second.overlays.some(overlay => !overlays.includes(overlay))) {
       event.preventDefault()
       event.stopImmediatePropagation()
     }

@@ -70,14 +70,18 @@ it('a held key presses a button once, and goes on writing and scrolling where it
 it('the second half of a double click is for the button that the first one has pressed', () => {
   endDoubleClicksWhereTheyBegan()
   const heard = vi.fn()
+  const press = (button: Element) => button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  function click(button: HTMLElement, detail: number): void {
+    button.onclick = heard
+    press(button)
+    button.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+  }
   function clickTwice(then: (first: Element) => void): number {
     document.body.innerHTML = '<button>Send</button>'
     heard.mockClear()
     for (const detail of [1, 2]) {
       const button = document.querySelector('button')!
-      button.onclick = heard
-      button.dispatchEvent(new Event('pointerdown', { bubbles: true }))
-      button.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }))
+      click(button, detail)
       then(button)
     }
     return heard.mock.calls.length
@@ -86,6 +90,14 @@ it('the second half of a double click is for the button that the first one has p
   expect(clickTwice(button => button.outerHTML = '<button>Stop</button>')).toBe(1)
   expect(clickTwice(button => button.outerHTML = '<button>Send</button>'), 'the next arrow of its kind').toBe(2)
   expect(clickTwice(button => button.insertAdjacentHTML('afterend', '<div role="menu"></div>'))).toBe(1)
+
+  document.body.innerHTML = '<button>Save</button><button>Run</button>'
+  const [save, run] = document.querySelectorAll('button')
+  click(save!, 1)
+  heard.mockClear()
+  press(run!)
+  click(run!, 2)
+  expect(heard, 'a button that sent no click as it was not ready yet').toHaveBeenCalledOnce()
 })
 
 describe('application menu', () => {
