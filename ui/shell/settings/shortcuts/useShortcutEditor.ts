@@ -1,9 +1,13 @@
 import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
 import { onScopeDispose, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { bindingsEqual, createPlatformBinding } from '#ui/core/shortcuts/keyBinding.ts'
 import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useKeyBindingRecorder } from './useKeyBindingRecorder.ts'
+
+/** Keys of every text field, by the names of what they do there. */
+const EDITING_KEYS = { copy: 'c', paste: 'v', cut: 'x', selectAll: 'a', undo: 'z', redo: 'y' }
 
 const text = (name: string, values?: Record<string, unknown>) => t(`keyboardShortcuts.${name}`, values)
 
@@ -42,13 +46,14 @@ export function useShortcutEditor() {
     toast.add({ severity: 'success', summary: text('saved'), life: 2000 })
   }
 
-  /** Otherwise the user hears which shortcut has the keys. */
+  /** Otherwise the user hears what else has the keys. */
   function isFree(id: string, binding: KeyBinding): boolean {
     const [conflict] = store.findConflicts(binding, id)
-    if (!conflict)
-      return true
-    fail(text('conflictWith', { name: t(store.getShortcut(conflict.shortcutId)!.name) }))
-    return false
+    const edits = Object.entries(EDITING_KEYS).find(([, key]) => bindingsEqual(createPlatformBinding(key), binding))
+    const name = edits ? `applicationMenu.roles.${edits[0]}` : conflict && store.getShortcut(conflict.shortcutId)!.name
+    if (name)
+      fail(text('conflictWith', { name: t(name) }))
+    return !name
   }
 
   async function record(binding: KeyBinding): Promise<void> {
