@@ -88,5 +88,6 @@ export function installGlobalShortcuts(router: Router): void {
     const next = SEND_MODIFIERS[(SEND_MODIFIERS.indexOf(await loadModifier()) + 1) % SEND_MODIFIERS.length]!
     await saveModifier(next)
     sendOnEnterBus.emit({ isEnabled: next === 'none', modifier: next, originId: 'keyboard-shortcut', originatorOnly: false })
+    tell(t('labelled', { label: t('composer.sendWith'), value: t(`message.sendModifier.${next}`) }))
   })
 }
