@@ -91,6 +91,15 @@ describe('drafts', () => {
     expect(Object.keys(localStorage)).toEqual(['draft:prompt:other'])
   })
 
+  it('stay however many there are', async () => {
+    vi.stubGlobal('localStorage', smallStorage(5_000_000))
+    const { useDraft } = await openPage()
+    for (let index = 0; index < 300; index++)
+      useDraft(() => `edit:${index}`).value = 'word'
+    leavePage()
+    expect((await openPage()).useDraft(() => 'edit:0').value).toBe('word')
+  })
+
   it('give up the oldest when the storage is full', async () => {
     vi.useFakeTimers()
     const { useDraft } = await openPage()

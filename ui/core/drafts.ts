@@ -10,8 +10,9 @@ import { useAppToast } from '#ui/core/toast.ts'
 
 const PREFIX = 'draft:'
 const WRITE_DELAY = 300
-const MAX_DRAFTS = 200
-/** The browser's storage holds some five million characters; one draft must not push out all others. */
+/** The browser's storage holds some five million characters, and the page's settings need some of them. */
+const MAX_TOTAL = 4_000_000
+/** One draft must not push out all others. */
 const MAX_LENGTH = 1_000_000
 
 const storedDraft = z.object({ text: z.string(), changedAt: z.number() })
@@ -88,7 +89,7 @@ function prepare(): void {
   if (isReady)
     return
   isReady = true
-  forgetOldDrafts();
+  makeRoom();
   (['split', 'message', 'project', 'persona', 'crew', 'userPersona', 'splitPreset', 'skill', 'prompt', 'turnstile', 'knowledgeStack'] as const).forEach(kind => onDeleted(kind, forgetDraftsOf))
   effectScope(true).run(() => useEventListener(window, 'pagehide', writeDrafts))
 }
@@ -121,28 +122,33 @@ function tellUnkept(key: string): void {
 
 /** Answers whether there was room. */
 function store(name: string, value: string): boolean {
-  if (value.length > MAX_LENGTH)
-    return false
-  for (let kept = MAX_DRAFTS; ; kept = Math.floor(kept / 2)) {
+  function fits(): boolean {
     try {
       localStorage.setItem(name, value)
       return true
     }
-    catch (error) {
-      if (kept === 0) {
-        logWarn('A draft could not be kept', error)
-        return false
-      }
-      forgetOldDrafts(Math.floor(kept / 2))
+    catch {
+      return false
     }
   }
+  return value.length <= MAX_LENGTH && (fits() || makeRoom(fits))
 }
 
-/** Only their number counts: a clock that jumps must not cost anybody a text. */
-function forgetOldDrafts(kept = MAX_DRAFTS): void {
-  const names = Object.keys(localStorage).filter(name => name.startsWith(PREFIX))
-  const newestFirst = names.map(name => ({ name, changedAt: readStored(name)?.changedAt ?? 0 })).sort((a, b) => b.changedAt - a.changedAt)
-  newestFirst.slice(kept).forEach(({ name }) => localStorage.removeItem(name))
+/** Gives up the oldest, one at a time, until what is new fits and all together leave room for others. */
+function makeRoom(fits = () => true): boolean {
+  const stored = Object.keys(localStorage).filter(name => name.startsWith(PREFIX)).map(name => ({ name, length: localStorage.getItem(name)!.length }))
+  let total = stored.reduce((sum, { length }) => sum + length, 0)
+  if (total <= MAX_TOTAL && fits())
+    return true
+  // Only their order counts: a clock that jumps must not cost anybody a text.
+  const changedAt = Object.fromEntries(stored.map(({ name }) => [name, readStored(name)?.changedAt ?? 0]))
+  for (const { name, length } of stored.sort((a, b) => changedAt[a.name]! - changedAt[b.name]!)) {
+    localStorage.removeItem(name)
+    total -= length
+    if (total <= MAX_TOTAL && fits())
+      return true
+  }
+  return false
 }
 
 /** When all data are cleared, what was not saved yet goes with them. */
