@@ -1,12 +1,22 @@
+import { createGlobalState, useNow } from '@vueuse/core'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatAge } from '#ui/core/i18n/languageFormats.ts'
 
+const DAY_MS = 86_400_000
+
+/** All ages on the page go on together. */
+const useClock = createGlobalState(() => useNow({ interval: 60_000 }))
+
+const midnightOf = (date: Date) => new Date(date).setHours(0, 0, 0, 0)
+
 /** "3 minutes ago", "yesterday", "2 weeks ago" in the program's language; a date to come reads "just now". */
 export function formatRelativeTime(date: Date): string {
-  const seconds = Math.floor((Date.now() - date.getTime()) / 1000)
+  const now = useClock().value
+  const seconds = Math.floor((now.getTime() - date.getTime()) / 1000)
   const minutes = Math.floor(seconds / 60)
   const hours = Math.floor(minutes / 60)
-  const days = Math.floor(hours / 24)
+  // One with summer time has 23 or 25 hours.
+  const days = Math.round((midnightOf(now) - midnightOf(date)) / DAY_MS)
   if (seconds < 60)
     return t('kit.justNow')
   if (minutes < 60)
