@@ -1,5 +1,7 @@
 import { ACTIVE_PAGE_CHANNELS, APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channels/shell.ts'
 import { enterInBrowser, giveWayInBrowser } from './browserPage.ts'
+import { t } from './i18n/i18n.ts'
+import { useAppToast } from './toast.ts'
 import { useAppRefresh } from './useAppRefresh.ts'
 
 /** "elsewhere": another page is in use. "refused": the program was started anew and asks for another key. */
@@ -20,6 +22,12 @@ export async function enterProgram({ takesOver }: { takesOver: boolean }): Promi
   }
 }
 
+/** The browser may ask about unsaved work. Whoever stays for it learns why the page is dead, and can copy the text. */
+function giveWay(): void {
+  useAppToast().add({ severity: 'warn', summary: t('connection.elsewhere') })
+  location.reload()
+}
+
 /** Begins anew when another page has taken over, and when the program comes back from a restart. */
 export function listenForSuccessors(): void {
   const { desktopApi } = globalThis
@@ -27,12 +35,14 @@ export function listenForSuccessors(): void {
     return giveWayInBrowser()
   let hasRested = false
   desktopApi.on(APP_LIFECYCLE_IPC_CHANNELS.BEFORE_QUIT, () => { hasRested = true })
-  desktopApi.on(ACTIVE_PAGE_CHANNELS.LOST, () => location.reload())
+  desktopApi.on(ACTIVE_PAGE_CHANNELS.LOST, giveWay)
   desktopApi.on('desktopConnectionChanged', async (_, { isOpen }) => {
-    const isActive = isOpen && await enterProgram({ takesOver: false }) === 'active'
+    const admission = isOpen && await enterProgram({ takesOver: false })
     if (isOpen && hasRested)
       useAppRefresh().refresh()
-    else if (isOpen && !isActive)
+    else if (admission === 'elsewhere')
+      giveWay()
+    else if (admission === 'refused')
       location.reload()
   })
 }

@@ -11,7 +11,10 @@ const REST_LIMIT_MS = 6000
 /** The browser must not offer to stay: both pages would write then. */
 const leave = () => useAppRefresh().refresh()
 
-/** Answers whether this page got the lock. It keeps it until it closes or another one takes it away. */
+/**
+ * Answers whether this page got the lock. It keeps it until it closes or another one takes it away.
+ * Where the browser may store nothing it refuses the lock, too, and no other page can write.
+ */
 function holdLock(options: LockOptions): Promise<boolean> {
   return new Promise((resolve) => {
     let isHeld = false
@@ -19,7 +22,7 @@ function holdLock(options: LockOptions): Promise<boolean> {
       isHeld = true
       resolve(true)
       return new Promise(() => {})
-    }).catch(() => isHeld ? leave() : resolve(false))
+    }).catch((error: Error) => isHeld ? leave() : resolve(error.name === 'SecurityError'))
   })
 }
 
