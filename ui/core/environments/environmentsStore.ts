@@ -137,6 +137,6 @@ export const useEnvironmentsStore = defineStore('environmentsStore', () => {
     restoreEnvironmentsFromFile,
     deleteEnvironments,
     getCombinedEnvVars,
-    substituteEnvVars: <T extends string | null | undefined>(text: T) => substitute(text, text ? getCombinedEnvVars() : []),
+    substituteEnvVars: <T extends string | null | undefined>(text: T) => substitute(text, text?.includes('{VORN_') ? getCombinedEnvVars() : []),
   }
 })
