@@ -71,6 +71,18 @@ async function makeForm(): Promise<Uint8Array> {
   return document.save()
 }
 
+/** Amounts stand at the right of their columns. */
+async function makeStatement(): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const font = await document.embedFont(StandardFonts.Courier)
+  const page = document.addPage()
+  for (const [row, cells] of [['', 'Debit', 'Credit', 'Balance'], ['Transfer', '', '50,00', '4.616,80'], ['Rent', '900,00', '', '3.716,80']].entries()) {
+    for (const [column, text] of cells.entries())
+      page.drawText(text, { x: 50 + column * 100 + (column ? 60 - font.widthOfTextAtSize(text, 10) : 0), y: 700 - 20 * row, font, size: 10 })
+  }
+  return document.save()
+}
+
 /** As viewers of PDFs do it, by a note of its own kind. */
 async function makeTypedOn(): Promise<Uint8Array> {
   const document = await PDFDocument.create()
@@ -245,7 +257,8 @@ describe('files become text', () => {
     ['tables in each other', () => openDocument('text', `${'<table:table><table:table-row><table:table-cell>'.repeat(40)}<text:p>Grey</text:p>${'</table:table-cell></table:table-row></table:table>'.repeat(40)}`), 'a.odt', /^Grey$/],
     ['an OpenDocument text with changes, remarks and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
     ['OpenDocument slides with what their speaker wants to say', () => openDocument('presentation', speakerNotes), 'a.odp', /^---\nSlide 1\nSeeds\nNotes:\nPass some round\n+---\nSlide 2\nNuts$/],
-    ['a form that was filled in', makeForm, 'a.pdf', /^Item Colour Price\nCage\t\t99\nPerch\tred\t5\nLopez\n\(Last name\)\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\n☐ Cat ☒ Dog ☐ None\nSmoker ☐ ☒$/],
+    ['a table of a PDF with empty cells', makeStatement, 'a.pdf', /^ {22}Debit {10}Credit {10}Balance\nTransfer {30}50,00 {9}4\.616,80\nRent {17}900,00 {25}3\.716,80$/],
+    ['a form that was filled in', makeForm, 'a.pdf', /^Item {22}Colour {19}Price\nCage\t\t99\nPerch\tred\t5\nLopez\n\(Last name\)\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\n☐ Cat {18}☒ Dog {14}☐ None\nSmoker ☐ ☒$/],
     ['a PDF with broken words, on which somebody has typed', makeTypedOn, 'a.pdf', /^Name of the landlord: Ann Smith\nHyperkaliaemie, the pros-\nand cons, see https:\/\/a\.org\/vaca-\ntion$/],
     ['a PDF behind a blank line', async () => Buffer.concat([Buffer.from('\r\n'), await makePdf(1)]), 'a.pdf', /^Page 1/],
     ['rich text of Word', () => Buffer.from(wordRtf, 'latin1'), 'a.rtf', /^Größe “groß” – 日本, x\u00B2\nGrey\t\t12 seeds\nGreen\t\t3\nEnd note$/],

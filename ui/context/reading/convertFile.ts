@@ -71,7 +71,8 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
       unreadable.push(piece)
     room -= content.length
   }
-  let text = kept.join('').trim()
+  // The first line of a table may begin with an empty cell.
+  let text = kept.join('').replace(/^(?:\s*\n|\uFEFF)/, '').trimEnd()
   if (text && emptyPages.length > 0)
     text += `\n\n[These pages have no text that can be read, they may be scans: ${namePages(emptyPages)}]`
   if (unreadable.length > 0)

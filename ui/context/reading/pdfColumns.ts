@@ -1,0 +1,66 @@
+import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+
+/** In letters. A narrower gap lies between words. */
+const SMALLEST_GAP = 3
+const WIDEST_GAP = 200
+/** In letters, some ten lines: so far up goes only a text at the top of the next column of an article. */
+const NEXT_COLUMN = 20
+
+type Line = readonly TextItem[]
+
+const leftOf = ({ transform }: TextItem): number => transform[4]
+const heightOf = ({ transform }: TextItem): number => transform[5]
+
+/** How wide a letter usually is. */
+function usualLetterOf(texts: readonly TextItem[]): number {
+  const widths = texts.filter(({ str }) => str.trim()).map(({ width, str }) => width / str.length).sort((a, b) => a - b)
+  return widths[Math.floor(widths.length / 2)] ?? 0
+}
+
+/** The lines of a page, by the columns in which they are set. */
+function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
+  const columns: TextItem[][][] = []
+  texts.forEach((text, index) => {
+    const before = texts[index - 1]
+    if (!before || (before.hasEOL && heightOf(text) > heightOf(before) + NEXT_COLUMN * letter))
+      columns.push([[]])
+    else if (before.hasEOL)
+      columns.at(-1)!.push([])
+    columns.at(-1)!.at(-1)!.push(text)
+  })
+  return columns
+}
+
+/** Where the lines of a column begin. A page number may stand further left. */
+function edgeOf(lines: readonly Line[]): number {
+  const lefts = lines.flatMap(line => line.find(({ str }) => str.trim()) ?? []).map(leftOf).sort((a, b) => a - b)
+  return lefts[Math.floor(lefts.length / 20)] ?? 0
+}
+
+/** The reader has one blank for a gap of any width. */
+function widenGaps(line: Line, edge: number, letter: number): string[] {
+  const isWide = (text: TextItem, next: TextItem | undefined) =>
+    text.str === ' ' && text.transform[1] === 0 && next !== undefined && heightOf(next) === heightOf(text) && leftOf(next) - leftOf(text) > SMALLEST_GAP * letter
+  const widths = line.map((text, index) => isWide(text, line[index + 1]))
+  if (!widths.includes(true))
+    return line.map(({ str }) => str)
+  let length = 0
+  return line.map((text, index) => {
+    const blanksBefore = (next: TextItem) => Math.min(WIDEST_GAP, Math.round((leftOf(next) - edge) / letter) - length)
+    const indent = index === 0 ? blanksBefore(text) : 0
+    const str = widths[index] ? ' '.repeat(Math.max(SMALLEST_GAP, blanksBefore(line[index + 1]!))) : (indent > SMALLEST_GAP ? ' '.repeat(indent) : '') + text.str
+    length += str.length
+    return str
+  })
+}
+
+/** The texts of a page with such gaps that what lies behind an empty cell of a table stays below its heading. A line without gaps begins at the edge, wherever it stands. */
+export function keepColumns(texts: readonly TextItem[]): string[] {
+  const letter = usualLetterOf(texts)
+  if (letter === 0)
+    return texts.map(({ str }) => str)
+  return columnsOf(texts, letter).flatMap((lines) => {
+    const edge = edgeOf(lines)
+    return lines.flatMap(line => widenGaps(line, edge, letter))
+  })
+}
