@@ -24,6 +24,8 @@ export const toStoredTemplate = <T extends SplitPresetTemplate>(template: T): T 
 /** A split of the open conversation, such that a new one can begin in the same way. */
 export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps, ...split }: ChatSplit): IdentifiedTemplate {
   const queue = useSplitTurnstileQueue(id)
+  // Each file is deselected once it has gone out.
+  const attachments = split.attachments?.some(({ isSelected }) => isSelected) ? split.attachments : split.attachments?.map(attachment => ({ ...attachment, isSelected: true }))
   const chosenExtras = CHOSEN_EXTRAS.flatMap(key => extras?.[key] ? [[key, extras[key]]] : [])
   return copyRecord(toStoredTemplate({
     id: generateId(),
@@ -31,7 +33,7 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
     modelInfo,
     // A new one has that of its project, which its row gets with the first prompt.
     systemPrompt: systemPrompt ?? useChatSplitOptions(id).currentSystemPrompt,
-    ...Object.fromEntries(SPLIT_CHOICES.map(choice => [templateField(choice), split[choice]])),
+    ...Object.fromEntries(SPLIT_CHOICES.map(choice => [templateField(choice), { ...split, attachments }[choice]])),
     isUserNobody: (!split.userPersonaInfo && useUserPersonasStore().defaultUserPersonaId !== null) || undefined,
     extras: chosenExtras.length > 0 ? Object.fromEntries(chosenExtras) : undefined,
     splitSize: renderingProps.size,
