@@ -65,6 +65,14 @@ function forgetDraftsOf(ids: readonly string[]): void {
   Object.keys(localStorage).filter(name => name.startsWith(ownPrefix) && isOfDeleted(name)).forEach(name => localStorage.removeItem(name))
 }
 
+/** For rows that go along with others and are not told of: asks which of them still exist. Without an answer all stay. */
+export async function forgetDraftsOfMissing(kind: string, findExisting: (ids: string[]) => Promise<string[]>): Promise<void> {
+  writeDrafts()
+  const ids = Object.keys(localStorage).filter(name => name.startsWith(`${ownPrefix}${kind}:`)).map(name => name.split(':').at(-1)!)
+  const existing = ids.length > 0 ? await findExisting(ids) : []
+  forgetDraftsOf(ids.filter(id => !existing.includes(id)))
+}
+
 /** For rows that move into another workspace and get new ids there. A draft's key ends with the id of its row. */
 export function takeDraftsAlong(workspaceId: string, newIds: ReadonlyMap<string, string>): void {
   writeDrafts()

@@ -1,9 +1,10 @@
-import { eq, sql } from 'drizzle-orm'
+import { eq, inArray, sql } from 'drizzle-orm'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { forgetDraftsOfMissing } from '#ui/core/drafts.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextMessages as messages, schemaSettings } from '#ui/data/schema/schema.ts'
 import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 
 const DAY = 24 * 60 * 60 * 1000
@@ -25,10 +26,19 @@ async function forgetDeletedWords(): Promise<void> {
 
 const noteDeletion = () => getWorkspaceDb().insert(schemaSettings).values({ key: KEY, value: new Date().toISOString() }).onConflictDoNothing()
 
+/** What was typed into messages that went with their chat. */
+function forgetEdits() {
+  return forgetDraftsOfMissing('edit', async (ids) => {
+    const found = await getWorkspaceDb().select({ id: messages.id }).from(messages).where(inArray(messages.id, ids))
+    return found.map(({ id }) => id)
+  })
+}
+
 /** Once per page. Merging writes the whole index anew, so deletions only leave a note. */
 export function followDeletedWords(): void {
   for (const kind of ['conversation', 'split', 'message'] as const)
     onDeleted(kind, noteDeletion)
+  onDeleted('split', forgetEdits)
 }
 
 /** Forgets them when the first is a day old. */
