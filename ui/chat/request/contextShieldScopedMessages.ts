@@ -1,7 +1,8 @@
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMessage } from 'ai'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
-import type { ExtraContext, FewShotPrompt } from './requestContext.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { ExtraContext } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { additions, answerOf } from '#ui/core/room.ts'
@@ -17,28 +18,33 @@ interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewCont
   /** System texts that the collectors gathered, and pictures that go before what was said. */
   messages?: ModelMessage[]
   contextMessageWindowCount?: number
+  /** The latest prompt brings the pictures of the reply before it, so that a model that draws can change them. */
+  showsDrawings?: boolean
   signal?: AbortSignal
 }
 
+const filesOf = ({ attachments }: MessageNode): AttachmentReference[] => attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+
 async function userMessage(
   node: MessageNode,
+  { attachments, drawings }: { attachments: AttachmentReference[], drawings: AttachmentReference[] },
   reply: MessageNode | undefined,
   once: (id: string | null | undefined) => string | undefined,
   { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed }: LineageMessages & { onlyScrubbed?: boolean },
 ): Promise<UserModelMessage | undefined> {
-  const attachments = node.attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
-  // All else the model reads by tools in this mode.
-  const onlyPictures = attachmentsContext?.mode === 'dynamic'
   const attachmentsPath = attachmentsContext?.attachmentsPath
-  const [attached, ...texts] = await Promise.all([
-    attachments.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(attachments, attachmentsPath, signal, { onlyPictures }) : undefined,
+  const readFiles = (files: AttachmentReference[], onlyPictures: boolean) => files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures }) : undefined
+  const [attached, drawn, ...texts] = await Promise.all([
+    // All else the model reads by tools in this mode.
+    readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
+    readFiles(drawings, true),
     // Another reply to the same prompt may have searched anew since.
     makeRTDSourcesPayload(once(reply?.rtdId ?? node.rtdId), { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, citedSources: reply?.extras?.sources }),
     makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
   const text = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)].filter(part => part?.trim()).join('\n\n')
-  const images = attached?.imageParts ?? []
+  const images = [...drawn?.imageParts ?? [], ...attached?.imageParts ?? []]
   if (images.length > 0)
     return { role: USER_ROLE, content: [...images, { type: 'text', text }] }
   return text ? { role: USER_ROLE, content: text } : undefined
@@ -67,8 +73,8 @@ function assistantMessages(node: MessageNode): ModelMessage[] {
   })
 }
 
-function fewShotMessages(prompts: FewShotPrompt[] = []): ModelMessage[] {
-  return prompts.filter(({ text }) => text.trim()).map(({ type, text }) => ({ role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE, content: text }))
+function fewShotMessages({ personaFewShotPrompts = [], combinedEnvVars = [] }: LineageMessages): ModelMessage[] {
+  return personaFewShotPrompts.filter(({ text }) => text.trim()).map(({ type, text }) => ({ role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE, content: substituteEnvVars(text, combinedEnvVars) }))
 }
 
 /** Turns a lineage into what the model is sent: one system message at most, then the conversation from the last context shield on. */
@@ -97,18 +103,28 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   // What was found before may hold personal data that no model is to get now.
   const chosenStacks = request.knowledgeStacksContext?.knowledgeStacksInfo
   const onlyScrubbed = chosenStacks ? (await answerOf('findStackSettings')?.(chosenStacks))?.enablePiiScrubbing : false
+  const latest = scoped.findLastIndex(({ role }) => role === USER_ROLE)
+  /** A crew's prompt to one of its members has the files of the question, which mostly goes along by itself. */
+  function filesFor(node: MessageNode, index: number) {
+    const others = node.extras?.hiddenFromCrewContext ? scoped.filter(other => other !== node && other.role === USER_ROLE).flatMap(filesOf) : []
+    const before = scoped[index - 1]
+    return {
+      attachments: filesOf(node).filter(({ id }) => !others.some(other => other.id === id)),
+      drawings: request.showsDrawings && index === latest && before?.role === ASSISTANT_ROLE ? filesOf(before) : [],
+    }
+  }
   const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
     if (node.role === ASSISTANT_ROLE)
       return assistantMessages(node)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
-    const message = await userMessage(node, next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed })
+    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed })
     return message ? [message] : []
   }))
   return {
     messages: [
       ...system ? [{ role: 'system', content: system } satisfies ModelMessage] : [],
-      ...areExamplesShown ? [] : fewShotMessages(personaFewShotPrompts),
+      ...areExamplesShown ? [] : fewShotMessages(request),
       ...messages.filter(({ role }) => role === USER_ROLE),
       ...conversation.flat(),
     ],

@@ -1,5 +1,5 @@
 import type { ModelMessage, UserModelMessage } from 'ai'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 
 const partsOf = ({ content }: UserModelMessage) => typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
 
@@ -8,16 +8,21 @@ function join(first: UserModelMessage, second: UserModelMessage): UserModelMessa
   return { ...second, content: isText ? `${first.content as string}\n\n${second.content as string}` : [...partsOf(first), ...partsOf(second)] }
 }
 
+/** Stands before a reply that comes first, as after a context shield. */
+const OPENING: UserModelMessage = { role: USER_ROLE, content: '[The conversation goes on with your message.]' }
+
 /** Many servers refuse anything else: the user speaks first, and never twice in a row, as after a reply that failed. */
 export function inTurns(messages: readonly ModelMessage[]): ModelMessage[] {
-  const firstQuestion = messages.findIndex(({ role }) => role === USER_ROLE)
   const ordered: ModelMessage[] = []
-  for (const [index, message] of messages.entries()) {
+  for (const message of messages) {
     const previous = ordered.at(-1)
-    if (message.role === USER_ROLE && previous?.role === USER_ROLE)
+    if (message.role === USER_ROLE && previous?.role === USER_ROLE) {
       ordered.splice(-1, 1, join(previous, message))
-    else if (message.role === 'system' || index >= firstQuestion)
-      ordered.push(message)
+      continue
+    }
+    if (message.role === ASSISTANT_ROLE && (!previous || previous.role === 'system'))
+      ordered.push(OPENING)
+    ordered.push(message)
   }
   return ordered
 }

@@ -1,6 +1,17 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MiddlewareContext } from './requestContext.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { logDebug } from '#ui/core/log/log.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { contextShieldScopedMessages } from './contextShieldScopedMessages.ts'
+
+export const withStickyPrompt = (sticky: string, prompt: string): string => `<StickyPrompt>${sticky}</StickyPrompt>\n\n${prompt}`
+
+/** A prompt that was sent with a pinned one is answered without what was said before. */
+function isAskedWithStickyPrompt(lineage: readonly MessageNode[]): boolean {
+  const asked = lineage.findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+  return getMessageContentText(asked?.content).startsWith('<StickyPrompt>')
+}
 
 const toCount = (count: number | undefined) => count !== undefined && Number.isFinite(count) && count >= 1 ? Math.floor(count) : undefined
 
@@ -12,13 +23,14 @@ export function effectiveMessageLimit(requested: number | undefined, model: numb
 
 export async function middlewareStreamingMessagesCollector(context: MiddlewareContext): Promise<MiddlewareContext> {
   const { extraContext, lineageMessageNodes, messages: collected } = context
-  const { contextMessageWindowCount: requested, modelContextMessageWindowCount: model } = extraContext
+  const { contextMessageWindowCount: requested = isAskedWithStickyPrompt(lineageMessageNodes) ? 1 : undefined, modelContextMessageWindowCount: model } = extraContext
   const limit = effectiveMessageLimit(requested, model)
   if (limit === undefined)
     logDebug('middlewareStreamingMessagesCollector: context message limit inactive', { requested, model })
   else
     logDebug('middlewareStreamingMessagesCollector: resolved context message limit', { requested, model, effective: limit })
-  const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({ ...extraContext, lineageMessageNodes, messages: collected, contextMessageWindowCount: limit, signal: context.signal })
+  const showsDrawings = extraContext.splitLanguageModelInfoMetadata?.languageModel?.metadata?.purpose?.image
+  const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({ ...extraContext, lineageMessageNodes, messages: collected, contextMessageWindowCount: limit, showsDrawings, signal: context.signal })
   return {
     ...context,
     messages,

@@ -1,7 +1,9 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { MiddlewareContext } from './requestContext.ts'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { effectiveMessageLimit } from './messagesCollector.ts'
 import { runRequestMiddlewares } from './runRequestMiddlewares.ts'
 import { truncateConversation } from './truncateConversation.ts'
@@ -66,11 +68,11 @@ describe('what a model is sent', () => {
     expect(await send([node('user', 'Hi'), question, reply, node('user', 'Next')])).toEqual([{ role: 'user', content: 'Hi\n\nNext' }])
   })
 
-  it('begins with the user, and holds a persona to what was said before a context shield', async () => {
+  it('begins with the user, keeps a reply that comes first, and holds a persona to what was said before a context shield', async () => {
     const shielded = node('assistant', 'Old', { contextShieldInfo: { isEnabled: true, contextSummary: 'They spoke of birds.' } })
     const [system, ...rest] = await send([node('user', 'Hi'), shielded, node('assistant', 'Added'), node('user', 'Go on')], { promptContext: { systemPrompt: { text: 'You are Ada.', mode: 'replace' } } })
     expect(system!.content).toMatch(/^You are Ada\.[\s\S]+They spoke of birds\.$/)
-    expect(rest).toEqual([{ role: 'user', content: 'Go on' }])
+    expect(rest).toEqual([{ role: 'user', content: expect.stringContaining('goes on') }, { role: 'assistant', content: [{ type: 'text', text: 'Added' }] }, { role: 'user', content: 'Go on' }])
   })
 
   it('tells of the projects above the conversation when the project says so', async () => {
@@ -86,6 +88,21 @@ describe('what a model is sent', () => {
     expect(await send(lineage, { contextMessageWindowCount: 1 })).toEqual([{ role: 'user', content: 'e' }])
     // A reply that goes on is nothing without its question.
     expect(await send(lineage.slice(0, 4), { contextMessageWindowCount: 1 })).toMatchObject([{ content: 'c' }, { role: 'assistant' }])
+  })
+
+  it('has each file once, also for a crew, and what was drawn last for a model that draws', async () => {
+    const closeRoom = openRoomForTest({ answers: { buildAttachmentPromptParts: async (files, path, signal, options) => ({ [options?.onlyPictures ? 'imageParts' : 'filePart']: options?.onlyPictures ? files.map(({ id }) => ({ type: 'image', image: id })) : files.map(({ id }) => id).join() }) } })
+    const files = (...ids: string[]) => ({ attachments: ids.map(id => ({ id, isSelected: true })) })
+    const question = node('user', 'Bob?', { ...files('plan'), extras: { hiddenFromCrewContext: true } })
+    const asked = (lineage: MessageNode[], context = {}) => send(lineage, { attachmentsContext: { attachmentsPath: '/files' }, ...context })
+    expect(await asked([node('user', 'All?', files('plan')), node('assistant', 'Ada'), question])).toMatchObject([{ content: 'plan\n\nAll?' }, {}, { content: 'Bob?' }])
+    expect(await asked([question])).toMatchObject([{ content: 'plan\n\nBob?' }])
+
+    const drawn = [node('user', 'A cat'), node('assistant', 'Here', files('cat')), node('user', 'With a hat')]
+    const painter = { splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { image: true } } } as RegistryModel, modelInfo: null } }
+    expect((await asked(drawn, painter)).at(-1)).toEqual({ role: 'user', content: [{ type: 'image', image: 'cat' }, { type: 'text', text: 'With a hat' }] })
+    expect((await asked(drawn)).at(-1)).toEqual({ role: 'user', content: 'With a hat' })
+    closeRoom()
   })
 
   it('has no system message for models that refuse one', async () => {

@@ -3,6 +3,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
 import type { SendRequest } from './useSplitReplies.ts'
 import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
+import { withStickyPrompt } from '#ui/chat/request/messagesCollector.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { completeModelInfo } from '#ui/chat/split/callSettings.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
@@ -112,12 +113,11 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const userPersona = await answerOf('findUserPersona')?.(splitId, extras.userPersonaContext)
 
   return Result.ok({
-    prompt: stickyText && prompt !== undefined ? `<StickyPrompt>${stickyText}</StickyPrompt>\n\n${prompt}` : prompt ?? '',
+    prompt: stickyText && prompt !== undefined ? withStickyPrompt(stickyText, prompt) : prompt ?? '',
     model,
     modelInfo: copyRecord(modelInfo),
     extras: {
       ...extras,
-      ...stickyText && { contextMessageWindowCount: extras.contextMessageWindowCount ?? 1 },
       projectContext,
       rtdContext: {
         rtdInfo,

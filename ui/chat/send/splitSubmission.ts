@@ -41,7 +41,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
         await personas.sendMessageToAssistant({ generatorContext: collected.value })
         return
       }
-      const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
+      const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, prompt: text, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
       if (added.isErr)
         split.fail(added.error)
     }

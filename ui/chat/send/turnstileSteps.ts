@@ -152,7 +152,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       throw request.error
     }
     if (snapshot.sendAsRole === 'assistant') {
-      const added = await split.replies.addMessageWithoutStreaming({ ...request.value, extras: { ...request.value.extras, sentAsAssistant: true } }, 'assistant')
+      const added = await split.replies.addMessageWithoutStreaming({ ...request.value, prompt: snapshot.prompt, extras: { ...request.value.extras, sentAsAssistant: true } }, 'assistant')
       if (added.isErr) {
         logError('Failed to add assistant message without streaming', added.error)
         throw added.error
