@@ -27,6 +27,7 @@ import { additions } from './core/room.ts'
 import { routesOf } from './core/routes.ts'
 import { useSettingsStore } from './core/settings/settingsStore.ts'
 import { runStartUpTasks } from './core/startUp.ts'
+import { forgetReplacedTexts } from './core/typeInto.ts'
 import { listenForReplacedDatabases } from './data/database/replacedDatabases.ts'
 import { openMasterDatabase } from './data/database/workspaceDb.ts'
 import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
@@ -92,6 +93,7 @@ async function start(): Promise<void> {
   app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
   keepFocus()
+  forgetReplacedTexts()
 
   // Begun earlier, they would hold up what the first page has yet to load.
   await router.isReady().catch(() => {})

@@ -55,3 +55,29 @@ it('writes a prompt, tries it on several models at once and keeps the blind verd
   await expect.poll(() => page.getByRole('row', { name: 'm-ok' }).textContent()).toMatch(/1\s*0\s*0\s*100%/)
   expect(pageErrors).toEqual([])
 })
+
+it('undoes what was written in one built-in prompt, and nothing of it in the next', async () => {
+  const { page } = await openWorkspace(() => {}, { path: '/prompt-studio/default-prompts' })
+  const text = page.getByRole('textbox', { name: 'Prompt', exact: true })
+  const open = async (name: string) => {
+    await page.getByRole('button', { name }).click()
+    await page.getByRole('heading', { name }).waitFor()
+    return text.inputValue()
+  }
+  const undo = () => text.press('Control+z')
+
+  const first = await open('Conversation title')
+  await text.press('Control+a')
+  await page.keyboard.type('My own words')
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  await page.getByText('Prompt saved').first().waitFor()
+  const second = await open('Icon finder')
+  await undo()
+  expect(await text.inputValue()).toBe(second)
+
+  await open('Conversation title')
+  await page.getByRole('button', { name: 'Reset to Default' }).click()
+  await expect.poll(() => text.inputValue()).toBe(first)
+  await undo()
+  expect(await text.inputValue()).toBe('My own words')
+})

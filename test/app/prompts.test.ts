@@ -80,6 +80,9 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await pick('Compare Sources')
   await fillIn('Who is right?')
   await expect.poll(() => composer.inputValue()).toMatch(/^before Compare the attached sources on this question: Who is right\?[\s\S]*after$/)
+  await keyboard.press('Control+z')
+  await keyboard.press('Control+z')
+  expect(await composer.inputValue()).toBe('before after')
 
   // The editor of the system prompt stays open while the picker has the focus.
   await page.getByText('No system prompt').or(page.getByText('Click to add System Prompt')).first().click()

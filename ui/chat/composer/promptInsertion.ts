@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
+import { typeInto } from '#ui/core/typeInto.ts'
 import { formsOf } from './useTypedSign.ts'
 
 /** What a text field needs of a prompt from the library. */
@@ -48,7 +49,8 @@ export function useActivePrompt(fieldId: string) {
         removeShortcut: insertion.value?.triggeredByShortcut,
       })
       activePrompt.value = insertion.value = undefined
-      // The caller assigns the text only now, and drawing it moves the caret to its end.
+      typeInto(findField(fieldId) ?? null, text)
+      // Where it could not be typed, the caller assigns it only now, and drawing it moves the caret to its end.
       void nextTick().then(() => nextTick()).then(() => {
         findField(fieldId)?.focus()
         findField(fieldId)?.setSelectionRange(caretPosition, caretPosition)

@@ -2,8 +2,11 @@ import type { MenuRole, MenuTemplate, MenuItem as TemplateItem } from '#shared/c
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
+import { forgetReplacedText, typeAtCaret } from '#ui/core/typeInto.ts'
 
-const insertText = (text: string) => text !== '' && document.execCommand('insertText', false, text)
+const insertText = (text: string) => text !== '' && typeAtCaret(text)
+/** The browser asks nobody before a command that it gets from here. */
+const stepThroughHistory = (command: 'undo' | 'redo') => forgetReplacedText(document.activeElement) || document.execCommand(command)
 
 /** Reads out what is marked. */
 function startSpeaking(): void {
@@ -32,8 +35,8 @@ export type MenuAction = Extract<TemplateItem, { kind: 'role' | 'command' }>
 
 /** What the page does itself, on the field that has the keyboard. */
 export const editingRoles: { [Role in MenuRole]?: () => unknown } = {
-  undo: () => document.execCommand('undo'),
-  redo: () => document.execCommand('redo'),
+  undo: () => stepThroughHistory('undo'),
+  redo: () => stepThroughHistory('redo'),
   cut: () => document.execCommand('cut'),
   copy: () => document.execCommand('copy'),
   paste,

@@ -48,6 +48,7 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
   return {
     prompts,
     selected,
+    storedText,
     editedText,
     isSaving,
     hasUnsavedChanges: computed(() => selected.value !== undefined && editedText.value !== storedText.value),
