@@ -68,7 +68,7 @@ async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, pr
   logInfo(`Generating title for conversation using ${modelInfo.id}`)
   const excerpts = messages.filter(({ role, text }) => role !== 'system' && role !== 'tool' && text.trim()).map(({ text }) => text.slice(0, LONGEST_EXCERPT))
   const { streamOneOffMessage } = useOneOffMessageStreaming({ conversationId, chatSplitId })
-  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content: await buildTitleGenerationPrompt(excerpts.join('\n\n')) }], modelInfo, abortSignal })
+  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content: await buildTitleGenerationPrompt(excerpts.join('\n\n')) }], modelInfo, abortSignal, takesPart: true })
   if (abortSignal.aborted)
     return false
   if (answer.isErr) {

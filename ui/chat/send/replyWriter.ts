@@ -18,6 +18,7 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
 import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
+import { endReasonOf } from '#ui/models/call/replyEnd.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
 import { storeForReply, storeReply } from './storeReply.ts'
@@ -60,21 +61,11 @@ export function toolCallRecords(parts: readonly MessagePart[], used: readonly Us
   })
 }
 
-/** Why a reply is not all that the model could have said, though nothing failed. */
-function endReasonOf(finishReason: string | undefined, parts: readonly MessagePart[]): MessageExtras['endReason'] {
-  if (finishReason === 'length' || finishReason === 'content-filter')
-    return finishReason
-  // Its answer would have come after the next call, but there is a limit to them.
-  if (finishReason === 'tool-calls' && parts.at(-1)?.type === 'tool-call')
-    return 'steps'
-  return finishReason !== 'aborted' && !parts.some(part => part.type !== 'reasoning' && (part.type !== 'text' || part.text.trim())) ? 'empty' : null
-}
-
 /** What a reply remembers of its end. */
 export function endingOf({ error, finishReason, files }: Pick<ReplyUpdate, 'error' | 'finishReason' | 'files'>, parts: readonly MessagePart[]): MessageExtras {
   if (error)
     return { isStreaming: false, status: 'error', errorMessage: error.message, endReason: (error as ModelCallError).isRefused ? 'refused' : null }
-  return { isStreaming: false, status: finishReason === 'aborted' ? 'aborted' : null, errorMessage: null, endReason: files?.length ? null : endReasonOf(finishReason, parts) }
+  return { isStreaming: false, status: finishReason === 'aborted' ? 'aborted' : null, errorMessage: null, endReason: endReasonOf({ finishReason, files }, parts) }
 }
 
 /** Grows a reply in the tree at once and in its row about once a second, and stores the outcome at the end. */

@@ -42,6 +42,7 @@ function askModel({ ask, signal }: Description, userMessage: string, userImageDa
     userImageDataUrls,
     temperature: 0.2,
     maxOutputTokens: 800,
+    takesPart: true,
     abortSignal: signal,
     timeoutMs: TIME_LIMIT_MS,
     timeoutErrorMessage: t('attachments.metadataProcessing.timedOut'),

@@ -50,17 +50,15 @@ export async function scrubTextsWithPiiModel(texts: string[], modelInfo: ModelIn
   async function scrub(piece: string): Promise<string> {
     if (!piece.trim())
       return piece
-    let isCut = false
     const scrubbed = await generateTextOnce({
       modelInfo: readingAll({ ...modelInfo, thinkingConfig: { thinkingEffort: 'no-thinking' } }),
       systemPrompt: PII_SCRUBBING_PROMPT,
       userMessage: piece,
       abortSignal,
       timeoutMs: TIMEOUT_MS,
-      onFinishReason: reason => isCut = reason === 'length',
     })
-    if (isCut || !scrubbed.trim())
-      throw new Error(`the model gave ${isCut ? 'only a part of a text' : 'no text'}`)
+    if (!scrubbed.trim())
+      throw new Error('the model gave no text')
     // Models drop the white space at the edges, which keeps the pieces apart.
     return `${/^\s*/.exec(piece)![0]}${scrubbed.trim()}${/\s*$/.exec(piece)![0]}`
   }

@@ -297,14 +297,24 @@ describe('an engine of this machine', () => {
 })
 
 describe('a one-off message', () => {
-  it('answers the text and hands back the context', async () => {
+  const request = { messages: [{ role: 'user' as const, content: 'Hi' }], modelInfo: { id: 'm-ok', providerId: 'record' } }
+
+  it('answers the text', async () => {
     await connect(startOpenAICompatible())
     const { streamOneOffMessage } = useOneOffMessageStreaming({})
     const chunks: string[] = []
-    const request = { messages: [{ role: 'user' as const, content: 'Hi' }], modelInfo: { id: 'm-ok', providerId: 'record' } }
-    const answer = await streamOneOffMessage({ ...request, ctx: 7, onChunk: delta => chunks.push(delta) })
-    expect(answer).toMatchObject({ isOk: true, value: { message: 'You said: Hi', ctx: 7 } })
+    expect(await streamOneOffMessage({ ...request, onChunk: delta => chunks.push(delta) })).toMatchObject({ isOk: true, value: { message: 'You said: Hi' } })
     expect(chunks.join('')).toBe('You said: Hi')
     expect(await streamOneOffMessage({ ...request, abortSignal: AbortSignal.abort() })).toMatchObject({ isErr: true })
+  })
+
+  it.each([
+    ['length', /token limit/],
+    ['content_filter', /withheld the rest/],
+  ])('takes no half answer for a whole one, unless it may (%s)', async (reason, message) => {
+    await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(`data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: { content: 'Half' }, finish_reason: reason }] })}\n\ndata: [DONE]\n\n`)))
+    const { streamOneOffMessage } = useOneOffMessageStreaming({})
+    expect(await streamOneOffMessage(request)).toMatchObject({ isErr: true, error: { message: expect.stringMatching(message) } })
+    expect(await streamOneOffMessage({ ...request, takesPart: true })).toMatchObject({ value: { message: 'Half' } })
   })
 })

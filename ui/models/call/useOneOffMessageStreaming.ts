@@ -4,37 +4,31 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
-import { useMessageStreaming } from './useMessageStreaming.ts'
+import { lastReportOf } from './lastReportOf.ts'
+import { textAtEnd } from './replyEnd.ts'
 
-interface OneOffMessageRequest<Ctx> {
+interface OneOffMessageRequest {
   messages: ModelMessage[]
   modelInfo: ModelInfo
   abortSignal?: AbortSignal
   /** The new piece and the whole text so far. */
   onChunk?: (delta: string, text: string) => void
-  /** Comes back with the answer. */
-  ctx?: Ctx
+  /** Half an answer is of use, too. */
+  takesPart?: boolean
 }
 
 /** Asks a model one thing outside the conversation; its usage is booked on the split. */
 export function useOneOffMessageStreaming({ chatSplitId, conversationId }: { chatSplitId?: string, conversationId?: string }) {
-  function streamOneOffMessage<Ctx = undefined>({ messages, modelInfo, abortSignal, onChunk, ctx }: OneOffMessageRequest<Ctx>): Promise<Result<{ message: string, shortened?: ShortenedPrompt, ctx: Ctx | undefined }>> {
+  function streamOneOffMessage({ messages, modelInfo, abortSignal, onChunk, takesPart }: OneOffMessageRequest): Promise<Result<{ message: string, shortened?: ShortenedPrompt }>> {
     logInfo('Streaming one-off message')
-    return new Promise((resolve) => {
-      const fail = (error: unknown) => resolve(Result.err(error instanceof Error ? error : new Error(error ? String(error) : 'Failed to stream one-off message')))
-      useMessageStreaming().start(messages, {
+    return Result.from(async () => {
+      const end = await lastReportOf(messages, {
         modelInfo: { ...modelInfo, thinkingConfig: { thinkingEffort: 'no-thinking' } },
         abortSignal,
         modelUsageSourceMetadata: { chatSplitId, conversationId },
-        onGenerate({ status, partDelta, parts, shortened, error }) {
-          if (status === 'streaming')
-            onChunk?.(partDelta ?? '', getMessageContentText(parts))
-          else if (status === 'finishedStreaming' || status === 'finishedGenerating')
-            resolve(Result.ok({ message: getMessageContentText(parts), shortened, ctx }))
-          else if (status === 'error')
-            fail(error)
-        },
-      }).then(() => fail(abortSignal?.reason), fail)
+        onGenerate: ({ status, partDelta, parts }) => status === 'streaming' && onChunk?.(partDelta ?? '', getMessageContentText(parts)),
+      })
+      return { message: textAtEnd(end, takesPart), shortened: end.shortened }
     })
   }
 

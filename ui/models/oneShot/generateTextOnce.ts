@@ -1,8 +1,9 @@
 import type { ImagePart, UserModelMessage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { lastReportOf } from '../call/lastReportOf.ts'
+import { textAtEnd } from '../call/replyEnd.ts'
 import { untilAborted } from '../call/untilAborted.ts'
-import { useMessageStreaming } from '../call/useMessageStreaming.ts'
 import { untilUnlocked } from '../registry/untilUnlocked.ts'
 
 export interface GenerateTextOnceRequest {
@@ -18,7 +19,8 @@ export interface GenerateTextOnceRequest {
   timeoutErrorMessage?: string
   /** The whole text so far. */
   onTextChunk?: (text: string) => void
-  onFinishReason?: (reason: string) => void
+  /** Half an answer is of use, too. */
+  takesPart?: boolean
 }
 
 function toUserMessage({ userMessage, userImageDataUrls = [] }: GenerateTextOnceRequest): UserModelMessage {
@@ -26,26 +28,15 @@ function toUserMessage({ userMessage, userImageDataUrls = [] }: GenerateTextOnce
   return { role: 'user', content: images.length > 0 ? [{ type: 'text', text: userMessage }, ...images] : userMessage }
 }
 
-function run(request: GenerateTextOnceRequest, abortSignal: AbortSignal): Promise<string> {
-  const { modelInfo, systemPrompt, temperature, maxOutputTokens, onTextChunk, onFinishReason } = request
-  return new Promise((resolve, reject) => {
-    useMessageStreaming().start([{ role: 'system', content: systemPrompt }, toUserMessage(request)], {
-      modelInfo: { ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, temperature, maxOutputTokens } },
-      abortSignal,
-      tools: {},
-      onGenerate({ status, parts, finishReason, error }) {
-        const text = getMessageContentText(parts)
-        if (status === 'streaming')
-          onTextChunk?.(text)
-        if (finishReason)
-          onFinishReason?.(finishReason)
-        if (status === 'error' || finishReason === 'error')
-          reject(error ?? new Error('Model request failed during streaming.'))
-        else if (status === 'finishedStreaming' || status === 'finishedGenerating')
-          resolve(text)
-      },
-    }).then(() => reject(abortSignal.reason ?? new Error('Model request failed during streaming.')), reject)
+async function run(request: GenerateTextOnceRequest, abortSignal: AbortSignal): Promise<string> {
+  const { modelInfo, systemPrompt, temperature, maxOutputTokens, onTextChunk, takesPart } = request
+  const end = await lastReportOf([{ role: 'system', content: systemPrompt }, toUserMessage(request)], {
+    modelInfo: { ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, temperature, maxOutputTokens } },
+    abortSignal,
+    tools: {},
+    onGenerate: ({ parts }) => onTextChunk?.(getMessageContentText(parts)),
   })
+  return textAtEnd(end, takesPart)
 }
 
 /** Asks a model one question outside of any chat. Throws what went wrong; ends with the signal or when the time is over. */

@@ -27,6 +27,7 @@ import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { deleteLiveContextResults } from '#ui/data/tools/liveContexts.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { resolveEffectiveKnowledgeStacksInfo } from '#ui/knowledge/retrieval/querySettings.ts'
+import { endReasonOf, textOfEndReason } from '#ui/models/call/replyEnd.ts'
 import { isTransientModelError } from '#ui/models/oneShot/modelErrorMessages.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
@@ -154,9 +155,10 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
       ({ last, found } = await ask())
     }
     const { parts = [], error, usage, timing } = last ?? {}
+    const endReason = last && endReasonOf(last, parts)
     const content = getMessageContentText(parts)
     if (error || !content.trim())
-      throw error ?? new Error(t('shadowPersonas.emptyAnswer'))
+      throw error ?? new Error(textOfEndReason(endReason ?? 'empty'))
     return {
       conversationId,
       shadowPersonaId: shadowPersona.id,
@@ -170,7 +172,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
       rtdId: answer.rtdId,
       knowledgeStackChunksId: answer.knowledgeStackChunksId,
       liveContextResultsIds: answer.liveContextResultsIds,
-      extras: splits.some(({ isShortened }) => isShortened) ? { isShortened: true } : null,
+      extras: { isShortened: splits.some(({ isShortened }) => isShortened), endReason },
     }
   }
   catch (error) {

@@ -39,6 +39,7 @@ export function extractMemory({ node, splitId, conversationId, signal }: { node:
     const reply = await useOneOffMessageStreaming({ chatSplitId: splitId, conversationId }).streamOneOffMessage({
       modelInfo,
       abortSignal: signal,
+      takesPart: true,
       messages: [{ role: 'system', content: 'You are a memory extraction engine. Output valid JSON only.' }, { role: 'user', content }],
     })
     const draft = readMemoryAnswer(reply.unwrap().message)

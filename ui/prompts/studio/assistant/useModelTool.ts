@@ -53,7 +53,6 @@ export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('prompt
       stopper = own
       result.value = undefined
       Object.assign(state, { isLoading: true, rawText: '', error: undefined })
-      let finishReason = ''
       /** An ending that was overtaken by another request changes nothing. */
       const change = (values: Partial<typeof state>) => void (stopper === own && Object.assign(state, values))
       try {
@@ -65,16 +64,14 @@ export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('prompt
           maxOutputTokens: findLimit(modelInfo, maxOutputTokens),
           abortSignal: own.signal,
           onTextChunk: rawText => change({ rawText }),
-          onFinishReason: reason => finishReason = reason,
         })
         change({ rawText: reply })
-        const isCutOff = finishReason === 'length'
-        const outcome = isCutOff ? undefined : read(reply)
+        const outcome = read(reply)
         if (stopper !== own)
           return
         result.value = outcome
         if (!outcome)
-          state.error = isCutOff ? t('promptStudio.ai.cutOff') : looksLikeRefusal(reply) ? reply.slice(0, LONGEST_QUOTE) : t('promptStudio.ai.unreadable')
+          state.error = looksLikeRefusal(reply) ? reply.slice(0, LONGEST_QUOTE) : t('promptStudio.ai.unreadable')
       }
       catch (error) {
         const { message } = formatModelErrorMessage({ errorMessage: error, contextLimitMessage: t('promptStudio.ai.tooLong'), tooSlowMessage: t('promptStudio.ai.tooSlow'), fallbackMessage: failed })

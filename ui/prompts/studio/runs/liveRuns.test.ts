@@ -23,7 +23,7 @@ vi.mock('#ui/models/usage/insightsLanguageModelUsageStore.ts', () => ({ useInsig
 let server: StandIn
 beforeAll(async () => {
   server = await startOpenAICompatible()
-  provider = createTestModelProvider({ address: server.address, models: { 'm-ok': {}, 'm-slow': {}, 'm-error': {} } })
+  provider = createTestModelProvider({ address: server.address, models: { 'm-ok': {}, 'm-slow': {}, 'm-error': {}, 'm-empty': {} } })
 })
 beforeEach(async () => {
   await openTestWorkspaceDb()
@@ -41,10 +41,10 @@ async function ask() {
 
 it('runs models side by side, and one that fails or never ends leaves the others alone', async () => {
   const live = useLiveRunsStore()
-  const ended = live.start([model('m-ok', { temperature: 0.2 }), model('m-slow'), model('m-error'), model('m-gone')], await ask())
-  const [ok, slow, failing, gone] = live.batchOf('p')!.runs
-  expect(runningJobs.value).toHaveLength(4)
-  await vi.waitFor(() => expect([ok, failing, gone].map(run => run!.isRunning)).toEqual([false, false, false]), { timeout: 10_000 })
+  const ended = live.start([model('m-ok', { temperature: 0.2 }), model('m-slow'), model('m-error'), model('m-gone'), model('m-empty')], await ask())
+  const [ok, slow, failing, gone, empty] = live.batchOf('p')!.runs
+  expect(runningJobs.value).toHaveLength(5)
+  await vi.waitFor(() => expect([ok, failing, gone, empty].some(run => run!.isRunning)).toBe(false), { timeout: 10_000 })
   await vi.waitFor(() => expect(slow!.output).toContain('One'))
   live.stop(slow!)
   await ended
@@ -52,6 +52,7 @@ it('runs models side by side, and one that fails or never ends leaves the others
   expect(slow).toMatchObject({ output: expect.stringContaining('One'), error: 'Generation was cancelled' })
   expect(failing).toMatchObject({ output: expect.stringContaining('This will not'), error: expect.stringContaining('run out of memory') })
   expect(gone).toMatchObject({ error: expect.stringContaining('Model provider not found'), latencyMs: 0 })
+  expect(empty).toMatchObject({ output: undefined, error: 'The model answered nothing' })
   // A blank system prompt is stored as it was and not sent.
   expect(server.requests.find(({ body }) => body?.model === 'm-ok')!.body.messages).toEqual([{ role: 'user', content: 'Hi Ann' }])
 })

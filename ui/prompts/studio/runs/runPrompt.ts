@@ -3,6 +3,8 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { mergeModelParams } from '#ui/models/call/buildCallParams.ts'
+import { endReasonOf, textOfEndReason } from '#ui/models/call/replyEnd.ts'
+import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -19,7 +21,6 @@ interface PromptRunOutcome {
   latencyMs: number
   inputTokens?: number
   outputTokens?: number
-  finishReason: string
 }
 
 export const DEFAULT_CALL = { temperature: 0.7, maxOutputTokens: 2048 }
@@ -33,7 +34,7 @@ export function callParamsOf(modelInfo: ModelInfo): typeof DEFAULT_CALL {
 /** One call of one model. It never fails: what went wrong is part of the outcome, beside the text that had come. */
 export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRequest, { signal, onText }: { signal: AbortSignal, onText: (text: string) => void }): Promise<PromptRunOutcome> {
   const startedAt = performance.now()
-  const outcome: PromptRunOutcome = { output: '', latencyMs: 0, finishReason: 'error' }
+  const outcome: PromptRunOutcome = { output: '', latencyMs: 0 }
   const messages: ModelMessage[] = [...systemPrompt?.trim() ? [{ role: 'system' as const, content: systemPrompt }] : [], { role: 'user', content: prompt }]
   try {
     const registry = useLanguageModelsRegistryStore()
@@ -44,15 +45,18 @@ export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRe
       modelInfo: { ...modelInfo, modelParams: { ...modelInfo.modelParams, ...callParamsOf(modelInfo) } },
       abortSignal: signal,
       tools: {},
-      onGenerate({ parts, usage, finishReason, error }) {
+      onGenerate(update) {
+        const { parts, usage, error, status } = update
         outcome.output = getMessageContentText(parts)
         onText(outcome.output)
         // A server that counts nothing tells zero.
         outcome.inputTokens = usage?.promptTokens || outcome.inputTokens
         outcome.outputTokens = usage?.completionTokens || outcome.outputTokens
-        outcome.finishReason = finishReason ?? outcome.finishReason
-        if (error || finishReason === 'error')
-          outcome.error = error?.message || t('promptStudio.runs.failed')
+        const reason = isFinalStreamStatus(status) && endReasonOf(update, parts)
+        if (error)
+          outcome.error = error.message || t('promptStudio.runs.failed')
+        else if (reason)
+          outcome.error = textOfEndReason(reason)
       },
     }), signal)
   }
@@ -61,6 +65,6 @@ export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRe
       outcome.error = (error instanceof Error && error.message) || t('promptStudio.runs.failed')
   }
   if (signal.aborted)
-    Object.assign(outcome, { error: t('promptStudio.runs.cancelled'), finishReason: 'aborted' })
+    outcome.error = t('promptStudio.runs.cancelled')
   return { ...outcome, latencyMs: Math.round(performance.now() - startedAt) }
 }

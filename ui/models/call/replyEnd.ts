@@ -1,0 +1,32 @@
+import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
+import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+
+export type EndReason = Exclude<NonNullable<MessageExtras['endReason']>, 'refused'>
+
+/** Why a reply is not all that the model could have said, though nothing failed. */
+export function endReasonOf({ finishReason, files }: Pick<StreamingMessageUpdate, 'finishReason' | 'files'>, parts: readonly MessagePart[]): EndReason | null {
+  if (files?.length)
+    return null
+  if (finishReason === 'length' || finishReason === 'content-filter')
+    return finishReason
+  // Its answer would have come after the next call, but there is a limit to them.
+  if (finishReason === 'tool-calls' && parts.at(-1)?.type === 'tool-call')
+    return 'steps'
+  return finishReason !== 'aborted' && !parts.some(part => part.type !== 'reasoning' && (part.type !== 'text' || part.text.trim())) ? 'empty' : null
+}
+
+/** Says it where no "Continue" can help. */
+export const textOfEndReason = (reason: EndReason): string => reason === 'length' ? t('oneShot.cutOff') : t(`message.ended.${reason}`)
+
+/** What a model has answered, by the last report of its run. Throws where that is only a part, unless the caller can use one. */
+export function textAtEnd({ error, parts, ...end }: StreamingMessageUpdate, takesPart = false): string {
+  if (error)
+    throw error
+  const reason = endReasonOf(end, parts)
+  if (reason && reason !== 'empty' && !takesPart)
+    throw new Error(textOfEndReason(reason))
+  return getMessageContentText(parts)
+}
