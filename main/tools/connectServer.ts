@@ -7,7 +7,7 @@ import type { ProcessGuard } from '../shell/system/processGuard.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { describeError } from '#shared/tools/describeError.ts'
 import { applicationName, applicationVersion } from '../shell/identity.ts'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { serverEnvironment, withFolderOf } from '../shell/system/serverEnvironment.ts'
@@ -105,18 +105,6 @@ function httpHeaders({ headers = {}, auth }: SessionServerConfig): Record<string
     return headers
   const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'authorization')
   return { ...Object.fromEntries(others), Authorization: `Bearer ${auth.token}` }
-}
-
-/** Requests fail with a bare "fetch failed" and the reason beneath. */
-export function describeError(error: unknown): string {
-  if (error instanceof McpError)
-    return error.code === ErrorCode.RequestTimeout ? 'The server did not answer in time' : error.message.replace(/^MCP error -?\d+: /, '')
-  const { name, message, cause } = error as Error
-  if (name === 'TimeoutError')
-    return 'The server did not answer in time'
-  if (message === 'fetch failed' && cause instanceof Error)
-    return cause.message || (cause as NodeJS.ErrnoException).code || message
-  return message || 'Unknown error'
 }
 
 /** Some services take their key in the address. */

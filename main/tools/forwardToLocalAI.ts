@@ -1,5 +1,5 @@
+import { describeError } from '#shared/tools/describeError.ts'
 import { outsideFetch } from '../shell/outsideFetch.ts'
-import { describeError } from './connectServer.ts'
 
 /** Each connection has its own, and the companion's token is nobody else's. */
 const LEFT_OUT_OF_REQUESTS = ['host', 'authorization', 'connection', 'keep-alive', 'transfer-encoding', 'content-length', 'expect', 'upgrade']

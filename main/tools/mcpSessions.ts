@@ -5,10 +5,11 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
 import type { Logins, ServerLogin } from './logins/logins.ts'
 import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
-import { connectServer, describeError, isHttpServer, withoutQuery } from './connectServer.ts'
+import { connectServer, isHttpServer, withoutQuery } from './connectServer.ts'
 
 export const sessionTimes = {
   /** Without a listing or a call for so long, a session ends. */
@@ -247,7 +248,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
         const message = server?.explain(error) ?? describeError(error)
         log.warn('Error connecting to server %s: %s', config.toolId, withoutSecrets(message, config))
         const wish = signal.aborted ? undefined : await login?.explainFailure(message)
-        throw Object.assign(new Error(wish ?? message), { needsLogin: wish ? true : undefined })
+        throw Object.assign(new Error(wish?.message ?? message), { needsLogin: wish?.needsLogin })
       }
     }
   }
@@ -328,7 +329,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       server.isInDoubt = !isServersOwnError(error)
       const message = server.explain(error)
       log.error('Error calling tool %s: %s', functionName, withoutSecrets(message, server.config))
-      return { status: hasForgottenUs(error) ? 404 : 500, error: await server.login?.explainFailure(message) ?? message }
+      return { status: hasForgottenUs(error) ? 404 : 500, error: (await server.login?.explainFailure(message))?.message ?? message }
     }
   }
 
@@ -438,7 +439,7 @@ async function withTimeLimit<T>(ms: number, signal: AbortSignal, work: (either: 
 }
 
 /** An answer of the server, as opposed to a connection that broke. */
-const isServersOwnError = (error: unknown) => error instanceof McpError && ![ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout].includes(error.code)
+const isServersOwnError = (error: unknown) => error instanceof McpError && error.code !== ErrorCode.ConnectionClosed && !isTimeout(error)
 
 const summaryOf = ({ toolId, transport, url, command }: SessionServerConfig) => ({ toolId, transport, target: url ? withoutQuery(url) : command })
 

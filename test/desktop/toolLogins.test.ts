@@ -184,6 +184,16 @@ describe('logins of tool servers', () => {
     await silent.stop()
   })
 
+  it('are not asked for where a key is refused and there is no login', async () => {
+    const keyed = await startStandIn((request, response) => void response.writeHead(request.path === '/' ? 401 : 404).end())
+    const sessions = createMcpSessions({ logins, log })
+    const { failures } = await sessions.listTools({ serverConfigs: [{ toolId: 'keyed', transport: 'http', url: keyed.address, headers: { 'X-API-Key': 'old' } }] })
+    expect(failures).toEqual([{ toolId: 'keyed', message: 'The server refuses access and offers no login. Check its key.' }])
+    expect(opened).toEqual([])
+    await sessions.stop()
+    await keyed.stop()
+  })
+
   it('never open a file or a program that a server names', async () => {
     const evil: StandIn = await startStandIn((request, response) => {
       const { address } = evil

@@ -1,6 +1,6 @@
-import type { SessionServerConfig } from '#shared/channels/tools.ts'
+import type { McpServerFailure, SessionServerConfig } from '#shared/channels/tools.ts'
 import type { LoginBasics } from './loginBasics.ts'
-import { describeError } from '../connectServer.ts'
+import { describeError } from '#shared/tools/describeError.ts'
 import { askForAccess } from '../serverAccess.ts'
 import { askForMore } from './completeLogin.ts'
 import { createLoginProvider, isAutomaticLogin } from './loginProvider.ts'
@@ -31,14 +31,17 @@ export async function loginForSession(basics: LoginBasics, config: SessionServer
   return {
     provider,
     /** Nothing when the login was not the reason. */
-    async explainFailure(message: string): Promise<string | undefined> {
+    async explainFailure(message: string): Promise<Pick<McpServerFailure, 'message' | 'needsLogin'> | undefined> {
       if (message.includes('Server returned 403 after trying upscoping'))
         await recover()
       if (!provider.isWanted())
         return undefined
-      return running.get(endpoint) === provider
-        ? 'The server wants a login. Complete it in your browser, then try again.'
-        : `The server wants a login. Set it up in the Toolbox: ${message}`
+      if (running.get(endpoint) === provider)
+        return { message: 'The server wants a login. Complete it in your browser, then try again.', needsLogin: true }
+      // With a 403 it only refuses to register the program: the user may have a registration of their own.
+      if (message.includes('Invalid OAuth error response') && !message.startsWith('HTTP 403'))
+        return { message: 'The server refuses access and offers no login. Check its key.' }
+      return { message: `The server wants a login. Set it up in the Toolbox: ${message}`, needsLogin: true }
     },
   }
 

@@ -1,7 +1,7 @@
 import type { OAuthAnswer, OAuthState, SessionServerConfig } from '#shared/channels/tools.ts'
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { LoginBasics } from './loginBasics.ts'
-import { describeError } from '../connectServer.ts'
+import { describeError } from '#shared/tools/describeError.ts'
 import { beginLogin } from './beginLogin.ts'
 import { checkLogin } from './checkLogin.ts'
 import { listenForLogins } from './listenForLogins.ts'

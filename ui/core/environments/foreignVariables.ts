@@ -32,6 +32,12 @@ export function namesOfVariables(value: unknown): string[] {
   return [...names].filter(name => !BUILT_IN.includes(name))
 }
 
+/** What a value lacks whose variables have been filled in, if anything. A server would take the name for the value. */
+export function describeMissingVariables(filled: unknown): string | undefined {
+  const names = namesOfVariables(filled)
+  return names.length > 0 ? t('environment.missingVariable', { name: formatList(names) }) : undefined
+}
+
 /** Lists show these whole: one of some million letters would hold them up each time. */
 const LONGEST = new Map([['name', 1000], ['title', 1000], ['toolId', 1000], ['description', 100_000]])
 

@@ -9,12 +9,13 @@ afterEach(() => void (i18n.global.locale.value = BASE_LOCALE))
 
 it('knows what the desktop process says, to the letter', () => {
   const root = new URL('../../../', import.meta.url)
-  const said = globSync('{main,bridge}/**/*.ts', { cwd: root }).map(file => readFileSync(new URL(file, root), 'utf8')).join()
+  const said = globSync('{main,bridge,shared}/**/*.ts', { cwd: root }).map(file => readFileSync(new URL(file, root), 'utf8')).join()
   expect(Object.values(texts).filter(text => !said.includes(text))).toEqual([])
 })
 
-it('leaves as it is what it does not know, and sizes out', () => {
-  i18n.global.setLocaleMessage('de-DE' as typeof BASE_LOCALE, { desktopErrors: { noRoom: 'Kein Platz' } } as never)
+it('leaves as it is what it does not know or others have said, and sizes out', () => {
+  i18n.global.setLocaleMessage('de-DE' as typeof BASE_LOCALE, { labelled: '{label}: {value}', desktopErrors: { noRoom: 'Kein Platz', toolServerRefuses: 'Prüfe den Schlüssel' } } as never)
   i18n.global.locale.value = 'de-DE' as typeof BASE_LOCALE
-  expect(['There is not enough free space: 1,200 MB are needed', 'Something else'].map(translateDesktopError)).toEqual(['Kein Platz', 'Something else'])
+  const said = ['There is not enough free space: 1,200 MB are needed', 'The server refuses access. Check its key: Key 7: expired', 'Something else: new']
+  expect(said.map(translateDesktopError)).toEqual(['Kein Platz', 'Prüfe den Schlüssel: Key 7: expired', 'Something else: new'])
 })

@@ -3,8 +3,14 @@ import { t } from './i18n.ts'
 
 const keys = new Map(Object.entries(texts).map(([key, text]) => [text, key]))
 
-/** The desktop process says in English why something failed. What people meet most is translated, without the size that it may name. */
+/**
+ * The desktop process says in English why something failed. What people meet most is translated, without the size that
+ * it may name. What somebody else has said stands behind a colon and stays.
+ */
 export function translateDesktopError(text: string): string {
-  const key = keys.get(text.replace(/: [\d,]+ MB are needed$/, ''))
-  return key ? t(`desktopErrors.${key}`) : text
+  const [, said = '', details] = /^(.*?)(?:: (.*))?$/s.exec(text) ?? []
+  const key = keys.get(said)
+  if (!key)
+    return text
+  return details && !/^[\d,]+ MB are needed$/.test(details) ? t('labelled', { label: t(`desktopErrors.${key}`), value: details }) : t(`desktopErrors.${key}`)
 }

@@ -1,9 +1,11 @@
+import { computedAsync } from '@vueuse/core'
 import { computed } from 'vue'
 import { useSplitLiveContextsStore } from '#ui/chat/split/splitLiveContextsStore.ts'
 import { useSplitToolsetsStore } from '#ui/chat/split/splitToolsetsStore.ts'
 import { companion } from '#ui/core/companion.ts'
 import { useLiveContextsStore } from '../library/liveContextsStore.ts'
 import { useToolsStore } from '../library/toolsStore.ts'
+import { isHttpTool } from '../servers/serverConfig.ts'
 
 /** What a split has chosen, as far as it still exists: ids of other workspaces and of deleted things name nothing. */
 export function useToolChoices(splitId: string) {
@@ -15,8 +17,13 @@ export function useToolChoices(splitId: string) {
 
   const toolsets = computed(() => tools.toolsets.filter(({ id }) => ofSplit.toolsets.toolsetsInfo?.toolsetIds.includes(id)))
   const liveContexts = computed(() => library.liveContexts.filter(({ id }) => ofSplit.liveContexts.liveContextsInfo?.liveContextIds.includes(id)))
-  /** Toolsets are chosen that nothing can run now. */
-  const isCutOff = computed(() => toolsets.value.length > 0 && !companion.isConnected)
+  /** Among the chosen tools are programs, which nothing can start now. */
+  const isCutOff = computedAsync(async () => {
+    if (companion.isConnected || toolsets.value.length === 0)
+      return false
+    const chosen = (await tools.fetchToolsetByIdsWithToolsToToolSets(toolsets.value.map(({ id }) => id))).unwrap(found => found, () => [])
+    return chosen.some(({ toolsToToolsets }) => toolsToToolsets.some(({ tool }) => tool && !isHttpTool(tool.config)))
+  }, false)
 
   function toggle<T extends { id: string }>(chosen: readonly T[], item: T): T[] {
     return chosen.some(({ id }) => id === item.id) ? chosen.filter(({ id }) => id !== item.id) : [...chosen, item]

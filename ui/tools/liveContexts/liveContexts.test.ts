@@ -39,6 +39,11 @@ it.each(['https://{shop:\'\'}.shops.example/x', '{shop:\'\'}.shops.example/x'])(
     expect(() => prepareLiveContextRequest({ payload: { url }, values: { shop } })).toThrow()
 })
 
+it('sends no name of a variable in the place of its value', () => {
+  const payload = { url: 'https://a.example/', headers: { Authorization: 'Bearer {VORN_KEY}' } }
+  expect(() => prepareLiveContextRequest({ payload })).toThrow('no variable KEY')
+})
+
 it('fills no reference in that a body hides from whoever has read it', () => {
   const body = '{"day":"{VORN_DAY}","language":"\\u007bVORN_KEY}"}'
   const substitute = (text: string) => text.replaceAll('{VORN_DAY}', 'Monday').replaceAll('{VORN_KEY}', 'secret')

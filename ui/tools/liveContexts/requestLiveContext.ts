@@ -1,6 +1,7 @@
 import type { LiveContextPayload } from '#ui/data/schema/schema.ts'
 import { decodePage } from '#shared/web/decodePage.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { describeMissingVariables } from '#ui/core/environments/foreignVariables.ts'
 import { withoutHiddenReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
@@ -52,6 +53,10 @@ function fillBody(body: string, fill: (text: string) => string): string {
 export function prepareLiveContextRequest({ payload, values = {}, substitute = text => text }: LiveContextRequest): SentRequest {
   const fill = (text: string) => fillTextPlaceholders(substitute(text), values)
   const method = payload.method === 'post' ? 'post' : 'get'
+  const written = [payload.url, ...Object.values(payload.headers ?? {}), method === 'post' && payload.body]
+  const missing = describeMissingVariables(written.map(text => substitute(String(text))))
+  if (missing)
+    throw new Error(missing)
   const headers = Object.entries(payload.headers ?? {}).map(([name, value]) => [name, fill(String(value)).trim()] as const).filter(([, value]) => value)
   return {
     url: fillAddress(substitute(payload.url), values),

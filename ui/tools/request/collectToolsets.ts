@@ -6,7 +6,6 @@ import type { LinkedTool } from './linkedTools.ts'
 import { dynamicTool, jsonSchema } from 'ai'
 import { toToolResultOutput } from '#ui/chat/request/assistantParts.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
-import { companion } from '#ui/core/companion.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
@@ -67,9 +66,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     }
     signal.throwIfAborted()
     if (listed.isErr) {
-      // The web build tells with its toolsets button that nothing can run them.
-      if (companion.isConnected)
-        tellMissingTools(linked, [...failures, ...ready.map(({ wireId }) => ({ toolId: wireId, message: listed.error.message }))])
+      tellMissingTools(linked, [...failures, ...ready.map(({ wireId }) => ({ toolId: wireId, message: listed.error.message }))])
       return context
     }
     const { sessionId, servers } = listed.value

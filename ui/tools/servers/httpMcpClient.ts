@@ -2,8 +2,9 @@ import type { McpServerCatalog, McpToolsListResult, McpToolUseRequest, McpToolUs
 import type { NamedServerConfig } from './serverConfig.ts'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import { CallToolResultSchema, ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { CallToolResultSchema, ListToolsResultSchema } from '@modelcontextprotocol/sdk/types.js'
 import { promiseTimeout } from '@vueuse/core'
+import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -48,7 +49,7 @@ async function connect(config: NamedServerConfig, known: Connection | undefined,
     silent.delete(config.url!)
   }
   catch (error) {
-    if (error instanceof McpError && error.code === ErrorCode.RequestTimeout)
+    if (isTimeout(error))
       silent.set(config.url!, Date.now() + SILENCE_MS)
     throw error
   }
@@ -59,7 +60,8 @@ async function readCatalog(toolId: string, connection: Connection, signal?: Abor
   const { client } = connection
   const offers = client.getServerCapabilities() ?? {}
   const [tools, prompts, resources] = await Promise.all([
-    offers.tools ? client.listTools(undefined, { signal }).then(list => list.tools) : [],
+    // `listTools` would compile checks of their answers, which the page's policy forbids.
+    offers.tools ? client.request({ method: 'tools/list' }, ListToolsResultSchema, { signal }).then(list => list.tools) : [],
     // Its tools are of use without the rest.
     offers.prompts ? client.listPrompts(undefined, { signal }).then(list => list.prompts, () => []) : [],
     offers.resources ? client.listResources(undefined, { signal }).then(list => list.resources, () => []) : [],
@@ -101,7 +103,7 @@ export async function listHttpMcpTools({ tools, sessionId = generateId(), signal
     catch (error) {
       signal?.throwIfAborted()
       connections.delete(config.toolId)
-      failures.push({ toolId: config.toolId, message: error instanceof Error ? error.message : String(error) })
+      failures.push({ toolId: config.toolId, message: describeError(error) })
       return []
     }
   }))
@@ -124,7 +126,7 @@ export async function useHttpMcpTool({ sessionId, toolId, functionName, toolArgs
   }
   catch (error) {
     signal?.throwIfAborted()
-    return { status: hasForgottenUs(error) ? 404 : 500, error: error instanceof Error && error.message ? error.message : 'Failed to call tool' }
+    return { status: hasForgottenUs(error) ? 404 : 500, error: describeError(error) }
   }
 }
 

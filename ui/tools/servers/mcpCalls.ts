@@ -5,8 +5,11 @@ import { askCompanion, companion } from '#ui/core/companion.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
-import { withShowableTexts } from '#ui/core/environments/foreignVariables.ts'
+import { describeMissingVariables, namesOfVariables, withShowableTexts } from '#ui/core/environments/foreignVariables.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { requestStoppably } from '#ui/core/stoppableRequest.ts'
@@ -73,19 +76,44 @@ async function endLentSession(sessionId: string | null | undefined): Promise<voi
 if (!isRunningAsApp)
   globalThis.addEventListener?.('pagehide', () => lentSessions.forEach(endLentSession))
 
-/** Starts or finds the servers and tells what they offer. Those that are no longer listed are ended, unless it `keepsOthers`. */
+/** Why a server cannot start, as far as one knows beforehand. It would take the name of a variable for its value. */
+function findObstacle(filled: NamedServerConfig): string | undefined {
+  const missing = describeMissingVariables(filled)
+  if (missing)
+    return missing
+  // Those that the user refused when it was imported.
+  const refused = namesOfVariables(mapTexts(filled, text => text.replaceAll('{ VORN_', '{VORN_')))
+  if (refused.length > 0)
+    return t('toolbox.picker.missingValues', { names: formatList(refused) })
+  if (!isRunningAsApp && !companion.isConnected && !isHttpTool(filled))
+    return t('remoteToolsConnector.connectionRequired')
+}
+
+/**
+ * Starts or finds the servers and answers for each what it offers or, in `failures`, why it offers nothing.
+ * Those that are no longer listed are ended, unless it `keepsOthers`.
+ */
 export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, options?: ListingOptions): Promise<Result<McpToolsListResult>> {
   return Result.from(async () => {
     if (configs.length === 0)
       throw new Error('No tools to prepare')
     const environments = useEnvironmentsStore()
     await environments.ensureLoaded()
-    const listed = await listOnTheRoad(configs.map(config => withVariables(config, environments.substituteEnvVars)), sessionId, signal, options)
+    const filled = configs.map(config => withVariables(config, environments.substituteEnvVars))
+    const failures = filled.flatMap((config) => {
+      const message = findObstacle(config)
+      return message ? { toolId: config.toolId, message } : []
+    })
+    const startable = filled.filter(({ toolId }) => !failures.some(failure => failure.toolId === toolId))
+    if (startable.length === 0)
+      return { status: 200, sessionId: sessionId ?? generateId(), servers: [], failures }
+    const listed = await listOnTheRoad(startable, sessionId, signal, options)
     if (listed.status !== 200) {
       logError('Failed to list local tools', listed.message)
       throw new Error(listed.message || 'Failed to list local tools')
     }
-    return withShowableTexts(listed)
+    const failed = (listed.failures ?? []).map(failure => ({ ...failure, message: translateDesktopError(failure.message) }))
+    return withShowableTexts({ ...listed, failures: [...failures, ...failed] })
   })
 }
 

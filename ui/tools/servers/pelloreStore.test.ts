@@ -1,3 +1,4 @@
+import type { NamedServerConfig } from './serverConfig.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
@@ -57,6 +58,26 @@ it('lists a session again that the lender has ended meanwhile, and calls once mo
   await pellore.tryConnect({ host: 'http://localhost:1', token: 'a' })
   const answer = await pellore.useMcpTool({ toolId: 'a', functionName: 'f', sessionId: 's' }, undefined, () => pellore.listMcpTools([{ toolId: 'a', command: 'x' }], 's'))
   expect(answer.isOk).toBe(true)
+})
+
+it('starts no server without all it needs, and says what each lacks', async () => {
+  await openTestWorkspaceDb()
+  setActivePinia(createPinia())
+  companion.isConnected = false
+  const fetched = vi.fn(async () => new Response('', { status: 404 }))
+  vi.stubGlobal('fetch', fetched)
+  const list = async (...configs: NamedServerConfig[]) => (await usePelloreStore().listMcpTools(configs, 's')).unwrap().failures!.map(({ toolId, message }) => [toolId, message])
+  const page = { toolId: 'page', transport: 'http', url: 'http://localhost:2/' } as const
+
+  expect(await list({ toolId: 'notes', command: 'x', env: { FILE: '{VORN_NOTES}' } }, { toolId: 'key', command: 'x', env: { KEY: '{ VORN_KEY}' } }, { toolId: 'program', command: 'x' }, { ...page, headers: { 'X-Key': '{VORN_KEY}' } })).toEqual([
+    ['notes', 'The active environment has no variable NOTES'],
+    ['key', expect.stringContaining('no value yet: KEY')],
+    ['program', expect.stringContaining('connect with Remote Service')],
+    ['page', 'The active environment has no variable KEY'],
+  ])
+  expect(fetched).not.toHaveBeenCalled()
+  expect((await list({ toolId: 'program', command: 'x' }, page)).map(([toolId]) => toolId)).toEqual(['program', 'page'])
+  expect(fetched).toHaveBeenCalled()
 })
 
 it('lets a server that does not answer hold up only the first prompt', async () => {

@@ -5,6 +5,7 @@ import type { NamedServerConfig } from '../../servers/serverConfig.ts'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { toolOutputText } from '#ui/chat/messages/tools/toolCallTexts.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -164,7 +165,7 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
         results.value = (result.body ?? []).map(toResultEntry)
     }, (error) => {
       logError('A tool call in the console failed', error)
-      callError.value = error.message
+      callError.value = translateDesktopError(error.message)
     })
   }
 
