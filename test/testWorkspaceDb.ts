@@ -2,6 +2,7 @@ import type { DatabaseBackend } from '#ui/data/database/databaseBackend.ts'
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import { randomUUID } from 'node:crypto'
 import { DatabaseSync } from 'node:sqlite'
+import { addSearchFunctions } from '#main/storage/searchFunctions.ts'
 import { runBatch, runStatement } from '#main/storage/statements.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { activateWorkspaceDatabaseClient, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
@@ -10,8 +11,9 @@ let migrated: Uint8Array | undefined
 
 /** Runs statements on a database of this process, as the desktop process would. */
 function backendOf(db: DatabaseSync): DatabaseBackend {
+  addSearchFunctions(db)
   const replace = (data: Uint8Array) => {
-    db = new DatabaseSync(':memory:')
+    db = addSearchFunctions(new DatabaseSync(':memory:'))
     db.deserialize(data)
     db.exec('PRAGMA foreign_keys = ON')
   }

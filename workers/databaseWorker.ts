@@ -2,6 +2,7 @@ import type { BindingSpec, Database, Sqlite3Static } from '@sqlite.org/sqlite-wa
 import type { NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
 import type { DatabaseWorkerAnswer, DatabaseWorkerOperations, DatabaseWorkerRequest } from './databaseWorkerMessages.ts'
 import initSqlite from '@sqlite.org/sqlite-wasm'
+import { SEARCH_FUNCTIONS } from '#shared/searchWords.ts'
 import { findOpfsFileHandle } from '#ui/data/database/browserFiles.ts'
 
 type MovableFile = FileSystemFileHandle & { move: (name: string) => Promise<void> }
@@ -18,6 +19,9 @@ function open(dbPath: string): Database {
   const db = new sqlite.oo1.OpfsDb(`/${dbPath}`, 'c')
   // Another tab may be writing.
   db.exec('PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;')
+  // Without their arity they would be found by no statement.
+  for (const [name, answer] of Object.entries(SEARCH_FUNCTIONS))
+    db.createFunction(name, (_context, text, typed) => answer(text, typed), { arity: 2 })
   databases.set(dbPath, db)
   return db
 }

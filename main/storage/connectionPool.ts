@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { forgetStatements } from './keptStatements.ts'
+import { addSearchFunctions } from './searchFunctions.ts'
 
 const IDLE_MS = 10_000
 const FILE_CHECK_MS = 1000
@@ -51,7 +52,7 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
   }
 
   function connect(path: string): DatabaseSync {
-    const connection = connections.get(path) ?? { db: open(path), usedAt: 0 }
+    const connection = connections.get(path) ?? { db: addSearchFunctions(open(path)), usedAt: 0 }
     connection.usedAt = performance.now()
     connections.set(path, connection)
     timer ??= setInterval(closeIdle, IDLE_MS / 2).unref()

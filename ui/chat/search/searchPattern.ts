@@ -1,3 +1,5 @@
+import { sourceOfTyped } from '#shared/searchWords.ts'
+
 export interface SearchOptions { matchCase: boolean, wholeWords: boolean, regex: boolean }
 
 function compile(source: string, flags: string): RegExp | undefined {
@@ -9,18 +11,11 @@ function compile(source: string, flags: string): RegExp | undefined {
   }
 }
 
-/** Arabic and Hebrew are written with vowel signs or without, and mean the same. */
-function withAnyVowelSigns(source: string) {
-  return source
-    .replace(/(?<=[\p{Script=Arabic}\p{Script=Hebrew}]\p{M}*)\p{M}/gu, '')
-    .replace(/(?=\p{L})[\p{Script=Arabic}\p{Script=Hebrew}]/gu, '$&\\p{M}*')
-}
-
 /** What a query looks for; nothing for an empty query and for an expression that does not compile. */
 export function createSearchPattern(query: string, { matchCase, wholeWords, regex }: SearchOptions): RegExp | undefined {
   if (!query)
     return undefined
-  const source = regex ? query : withAnyVowelSigns(query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+  const source = regex ? query : matchCase ? query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&') : sourceOfTyped(query)
   const flags = matchCase ? 'g' : 'gi'
   const between = (letter: string) => wholeWords ? `(?<!${letter})(?:${source})(?!${letter})` : source
   // With "u" the letters of all scripts are known, but "a\-b" is an error.

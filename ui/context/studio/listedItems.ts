@@ -1,4 +1,5 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import { holdsWords } from '#shared/searchWords.ts'
 import { compareNames } from '#ui/core/compareNames.ts'
 
 /** What stands above the folders; a folder's own address is its id. */
@@ -33,9 +34,8 @@ function sortItems(rows: readonly AttachmentRow[], { sortBy, direction }: Pick<L
   return rows.toSorted(direction === 'asc' ? compare : (a, b) => compare(b, a))
 }
 
-function matches({ name, shortDescription, longDescription, tags, metadata }: AttachmentRow, words: string[]): boolean {
-  const text = [name, shortDescription, longDescription, tags?.join(' '), metadata?.url].join('\n').normalize('NFC').toLocaleLowerCase()
-  return words.every(word => text.includes(word))
+function matches({ name, shortDescription, longDescription, tags, metadata }: AttachmentRow, search: string): boolean {
+  return holdsWords([name, shortDescription, longDescription, tags?.join(' '), metadata?.url].join('\n'), search)
 }
 
 interface ListQuery {
@@ -52,12 +52,11 @@ interface ListQuery {
 
 /** What the list shows, in its order. */
 export function listItems({ items, inFolder, section, search, settings, offered }: ListQuery): AttachmentRow[] {
-  const words = search.normalize('NFC').toLocaleLowerCase().split(/\s+/).filter(Boolean)
   const isAsked = (row: AttachmentRow) => (settings.type === 'all' || row.type === settings.type)
     && (!offered || offered.includes(row.type))
     && (settings.metadata === 'all' || (row.processingStatus === 'processed') === (settings.metadata === 'generated'))
-  if (words.length > 0)
-    return sortItems(items.filter(row => isAsked(row) && matches(row, words)), settings)
+  if (search.trim())
+    return sortItems(items.filter(row => isAsked(row) && matches(row, search)), settings)
   if (section === 'recents')
     return sortItems(items.filter(isAsked), { sortBy: 'updatedAt', direction: 'desc' }).slice(0, MAX_RECENTS)
   if (section === 'favorites')

@@ -5,7 +5,6 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { keepStorage } from '#ui/core/keepStorage.ts'
 import { logDebug, logError, logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { containing } from '#ui/data/database/containing.ts'
 import { getWorkspaceDb, getWorkspaceSearchDb } from '#ui/data/database/workspaceDb.ts'
 import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { conversationTextInsert, conversationTextUpdate } from '#ui/data/schema/rowSchemas.ts'
@@ -139,10 +138,10 @@ export async function unarchiveConversationTexts(ids: string[]): Promise<Result<
   })
 }
 
-/** Titles that contain the text, the last used first. */
+/** Titles that have all words of the text, the last used first. */
 export function searchConversationTexts(text: string, limit: number) {
   return Result.from(() => {
     const { id, title, archivedAt, lastActivityAt, createdAt } = schemaConversationTexts
-    return getWorkspaceSearchDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`${title} GLOB ${containing(text)}`).orderBy(desc(lastActivityAt)).limit(limit)
+    return getWorkspaceSearchDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`holdsWords(${title}, ${text})`).orderBy(desc(lastActivityAt)).limit(limit)
   })
 }

@@ -7,7 +7,7 @@ import { searchMessages } from './messageSearch.ts'
 
 beforeEach(openTestWorkspaceDb)
 
-it('finds messages by beginnings of words, whatever signs one types', async () => {
+it('finds messages by words, whatever signs one types', async () => {
   const db = getWorkspaceDb()
   await db.insert(conversations).values({ id: 'c', title: 'Zoo' })
   await db.insert(splits).values({ id: 's', conversationId: 'c' })
@@ -25,20 +25,28 @@ it('finds messages by beginnings of words, whatever signs one types', async () =
   await db.insert(messages).values({ id: 'e', chatSplitId: 's', role: 'user', content: { text: 'وصل أخيرًا إلى البيت' } })
   for (const text of ['أخيرا', 'أخيرًا البيت', 'وصل'])
     expect(await find(text)).toEqual(['e'])
+  const others = { f: 'Im Kaufhaus in der Langen Straße', g: 'getUserName() in C++ 😀', h: 'cc', i: 'The café in Łódź: “don’t”' }
+  await db.insert(messages).values(Object.entries(others).map(([id, text]) => ({ id, chatSplitId: 's', role: 'user', content: { text } })))
+  const found = { 'haus': 'f', 'strasse kauf': 'f', 'username': 'g', 'c++': 'g', '😀': 'g', 'lodz': 'i', 'don\'t "': 'i', 'cafe, in lodz!': 'i' }
+  for (const [text, id] of Object.entries(found))
+    expect([text, await find(text)]).toEqual([text, [id]])
   expect((await searchMessages('sleeps', 10)).unwrap()).toMatchObject([{ conversationId: 'c', conversationTitle: 'Zoo', chatSplitId: 's', role: 'user', snippet: 'A quokka sleeps.' }])
 })
 
-it('does not stumble over a pasted log', async () => {
+it('does not stumble over a pasted log or a pasted paragraph', async () => {
   const db = getWorkspaceDb()
   await db.insert(conversations).values({ id: 'c', title: 'Log' })
   await db.insert(splits).values({ id: 's', conversationId: 'c' })
   await db.insert(messages).values({ id: 'a', chatSplitId: 's', role: 'user', content: { text: '[Worker] done\n'.repeat(50_000) } })
   expect((await searchMessages('worker', 10)).unwrap()[0]!.snippet).toHaveLength(80)
+  expect((await searchMessages('word '.repeat(5000), 10)).unwrap()).toEqual([])
+  expect((await searchMessages(Array.from({ length: 5000 }, (_, number) => number).join(' '), 10)).unwrap()).toEqual([])
 })
 
-it('finds titles in capitals or not, also beyond A to Z', async () => {
+it('finds titles by their words', async () => {
   await getWorkspaceDb().insert(conversations).values([{ id: 'a', title: 'ÜBERSETZUNG [1*]' }, { id: 'b', title: 'Übersetzung 1' }])
   const find = async (text: string) => (await searchConversationTexts(text, 10)).unwrap().map(({ id }) => id).sort()
   expect(await find('übers')).toEqual(['a', 'b'])
+  expect(await find('1 ubersetzung')).toEqual(['a', 'b'])
   expect(await find('G [1*')).toEqual(['a'])
 })

@@ -1,13 +1,10 @@
-import { and, eq, sql } from 'drizzle-orm'
+import type { SQL } from 'drizzle-orm'
+import { and, eq, inArray, sql } from 'drizzle-orm'
+import { MAX_TYPED } from '#shared/searchWords.ts'
 import { Result } from '#ui/core/result.ts'
 import { UNSPACED } from '#ui/core/unspacedScripts.ts'
 import { getWorkspaceSearchDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
-
-/** Characters before a hit that the index did not find, and all that are shown. */
-const [BEFORE_HIT, EXCERPT] = [20, 80]
-/** In longer texts the index would compare each hit with all others: half a minute for a log of 50,000 lines. */
-const MAX_INDEXED_EXCERPT_BYTES = 100_000
 
 /** The index cuts Arabic and Hebrew words at their vowel signs. Most texts have only the one before a last alef, if any. */
 function termOf(word: string): string {
@@ -19,45 +16,45 @@ function termOf(word: string): string {
 }
 
 /**
- * Messages that hold all words of the text, or others that begin like them, each with the piece around its hits.
- * The newest come first: to rank them would double the time, as it counts every hit, and "the" has hundreds of thousands.
+ * Messages that hold all words of the text, each with the piece around them. The newest come first: to rank them would double the time.
+ * The index is quick and knows only how words begin. So other ways are gone only as far as they are needed: to read every text takes ten times as long.
  */
 export async function searchMessages(text: string, limit: number) {
-  const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? []
-  // Without blanks the index has one word between two signs, however long.
-  const inside = words.filter(word => UNSPACED.test(word))
-  const match = words.filter(word => !UNSPACED.test(word)).map(termOf).join(' AND ')
+  const words = [...new Set(text.slice(0, MAX_TYPED).match(/[\p{L}\p{N}\p{M}]+/gu))]
   return Result.from(async () => {
-    if (words.length === 0)
-      return []
     const db = getWorkspaceSearchDb()
-    const conditions = [
-      sql`entity = 'conversationTextMessages'`,
-      ...match ? [sql`search MATCH ${match}`] : [],
-      ...inside.map(word => sql`content LIKE ${`%${word}%`}`),
-    ]
-    const plainExcerpt = sql<string>`substr(content, max(1, instr(lower(content), lower(${inside[0] ?? words[0]})) - ${BEFORE_HIT}), ${EXCERPT})`
-    const excerpt = inside.length > 0
-      ? plainExcerpt
-      : sql<string>`CASE WHEN octet_length(content) > ${MAX_INDEXED_EXCERPT_BYTES} THEN ${plainExcerpt} ELSE snippet(search, 2, '', '', '…', 24) END`
-    const hits = db.select({
-      messageId: sql<string>`entityId`.as('hitId'),
-      snippet: excerpt.as('snippet'),
-      row: sql<number>`rowid`.as('hitRow'),
-    }).from(sql`search`).where(and(...conditions)).orderBy(sql`rowid DESC`).limit(limit).as('hits')
+    const rows = new Set<number>()
+    const collect = async (condition: SQL | undefined) => {
+      const found = await db.select({ row: sql<number>`rowid` }).from(sql`search`).where(and(sql`entity = 'conversationTextMessages'`, condition)).orderBy(sql`rowid DESC`).limit(limit)
+      found.forEach(({ row }) => rows.add(row))
+    }
+
+    if (/[^\p{L}\p{N}\p{M}\s]/u.test(text))
+      await collect(sql`holdsWords(content, ${text})`)
+    if (rows.size === 0 && words.length > 0) {
+      // Without blanks the index has one word between two signs, however long.
+      if (!UNSPACED.test(text))
+        await collect(sql`search MATCH ${words.map(termOf).join(' AND ')}`)
+      if (rows.size < limit)
+        await collect(and(...words.map(word => sql`content LIKE ${`%${word}%`}`)))
+      if (rows.size === 0)
+        await collect(sql`holdsWords(content, ${words.join(' ')})`)
+    }
+
     return db.select({
-      messageId: hits.messageId,
+      messageId: schemaConversationTextMessages.id,
       chatSplitId: schemaConversationTextMessages.chatSplitId,
       conversationId: schemaConversationTexts.id,
       conversationTitle: schemaConversationTexts.title,
       conversationArchivedAt: schemaConversationTexts.archivedAt,
       role: schemaConversationTextMessages.role,
-      snippet: hits.snippet,
+      snippet: sql<string>`excerptAround(search.content, ${text})`,
     })
-      .from(hits)
-      .innerJoin(schemaConversationTextMessages, eq(schemaConversationTextMessages.id, hits.messageId))
+      .from(sql`search`)
+      .innerJoin(schemaConversationTextMessages, eq(schemaConversationTextMessages.id, sql`search.entityId`))
       .innerJoin(schemaConversationTextChatSplits, eq(schemaConversationTextChatSplits.id, schemaConversationTextMessages.chatSplitId))
       .innerJoin(schemaConversationTexts, eq(schemaConversationTexts.id, schemaConversationTextChatSplits.conversationId))
-      .orderBy(sql`${hits.row} DESC`)
+      .where(inArray(sql`search.rowid`, [...rows].sort((a, b) => b - a).slice(0, limit)))
+      .orderBy(sql`search.rowid DESC`)
   })
 }

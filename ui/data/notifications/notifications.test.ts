@@ -17,6 +17,7 @@ describe('notifications log', () => {
       message: 'The model list could not be read',
       metadata: { errorMessage: 'fetch failed', errorName: 'TypeError' },
     })
+    expect(await countNotifications({ search: 'fetch FAILED' })).toBe(1)
     expect(await countNotifications({ search: 'änderung' })).toBe(1)
     expect(await countNotifications({ search: '%' })).toBe(1)
   })

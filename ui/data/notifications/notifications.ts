@@ -1,6 +1,5 @@
 import type { NotificationRow } from '#ui/data/schema/schema.ts'
 import { and, count, desc, eq, lt, sql } from 'drizzle-orm'
-import { containing } from '#ui/data/database/containing.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaNotifications } from '#ui/data/schema/schema.ts'
 
@@ -14,7 +13,8 @@ export async function insertNotification(notification: { level: string, message:
 function matches({ level, search }: NotificationFilter) {
   return and(
     level ? eq(schemaNotifications.level, level) : undefined,
-    search ? sql`${schemaNotifications.message} GLOB ${containing(search)}` : undefined,
+    // The reason, which each entry shows as well, stands in what goes along.
+    search ? sql`holdsWords(${schemaNotifications.message} || ' ' || coalesce(${schemaNotifications.metadata}, ''), ${search})` : undefined,
   )
 }
 

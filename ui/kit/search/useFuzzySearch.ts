@@ -1,3 +1,5 @@
+import { holdsWords } from '#shared/searchWords.ts'
+
 /** Tolerant text search: every word of the query must occur, as it is or with letters left out. */
 export function useFuzzySearch() {
   const normalizeSearchString = (text: string | null | undefined): string => text?.trim().toLowerCase() ?? ''
@@ -15,7 +17,7 @@ export function useFuzzySearch() {
 
   const matchesTerms = (text: string | null | undefined, terms: string[]): boolean => {
     const normalized = normalizeSearchString(text)
-    return terms.every(term => normalized.includes(term) || isSubsequence(term, normalized))
+    return terms.every(term => holdsWords(text, term) || isSubsequence(term, normalized))
   }
 
   function fuzzyFilter<Item>(items: Item[], query: string, getText: (item: Item) => string | string[]): Item[] {
@@ -24,7 +26,6 @@ export function useFuzzySearch() {
   }
 
   return {
-    normalizeSearchString,
     isSubsequence,
     fuzzySearchMatch: (text: string | null | undefined, query: string): boolean => matchesTerms(text, termsOf(query)),
     fuzzyFilter,

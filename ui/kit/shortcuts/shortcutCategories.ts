@@ -1,5 +1,6 @@
 import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
 import type { KeyboardShortcut } from '#ui/core/shortcuts/shortcutRegistry.ts'
+import { holdsWords } from '#shared/searchWords.ts'
 import { bindingsEqual, formatShortcutBinding } from '#ui/core/shortcuts/keyBinding.ts'
 
 export type ShortcutSearchMode = 'name' | 'shortcut'
@@ -37,10 +38,7 @@ interface ShortcutFilter { mode: ShortcutSearchMode, text: string, binding?: Key
 export function filterShortcuts<Shortcut extends KeyboardShortcut>(shortcuts: readonly Shortcut[], { mode, text, binding }: ShortcutFilter): Shortcut[] {
   if (mode === 'shortcut' && binding)
     return shortcuts.filter(shortcut => shortcut.binding && bindingsEqual(shortcut.binding, binding))
-  const query = text.toLowerCase()
-  if (mode === 'name' && query)
-    return shortcuts.filter(({ name }) => name.toLowerCase().includes(query))
-  return [...shortcuts]
+  return shortcuts.filter(({ name }) => mode !== 'name' || holdsWords(name, text))
 }
 
 export function groupShortcutsByCategory<Shortcut extends KeyboardShortcut>(shortcuts: readonly Shortcut[]): Map<string, Shortcut[]> {

@@ -1,4 +1,5 @@
 import type { RouteLocationRaw } from 'vue-router'
+import { holdsWords } from '#shared/searchWords.ts'
 import { useFuzzySearch } from '../search/useFuzzySearch.ts'
 
 /** A place that the search of a studio leads to. */
@@ -10,12 +11,11 @@ export interface ShellSearchItem {
   to?: RouteLocationRaw
 }
 
-const { fuzzyFilter, normalizeSearchString } = useFuzzySearch()
+const { fuzzyFilter } = useFuzzySearch()
 
 /** What holds all words that are written, by its name first. Only when nothing does, a name may have further letters between them. */
 export function searchItems<Item extends ShellSearchItem>(items: Item[], text: string): Item[] {
-  const query = normalizeSearchString(text).split(/\s+/)
-  const holds = (...texts: (string | undefined)[]) => query.every(word => normalizeSearchString(texts.join(' ')).includes(word))
+  const holds = (...texts: (string | undefined)[]) => holdsWords(texts.join(' '), text)
   const byName = items.filter(({ label }) => holds(label))
   const byText = items.filter(({ label, description, words }) => !holds(label) && holds(label, description, words))
   const literal = [...byName, ...byText]

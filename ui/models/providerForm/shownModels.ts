@@ -1,4 +1,5 @@
 import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
+import { holdsWords } from '#shared/searchWords.ts'
 import { compareTexts } from '#ui/core/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
@@ -17,10 +18,9 @@ const nameOf = ({ label, id }: ProviderModelEntry): string => (label || id).toLo
 
 /** The models of the list that the user asked to see. */
 export function filterProviderModels(models: ProviderModelEntry[], chosenIds: ReadonlySet<string>, filter: ModelListFilter): ProviderModelEntry[] {
-  const query = filter.query.trim().toLowerCase()
   const found = filter.isFuzzy
-    ? fuzzyFilter(models, query, ({ label, id }) => [label, id])
-    : models.filter(({ label, id }) => `${label}\n${id}`.toLowerCase().includes(query))
+    ? fuzzyFilter(models, filter.query, ({ label, id }) => [label, id])
+    : models.filter(({ label, id }) => holdsWords(`${label}\n${id}`, filter.query))
   const shown = found
     .filter(({ id }) => filter.selection === 'all' || chosenIds.has(id) === (filter.selection === 'selected'))
     .filter(({ purpose }) => !filter.capabilities.length || filter.capabilities.some(capability => purpose?.[capability]))

@@ -1,5 +1,6 @@
 import type { ModelPurpose } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import { holdsWords } from '#shared/searchWords.ts'
 import { compareNames, compareTexts } from '#ui/core/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
@@ -57,8 +58,9 @@ function inDirection<Item>(items: Item[], direction: SortDirection, compare: (on
 
 /** What the list shows: the pinned models, then each provider's or all in one. */
 export function buildModelSections({ groups, pinned, searchText, display, recency = {}, titles }: ModelSectionsInput): ModelSection[] {
-  const query = searchText.trim() ? searchText : ''
-  const matches = (text: string): boolean => display.isFuzzy ? fuzzySearchMatch(text, query) : text.toLowerCase().includes(query.toLowerCase())
+  // "gpt 4o" and "gpt-4o" are the same to most people.
+  const query = searchText.replaceAll('-', ' ').trim()
+  const matches = (text: string): boolean => display.isFuzzy ? fuzzySearchMatch(text, query) : holdsWords(text, query)
 
   function sortModels(models: RegistryModel[]): RegistryModel[] {
     if (display.modelSort === 'none')
@@ -80,7 +82,7 @@ export function buildModelSections({ groups, pinned, searchText, display, recenc
     .map(group => ({
       ...group,
       models: sortModels(group.models.filter(model =>
-        (!query || matches(displayNameOf(model)) || matches(group.name)) && (!display.purposes.length || hasPurpose(model, display.purposes)))),
+        matches(`${group.name} ${displayNameOf(model)}`) && (!display.purposes.length || hasPurpose(model, display.purposes)))),
     }))
     .filter(({ models }) => models.length))
   const shownPinned = sortModels(query ? pinned.filter(model => matches(displayNameOf(model))) : pinned)

@@ -6,6 +6,7 @@ import type { FolderLook } from '#ui/kit/studio/FolderDrawer.vue'
 import type { StudioNode } from '#ui/kit/studio/StudioTree.vue'
 import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
 import { computed } from 'vue'
+import { holdsWords } from '#shared/searchWords.ts'
 import { folderName } from '#ui/core/folderName.ts'
 import { selectedNodes } from '#ui/kit/studio/useTreeSelection.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
@@ -50,9 +51,9 @@ const toItem = ({ id, name, icon, color }: SidebarItem): SidebarNode => ({ key: 
 
 /** Folders with such a name, with all that they hold, and the items that fit elsewhere. */
 export function findItems(folders: readonly SidebarFolder[], items: readonly SidebarItem[], query: string): SidebarNode[] {
-  const isFound = ({ name, folderParentId }: SidebarFolder): boolean => name.toLowerCase().includes(query) || folders.some(folder => folder.id === folderParentId && isFound(folder))
+  const isFound = ({ name, folderParentId }: SidebarFolder): boolean => holdsWords(name, query) || folders.some(folder => folder.id === folderParentId && isFound(folder))
   const found = folders.filter(isFound)
-  const others = items.filter(({ folderId, name, description }) => !found.some(({ id }) => id === folderId) && `${name} ${description ?? ''}`.toLowerCase().includes(query))
+  const others = items.filter(({ folderId, name, description }) => !found.some(({ id }) => id === folderId) && holdsWords(`${name} ${description ?? ''}`, query))
   return [...toFolderTree(found, items), ...others.map(toItem)]
 }
 

@@ -1,8 +1,7 @@
 import type { MaybeRefOrGetter } from 'vue'
 import type { PromptsLibraryPromptRow } from '#ui/data/schema/schema.ts'
 import { computed, toValue } from 'vue'
-
-interface SearchablePrompt { prompt: PromptsLibraryPromptRow, title: string, text: string }
+import { holdsWords } from '#shared/searchWords.ts'
 
 /** The last used first, then quick prompts, then by title as the library gives them. */
 function byUse(a: PromptsLibraryPromptRow, b: PromptsLibraryPromptRow): number {
@@ -12,17 +11,16 @@ function byUse(a: PromptsLibraryPromptRow, b: PromptsLibraryPromptRow): number {
 
 /** Prompts that hold every word of the query, those that hold them in their titles first. */
 export function usePromptSearch(prompts: MaybeRefOrGetter<Iterable<PromptsLibraryPromptRow>>, query: MaybeRefOrGetter<string>) {
-  // Folded once, so that a letter typed costs no more than reading the texts.
-  const searchable = computed<SearchablePrompt[]>(() => [...toValue(prompts)].sort(byUse).map(prompt => ({ prompt, title: prompt.title.toLowerCase(), text: prompt.text.toLowerCase() })))
+  const sorted = computed(() => [...toValue(prompts)].sort(byUse))
 
   return computed<PromptsLibraryPromptRow[]>(() => {
-    const words = toValue(query).toLowerCase().replace(/\*+$/, '').split(/\s+/).filter(Boolean)
+    const typed = toValue(query).replace(/\*+$/, '')
     const inTitle: PromptsLibraryPromptRow[] = []
     const inText: PromptsLibraryPromptRow[] = []
-    for (const { prompt, title, text } of searchable.value) {
-      if (words.every(word => title.includes(word)))
+    for (const prompt of sorted.value) {
+      if (holdsWords(prompt.title, typed))
         inTitle.push(prompt)
-      else if (words.every(word => title.includes(word) || text.includes(word)))
+      else if (holdsWords(`${prompt.title} ${prompt.text}`, typed))
         inText.push(prompt)
     }
     return [...inTitle, ...inText]

@@ -3,6 +3,7 @@ import type { ContextExplorerSimulator } from '../useContextExplorerSimulator.ts
 import type { ContextExplorerLesson, ContextExplorerLessonLevel } from './lesson.ts'
 import { useIntervalFn } from '@vueuse/core'
 import { computed, reactive, ref } from 'vue'
+import { holdsWords } from '#shared/searchWords.ts'
 import { useCelebrations } from '#ui/kit/celebrations/useCelebrations.ts'
 import { compareLessons } from './lesson.ts'
 import { lessonCatalogue } from './lessonCatalogue.ts'
@@ -31,11 +32,8 @@ export function useContextExplorerLessons({ simulator, guide, selectMode }: { si
   const activeStep = computed(() => activeLesson.value?.steps[activeLessonStep.value])
   const nextLessonAfterCompleted = computed(() => completedLesson.value && lessons.value[lessons.value.indexOf(completedLesson.value) + 1])
 
-  const filteredLessons = computed(() => {
-    const query = lessonQuery.value.trim().toLowerCase()
-    return lessons.value.filter(({ level, title, description }) =>
-      (lessonLevel.value === 'all' || level === lessonLevel.value) && `${title} ${description}`.toLowerCase().includes(query))
-  })
+  const filteredLessons = computed(() => lessons.value.filter(({ level, title, description }) =>
+    (lessonLevel.value === 'all' || level === lessonLevel.value) && holdsWords(`${title} ${description}`, lessonQuery.value)))
 
   /** An empty window beside the button would only take the place of the text. */
   const activeStepSpotlights = computed(() => activeStep.value?.anchor === 'cl-sim-step' && !simulator.tokens.length ? [] : activeStep.value?.spotlights ?? [])

@@ -1,4 +1,5 @@
 import type { Environment, EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import { holdsWords } from '#shared/searchWords.ts'
 import { MAX_NAME_LENGTH } from '#ui/core/constants/names.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
@@ -32,6 +33,5 @@ export function environmentNameProblem(text: string, environments: readonly Envi
 }
 
 export function matchesEnvironment({ name, variables }: Environment, search: string): boolean {
-  const text = search.trim().toLocaleLowerCase()
-  return [name, ...variables.map(({ key }) => key)].some(value => value.toLocaleLowerCase().includes(text))
+  return holdsWords([name, ...variables.map(({ key }) => key)].join(' '), search)
 }

@@ -1,6 +1,7 @@
 import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { SortOrder } from '#ui/kit/search/FilterSortSearch.vue'
 import type { ToolboxItem } from '../toolboxSections.ts'
+import { holdsWords } from '#shared/searchWords.ts'
 import { compareTexts } from '#ui/core/compareNames.ts'
 import { modeOf } from '../../liveContexts/placeholders.ts'
 
@@ -10,8 +11,7 @@ const addressOf = (item: ToolboxItem) => 'payload' in item ? item.payload.url : 
 
 /** Found by name, notes, ID or address. */
 export function listItems<Item extends ToolboxItem>(items: readonly Item[], search: string, { sortBy, sortOrder }: ListSettings): Item[] {
-  const query = search.trim().toLowerCase()
-  const found = items.filter(item => [item.name, item.notes, addressOf(item)].some(text => text?.toLowerCase().includes(query)))
+  const found = items.filter(item => holdsWords([item.name, item.notes, addressOf(item)].join(' '), search))
   if (sortOrder === 'default')
     return found
   const keyOf = (item: Item) => sortBy === 'createdAt' ? item.createdAt : sortBy === 'mode' && 'payload' in item ? modeOf(item) : item.name

@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { excerptAround, holdsWords, sourceOfTyped } from './searchWords.ts'
+
+it.each([
+  ['uberweisung', 'Überweisung', true],
+  ['Überweisung', 'UEBERWEISUNG', true],
+  ['mueller quarterly', 'Quarterly report for Müller', true],
+  ['strasse', 'Straße', true],
+  ['Straße', 'STRASSE', true],
+  ['oeuvre', 'Œuvre', true],
+  ['lodz', 'Łódź', true],
+  ['istanbul ısparta', 'İstanbul, ISPARTA', true],
+  ['елка', 'Ёлка', true],
+  ['ΣΟΦΟΣ', 'σοφός', true],
+  ['don\'t café', 'The cafe\u0301 we don’t forget', true],
+  ['"a-b"', '„a–b“', true],
+  ['abc', 'ＡＢＣ', true],
+  ['がく 한국', `${'がく'.normalize('NFD')}、${'한국어'.normalize('NFD')}`, true],
+  ['दिन', 'दन', false],
+  ['React', '使用React开发', true],
+  ['c++ ^[a-c]$ \\d*', 'In C++ ^[A-C]$ and \\d*', true],
+  ['c++', 'cc', false],
+  ['❤️ 😀', '😀❤', true],
+  ['one three', 'one two', false],
+  [' ', '', true],
+])('holds %j in %j: %s', (typed, text, expected) => {
+  expect(holdsWords(text, typed)).toBe(expected)
+})
+
+it('cuts out the whole of what was typed, else its first word, whatever blanks are between', () => {
+  const text = `The end. ${'x'.repeat(100)} and this is\n    the end 😀`
+  expect(excerptAround(text, 'this is the')).toBe(`${'x'.repeat(15)} and this is\n    the end 😀`)
+  expect(excerptAround(text, 'end of this')).toBe(text.slice(0, 80))
+})
+
+it('is not held up by a pasted page or a long run of blanks', () => {
+  expect(holdsWords('a', 'ä, '.repeat(50_000))).toBe(false)
+  expect(' '.repeat(100_000).search(new RegExp(sourceOfTyped('  the end')))).toBe(-1)
+})

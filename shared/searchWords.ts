@@ -1,0 +1,91 @@
+/** Accents, the vowel signs of Hebrew and Arabic, and what colours an emoji. The vowels of Hindi and Thai are letters. */
+const ACCENTS = '[\\u0300-\\u036F\\u0591-\\u05BD\\u05BF\\u05C1\\u05C2\\u05C4\\u05C5\\u05C7\\u064B-\\u0655\\u0670\\uFE0F]'
+const ANY_ACCENT = new RegExp(ACCENTS, 'g')
+
+/** Here lie the signs that others stand for: capitals, letters with accents, wide ones, curly quotes. */
+const BLOCKS = [[0x21, 0x2AF], [0x370, 0x6D3], [0x1E00, 0x1FFF], [0x2010, 0x2020], [0xFF01, 0xFF5E]] as const
+/** Signs that Unicode does not take apart, behind what they count as. */
+const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟', '-‐‑‒–—―']
+const PLAIN = new Map(ALSO.flatMap(([plain, ...others]) => others.map(other => [other, plain!])))
+/** Letters that many write as two. */
+const IN_TWO: Record<string, string> = { ss: 'ßẞ', ae: 'æÆäÄ', oe: 'œŒöÖ', ue: 'üÜ' }
+
+/** Only so much of what was typed is looked for: much longer expressions would be refused. */
+export const MAX_TYPED = 1000
+const KEPT_QUERIES = 20
+const [BEFORE_HIT, EXCERPT] = [20, 80]
+
+function plainFormOf(sign: string): string {
+  const letters = sign.normalize('NFKD').toLowerCase().normalize('NFKD').replace(ANY_ACCENT, '')
+  return PLAIN.get(letters) ?? letters
+}
+
+/** For each sign a class of all that count as the same. */
+function makeClasses(): Map<string, string> {
+  const signs = BLOCKS.flatMap(([first, last]) => Array.from({ length: last - first + 1 }, (_, at) => String.fromCharCode(first + at)))
+  return new Map(Map.groupBy(signs, plainFormOf).values().flatMap((alike) => {
+    const all = `[${alike.join('').replace(/[\\\]^-]/g, '\\$&')}]`
+    return alike.map(sign => [sign, all] as const)
+  }))
+}
+/** Made at the first search, since it takes some milliseconds. */
+let classes: Map<string, string> | undefined
+
+/** In the names of files from a Mac each accent is a sign of its own, in Japanese and Korean as well. */
+function formsOf(sign: string): string {
+  const apart = sign.normalize('NFD')
+  classes ??= makeClasses()
+  return `${classes.get(sign) ?? (apart === sign ? sign : `(?:${sign}|${apart})`)}${ACCENTS}*`
+}
+
+function sourceOfPiece(piece: string): string {
+  // From its beginning: a long run of blanks would else be read anew at each of them.
+  if (/\s/.test(piece))
+    return '(?<!\\s)\\s+'
+  const one = IN_TWO[piece.toLowerCase()]
+  const two = one ? piece : Object.keys(IN_TWO).find(letters => IN_TWO[letters]!.includes(piece))
+  return two ? `(?:${Array.from(two, formsOf).join('')}|${one ? `[${one}]` : formsOf(piece)})` : formsOf(piece)
+}
+
+/** The source of an expression that fits what was typed in each of its spellings: in capitals or not, with accents or without, with any quotes, dashes and blanks. */
+export function sourceOfTyped(typed: string): string {
+  const pieces = typed.slice(0, MAX_TYPED).normalize('NFC').replace(ANY_ACCENT, '').match(/\s+|ss|[aou]e|\S/giu) ?? []
+  return pieces.map(sourceOfPiece).join('')
+}
+
+interface Query { whole: RegExp, words: RegExp[] }
+const queries = new Map<string, Query>()
+
+/** A list asks the same for each of its rows. */
+function queryOf(typed: string): Query {
+  const kept = queries.get(typed)
+  if (kept)
+    return kept
+  const text = typed.slice(0, MAX_TYPED).trim()
+  // Without flags: with "u" they take longer.
+  const query = { whole: new RegExp(sourceOfTyped(text)), words: [...new Set(text.split(/\s+/))].map(word => new RegExp(sourceOfTyped(word))) }
+  queries.set(typed, query)
+  if (queries.size > KEPT_QUERIES)
+    queries.delete(queries.keys().next().value!)
+  return query
+}
+
+/** Whether a text has every word that was typed, in whatever order and spelling. */
+export function holdsWords(text: string | null | undefined, typed: string): boolean {
+  return queryOf(typed).words.every(word => word.test(text ?? ''))
+}
+
+/** The piece of a text around what was typed, else around its first word. */
+export function excerptAround(text: string, typed: string): string {
+  const { whole, words: [first] } = queryOf(typed)
+  const at = text.search(whole)
+  const start = Math.max(0, (at >= 0 ? at : text.search(first!)) - BEFORE_HIT)
+  // No half emoji at its ends.
+  return text.slice(start, start + EXCERPT).replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '')
+}
+
+/** What SQL calls by these names. Each connection has to be given them. */
+export const SEARCH_FUNCTIONS = {
+  holdsWords: (text: unknown, typed: unknown) => Number(holdsWords(text as string | null, String(typed))),
+  excerptAround: (text: unknown, typed: unknown) => excerptAround(String(text ?? ''), String(typed)),
+}
