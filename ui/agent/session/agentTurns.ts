@@ -45,6 +45,7 @@ import { nameAgentConversation } from './nameAgentConversation.ts'
 import { findPlanOfCall } from './planOfCall.ts'
 import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promptContent.ts'
 import { findReadyFollowers } from './skipBusyFollowers.ts'
+import { dataOfReply } from './storedTurn.ts'
 import { createTurnWriter } from './turnWriter.ts'
 
 interface TurnRequest extends AgentModePrompt {
@@ -235,7 +236,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   function nameConversation({ userMessage, reply }: Turn): void {
     const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
     const prompts = promptsOf(tree.messageTree.value ?? userMessage).map(readablePrompt)
-    void nameAgentConversation({ ...ids, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content) }, { role: ASSISTANT_ROLE, text: said }] })
+    void nameAgentConversation({ ...ids, agentId: dataOfReply(reply)?.agentId, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content) }, { role: ASSISTANT_ROLE, text: said }] })
   }
 
   async function showPlan(call: ACPToolCallInfo, current: Turn): Promise<void> {

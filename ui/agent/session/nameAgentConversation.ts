@@ -1,21 +1,30 @@
 import type { NamingRequest } from '#ui/chat/send/conversationTitle.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import { chooseTitleModel, nameUntitledConversation } from '#ui/chat/send/conversationTitle.ts'
+import { isLocalAgentId } from '#shared/agents/agentIds.ts'
+import { nameUntitledConversation } from '#ui/chat/send/conversationTitle.ts'
+import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 
-async function findModel(chatSplitId: string): Promise<ModelInfo | undefined> {
+interface AgentNamingRequest extends Omit<NamingRequest, 'findModel'> { agentId?: string | null }
+
+async function findModel({ agentId, chatSplitId }: AgentNamingRequest): Promise<ModelInfo | undefined> {
+  // Who works with a model of their own machine has chosen no other for it.
+  if (agentId && isLocalAgentId(agentId))
+    return (await useModelSquadStore().findValidModelSquadAssignmentByTask('autoTitleGeneration'))?.modelInfo
+  const found = await modelForTask(chatSplitId, 'autoTitleGeneration')
+  if (found.isOk)
+    return found.value
   const registry = useLanguageModelsRegistryStore()
-  const assigned = await chooseTitleModel(chatSplitId)
-  if (!assigned)
-    await registry.loadActiveModel()
-  return assigned ?? (registry.activeModel ? { id: registry.activeModel.id, providerId: registry.activeModel.providerId } : undefined)
+  await registry.loadActiveModel()
+  return registry.activeModel && { id: registry.activeModel.id, providerId: registry.activeModel.providerId }
 }
 
 /** A coding agent gives no titles, so a model of the user's does, if there is one. */
-export async function nameAgentConversation(request: Omit<NamingRequest, 'findModel'>): Promise<void> {
+export async function nameAgentConversation(request: AgentNamingRequest): Promise<void> {
   try {
-    await nameUntitledConversation({ ...request, findModel: () => findModel(request.chatSplitId) })
+    await nameUntitledConversation({ ...request, findModel: () => findModel(request) })
   }
   catch (error) {
     logError('[agentMode] A conversation could not be named', error)

@@ -66,8 +66,8 @@ export interface ExtraContext {
   personaFewShotPrompts?: FewShotPrompt[]
   personaContext?: PersonaContext
   crewContext?: CrewContext
-  /** The model that names a new conversation. */
-  titleGenerationContext?: { modelInfo?: ModelInfo }
+  /** The conversation is new and gets its name from the reply. */
+  beginsConversation?: boolean
 
   /** For messages that are written without a model call. */
   messageExtras?: Record<string, unknown>

@@ -2,11 +2,10 @@ import type { ExtraContext, ProjectContext } from '#ui/chat/request/requestConte
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
 import type { SendRequest } from './useSplitReplies.ts'
-import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
 import { withStickyPrompt } from '#ui/chat/request/messagesCollector.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { completeModelInfo } from '#ui/chat/split/callSettings.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { findChosenModel, firstChosen } from '#ui/chat/split/findChosenModel.ts'
 import { resolveKnowledgeStacksQuerySettingsMode } from '#ui/chat/split/knowledgeStacksInfo.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
@@ -15,18 +14,14 @@ import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { createUserPersonaMemoryTool } from './personas/userPersonaMemory.ts'
-
-const missing = () => Result.err(new Error('Missing required streaming data'))
 
 /** Gathers everything that a request needs from the composer, the split, its project and the workspace. */
 export async function collectStreamingData({ splitId, prompt, extras = {}, modelInfo: given }: {
@@ -34,32 +29,19 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   /** Absent for a new reply to what is written already. */
   prompt?: string
   extras?: ExtraContext
-  /** Answers instead of the split's own model, unless it was deleted. */
+  /** Answers instead of the split's own model. */
   modelInfo?: ModelInfo | null
 }): Promise<Result<SendRequest>> {
   await untilUnlocked()
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const slug = workspaces.activeWorkspace?.slug
-  const registry = useLanguageModelsRegistryStore()
-  const own = useLanguageModelInfoStore(splitId)
-  const findGiven = () => {
-    const model = given && registry.findModelAndProvider({ modelId: given.id, providerId: given.providerId }).model
-    return model ? { model, modelInfo: given } : undefined
-  }
-  const wanted = given ?? own.languageModelInfo.modelInfo
-  // Its server may have been started since it was last asked.
-  if (wanted && !(given ? findGiven() : own.findCallable()))
-    await registry.ensureInferenceProvidersReady(wanted.providerId)
-  // What is meant for a server that does not answer now must reach no other.
-  const isHeldBack = registry.findUnansweredProviders().some(({ id }) => id === given?.providerId)
-  const resolved = findGiven() ?? (isHeldBack ? undefined : own.findCallable())
-  if (!resolved && wanted)
-    return Result.err(new Error(t(registry.savedLanguageModelsProviders.some(({ id }) => id === wanted.providerId) ? 'message.modelGone' : 'message.providerGone', { model: prettifyModelName(wanted.id) })))
-  if (!slug || !resolved)
-    return missing()
-  const { model } = resolved
-  const modelInfo = (await completeModelInfo(resolved.modelInfo)).unwrap(complete => complete, () => resolved.modelInfo)
+  if (!slug)
+    return Result.err(new Error('Missing required streaming data'))
+  const found = await findChosenModel(firstChosen(given, useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
+  if (found.isErr)
+    return Result.err(found.error)
+  const { model, modelInfo } = found.value
 
   const options = useChatSplitOptions(splitId)
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)

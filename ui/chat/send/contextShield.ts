@@ -28,9 +28,11 @@ export function useContextShield(split: SplitSending) {
 
   async function generateMessageContextShieldSummary(message: MessageNode | string): Promise<boolean> {
     const node = tree.findNodeInTree(typeof message === 'string' ? message : message.id)
-    const modelInfo = await modelForTask(chatSplitId, 'contextShieldSummaryGeneration')
-    if (!node || !modelInfo)
-      return fail(new Error(node ? 'No language model selected' : 'Failed to find message node in tree'))
+    if (!node)
+      return fail(new Error('Failed to find message node in tree'))
+    const found = await modelForTask(chatSplitId, 'contextShieldSummaryGeneration', node)
+    if (found.isErr)
+      return fail(found.error)
     /** The tree may be built anew meanwhile. */
     const currentNode = () => tree.findNodeInTree(node.id) ?? node
     const currentSummary = () => currentNode().contextShieldInfo?.contextSummary
@@ -39,7 +41,7 @@ export function useContextShield(split: SplitSending) {
       const target = currentNode()
       target.contextShieldInfo = { isEnabled: false, ...target.contextShieldInfo, isSummarizing }
     }
-    const request = { modelInfo, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }
+    const request = { modelInfo: found.value, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }
     // Before or after a reply, its Stop ends this too. Alone it is in the list of jobs.
     const stopSignals = split.isBusy ? [split.stopSignal()] : []
     setSummarizing(true)

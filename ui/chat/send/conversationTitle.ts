@@ -3,7 +3,6 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { useEventBus } from '@vueuse/core'
 import { toRaw } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -12,14 +11,11 @@ import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
 import { fetchConversationTextById, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts'
-import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
-import { SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 
 interface TitleRequest {
   conversationId: string
@@ -35,17 +31,6 @@ const FIRST_TITLE_LENGTH = 60
 const LONGEST_TITLE = 120
 /** What a message is about stands in its beginning; the rest would only cost time and money. */
 const LONGEST_EXCERPT = 4000
-
-/** The model that names a new conversation: the one assigned to it, else the split's own. */
-export async function chooseTitleModel(chatSplitId: string): Promise<ModelInfo | undefined> {
-  const { assignment, hadInvalidAssignment } = await useModelSquadStore().findModelSquadAssignmentWithValidation('autoTitleGeneration')
-  if (hadInvalidAssignment)
-    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('modelSquad.invalidAssignment', { task: t('modelSquad.tasks.autoTitleGeneration') }), life: SEND_ERROR_LIFE_MS })
-  const { languageModel, modelInfo } = useLanguageModelInfoStore(chatSplitId).languageModelInfo
-  const { image, text } = languageModel?.metadata.purpose ?? {}
-  const onlyDraws = image && !text
-  return assignment?.modelInfo ?? (onlyDraws ? undefined : modelInfo ?? undefined)
-}
 
 /** Models like to decorate a title, or to go on after it. */
 function cleanTitle(text: string): string {

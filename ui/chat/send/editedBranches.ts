@@ -5,6 +5,7 @@ import type { PersonaAnswers } from './personas/personaAnswers.ts'
 import type { SplitSending } from './splitSending.ts'
 import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { editDraftKey } from '#ui/chat/messages/editing/useMessageContentEdit.ts'
+import { findChosenModel } from '#ui/chat/split/findChosenModel.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { followedChild } from '#ui/chat/tree/messageNode.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -14,6 +15,7 @@ import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { reportContinueError, reportSendError } from './reportSendError.ts'
 
 export interface Edit { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }
@@ -59,6 +61,8 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       draft.value = document.value = undefined
   }
 
+  const findModelOf = ({ modelInfo }: MessageNode) => Result.from(async () => (await untilAborted(findChosenModel(modelInfo), split.stopSignal())).unwrap().modelInfo)
+
   async function goOn({ messageInAction, turnstileLifecycle }: Continuation): Promise<boolean> {
     const messageNode = messageInAction ?? split.leafNode
     if (messageNode?.role !== ASSISTANT_ROLE || !messageNode.branchParentId) {
@@ -67,9 +71,10 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       return false
     }
     const writer = await split.personas.findWriter(messageNode)
-    // A member of a crew goes on with the model that it has now, everybody else with the one that has written.
+    // A member of a crew goes on with the model that it has now, everybody else with the one that has written, while it is there.
     const ownModel = writer?.extras.crewContext && writer.modelInfo
-    const collected = await split.collect(undefined, writer?.extras, ownModel ?? messageNode.modelInfo)
+    const modelInfo = ownModel ?? (await findModelOf(messageNode)).unwrap(undefined, () => writer?.modelInfo)
+    const collected = await split.collect(undefined, writer?.extras, modelInfo)
     if (collected.isErr) {
       logError('Failed to collect streaming data', collected.error)
       reportContinueError(collected.error)

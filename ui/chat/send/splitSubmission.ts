@@ -17,7 +17,6 @@ import { additions } from '#ui/core/room.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { chooseTitleModel } from './conversationTitle.ts'
 import { followNeighbours, noteFollowers } from './followNeighbours.ts'
 import { mergeAttachments } from './mergeAttachments.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
@@ -86,12 +85,9 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       return undefined
     // A vapor conversation that was left is not stored any more.
     split.stopSignal().throwIfAborted()
-    const [titleModel, isPrepared] = await Promise.all([
-      opened.conversation.isTransient && !request.asAssistant ? chooseTitleModel(chatSplitId) : undefined,
-      split.prepareConversation(text, opened),
-    ])
-    if (isPrepared)
-      return titleModel ? { titleGenerationContext: { modelInfo: titleModel } } : {}
+    const beginsConversation = opened.conversation.isTransient && !request.asAssistant
+    if (await split.prepareConversation(text, opened))
+      return { beginsConversation }
     split.fail(new Error(t('conversation.saveErrorMessage')))
     return undefined
   }

@@ -1,14 +1,12 @@
 import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageArgsSnapshot, TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import type { SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { useEditedBranches } from './editedBranches.ts'
 import type { SplitPersona } from './personas/personaAnswers.ts'
 import type { usePersonaSends } from './personas/usePersonaSends.ts'
 import type { SplitSending } from './splitSending.ts'
 import type { SendRequest } from './useSplitReplies.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
@@ -86,15 +84,6 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     liveContextsContext: { liveContextsInfo: snapshot.partialLiveContextsInfo },
   })
 
-  async function backfillSnapshotMessageArgs(snapshot: MessageArgsSnapshot, systemPrompt?: SystemPrompt & { existingSystemPromptText?: string }): Promise<Result<SendRequest>> {
-    const collected = await split.collect(snapshot.prompt, {
-      ...extrasOf(snapshot),
-      promptContext: systemPrompt && { systemPrompt: { text: systemPrompt.text, mode: systemPrompt.mode ?? 'append' }, existingSystemPromptText: systemPrompt.existingSystemPromptText },
-    }, snapshot.partialModelInfo)
-    const asked = snapshot.partialModelInfo
-    return collected.isErr || !asked || isSameModel(asked, collected.value.modelInfo) ? collected : Result.err(new Error('Failed to find model and provider'))
-  }
-
   const leafText = () => getMessageContentText(split.leafNode?.content)
 
   /** The cause is what the reply says about it. */
@@ -146,9 +135,9 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   async function runMessageStep(step: TurnstileStep, snapshot: MessageArgsSnapshot, lifecycle?: TurnstileLifecycle): Promise<string> {
-    const request = await backfillSnapshotMessageArgs(snapshot)
+    const request = await split.collect(snapshot.prompt, extrasOf(snapshot), snapshot.partialModelInfo)
     if (request.isErr) {
-      logError('Failed to backfill snapshot message args to assistant message args', request.error)
+      split.fail(request.error)
       throw request.error
     }
     if (snapshot.sendAsRole === 'assistant') {

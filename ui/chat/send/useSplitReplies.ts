@@ -9,6 +9,7 @@ import type { useSplitTurn } from './splitTurn.ts'
 import { nextTick } from 'vue'
 import { isFragment } from '#ui/chat/messages/content/replyOutcome.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { lineageOf } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -18,7 +19,7 @@ import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { buildCrewContinuationPrompt } from '../request/effectiveUserQuery.ts'
-import { chooseTitleModel, nameUntitledConversation, promptsOf } from './conversationTitle.ts'
+import { nameUntitledConversation, promptsOf } from './conversationTitle.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 import { useReplyRun } from './replyRun.ts'
@@ -117,7 +118,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       ...ids,
       prompts: promptsOf(shown),
       messages,
-      findModel: async () => extras.titleGenerationContext?.modelInfo ?? chooseTitleModel(ids.chatSplitId),
+      findModel: async () => (await modelForTask(ids.chatSplitId, 'autoTitleGeneration', reply)).unwrap(undefined, () => undefined),
     })
   }
 
@@ -128,7 +129,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       return failure('Invalid model options or conversation is in an invalid state')
     const previousMetrics = leaf.responseMetricsInfo?.current
     // Neighbours in sync leave the name to the split in which the conversation began.
-    const mayName = extras.titleGenerationContext !== undefined || !isRoot(leaf)
+    const mayName = extras.beginsConversation || !isRoot(leaf)
 
     let user = await appendUserMessage(leaf, prompt, request)
     // What is shown may be gone, for instance deleted in another window.

@@ -1,13 +1,62 @@
+import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
+import type { ChosenModel } from './findChosenModel.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
+import { answerOf } from '#ui/core/room.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
+import { findChosenModel, firstChosen } from './findChosenModel.ts'
 import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
 
-/** The model that the user assigned to a task, else the split's own. */
-export async function modelForTask(splitId: string, task?: ModelSquadTask): Promise<ModelInfo | null> {
-  const assigned = task ? (await useModelSquadStore().findValidModelSquadAssignmentByTask(task))?.modelInfo : undefined
-  if (assigned)
-    logInfo('Using model %o for task %s', assigned.id, task)
-  return assigned ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
+const WARNING_LIFE_MS = 15_000
+
+async function findAssigned(task: ModelSquadTask): Promise<ModelInfo | undefined> {
+  const { assignment, hadInvalidAssignment } = await useModelSquadStore().findModelSquadAssignmentWithValidation(task)
+  if (hadInvalidAssignment)
+    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('modelSquad.invalidAssignment', { task: t(`modelSquad.tasks.${task}`) }), life: WARNING_LIFE_MS })
+  return assignment?.modelInfo
+}
+
+/** What the user has added as a reply was told to nobody. */
+const isOfModel = ({ role, extras }: MessageNode) => role === ASSISTANT_ROLE && !extras?.sentAsAssistant
+
+/** Who has written a message, or answered it. */
+function writerOf(message: MessageNode, splitId: string): ModelInfo | null | undefined {
+  const reply = isOfModel(message) ? message : activeDescendants(message, useMessageTree(splitId).activeLineagePath.value).find(isOfModel)
+  return reply?.modelInfo
+}
+
+/** Who would answer the next prompt, and get all that was said with it. */
+async function nextToAnswer(splitId: string): Promise<ModelInfo | undefined> {
+  const own = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
+  const crew = useActiveTextConversationSession().isCrewSession && await answerOf('activeCrew')?.(splitId)
+  if (crew)
+    return firstChosen(...crew.personas.map(({ persona }) => persona.partialModelInfo), own)
+  const persona = await answerOf('activePersona')?.(splitId)
+  return persona?.isAutoResponder ? firstChosen(own) : firstChosen(persona?.modelInfoOverride, persona?.partialModelInfo, own)
+}
+
+const onlyDraws = ({ model: { metadata: { purpose } } }: ChosenModel) => purpose?.image && !purpose.text
+
+/** The model for what the program asks by itself: the one assigned to the task, else the one that has the text already. */
+export function modelForTask(splitId: string, task?: ModelSquadTask, message?: MessageNode): Promise<Result<ModelInfo>> {
+  return Result.from(async () => {
+    const assigned = task && await findAssigned(task)
+    if (assigned) {
+      logInfo('Using model %o for task %s', assigned.id, task)
+      return assigned
+    }
+    const writer = message && await findChosenModel(writerOf(message, splitId))
+    const found = writer?.isOk && !onlyDraws(writer.value) ? writer.value : (await findChosenModel(await nextToAnswer(splitId))).unwrap()
+    if (onlyDraws(found))
+      throw new Error(t('message.noModelSelectedErrorMessage.detail'))
+    return found.modelInfo
+  })
 }

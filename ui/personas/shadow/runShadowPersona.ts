@@ -11,7 +11,7 @@ import { promiseTimeout } from '@vueuse/core'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
 import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personas/personaSettings.ts'
 import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
-import { completeModelInfo } from '#ui/chat/split/callSettings.ts'
+import { findChosenModel, firstChosen } from '#ui/chat/split/findChosenModel.ts'
 import { buildMessageTree } from '#ui/chat/tree/buildMessageTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -74,20 +74,6 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   return [{ messages: fitting.map(({ role, content }) => ({ role, text: content })), isShortened, modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
 }
 
-/** The persona's own model, else that of the first split that has one. While it does not answer, no other gets the conversation. */
-async function findModel(candidates: (ModelInfo | null | undefined)[]): Promise<ModelInfo> {
-  const info = candidates.find(Boolean)
-  if (!info)
-    throw new Error(t('shadowPersonas.noModel'))
-  const registry = useLanguageModelsRegistryStore()
-  const isCallable = () => Boolean(registry.findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model)
-  if (!isCallable())
-    await registry.ensureInferenceProvidersReady(info.providerId)
-  if (!isCallable())
-    throw new Error(t('message.modelGone', { model: info.id }))
-  return (await completeModelInfo(info)).unwrap(complete => complete, () => info)
-}
-
 async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode): Promise<ExtraContext> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
@@ -120,7 +106,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   const splits = (await Promise.all(splitIds.map(id => readSplit(id, config, tokens)))).flat()
   if (!splits.some(({ messages }) => messages.some(({ role }) => role !== 'system')))
     throw new Error(t('shadowPersonas.nothingSaid'))
-  const modelInfo = await findModel([persona.partialModelInfo, ...splits.map(split => split.modelInfo)])
+  const { modelInfo } = (await findChosenModel(firstChosen(persona.partialModelInfo, ...splits.map(split => split.modelInfo)))).unwrap()
 
   // Neither is stored: what the steps find for them must not change the conversation that is watched.
   const node = (role: string, text: string): MessageNode => ({ ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }), id: generateId(), role, content: [{ type: 'text', text }] })

@@ -17,6 +17,7 @@ import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '../../split/chatSplitOptions.ts'
+import { firstChosen } from '../../split/findChosenModel.ts'
 import { useLanguageModelInfoStore } from '../../split/languageModelInfoStore.ts'
 import { mergeAttachments } from '../mergeAttachments.ts'
 import { isAborted } from '../reportSendError.ts'
@@ -52,7 +53,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return isCrewSession ? await answerOf('activeCrew')?.(splitId) ?? null : null
   }
   const findPersona = async () => await answerOf('activePersona')?.(splitId) ?? null
-  const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => modelInfoOverride ?? partialModelInfo
+  const ownModel = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => firstChosen(modelInfoOverride, partialModelInfo)
 
   async function shieldLeaf({ contextShieldInfo }: PersonaRow, position: 'before' | 'after'): Promise<void> {
     const leaf = split.leafNode
@@ -74,14 +75,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   async function sendAsPersona({ persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle, findWritten }: PersonaSendRequest): Promise<boolean> {
-    const model = ownModel(persona) ?? modelInfo
     const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
     const isEmpty = !prompt.trim()
     const systemPrompt = persona.systemPrompt ?? { text: '' }
     if (isEmpty && !systemPrompt.text)
       return fail(new Error(t('persona.noPrompt', { name: persona.name })), metadata)
-    if (!(model ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
-      return fail(new Error(t('message.noModelSelectedErrorMessage.detail')), metadata)
 
     const ownPrompt = promptBeforePersona.ownPromptFor(systemPrompt)
     const personaContext = personaContextOf(persona, {
@@ -92,7 +90,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       ...extrasOfPersona(persona, ownPrompt, extras),
       personaContext,
       contextMessageWindowCount: messageWindowOf(personaContext) ?? extras.contextMessageWindowCount,
-    }, model)
+    }, ownModel(persona) ?? modelInfo)
     if (collected.isErr)
       return fail(collected.error, metadata)
     // Who answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.

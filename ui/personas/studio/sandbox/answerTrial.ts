@@ -10,12 +10,13 @@ import { extrasOfPersona, messageWindowOf, personaContextOf } from '#ui/chat/sen
 import { endingOf } from '#ui/chat/send/replyWriter.ts'
 import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { tellError } from '#ui/core/toast.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
-import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { streamUnstoredReply } from '../../unstoredReply.ts'
 
 /** A reply from which nothing has come for so long will not come any more. */
@@ -38,12 +39,13 @@ async function shield(node: MessageNode | undefined, position: 'before' | 'after
     return
   const isSummarizing = persona.contextShieldInfo.summarize === true
   node.contextShieldInfo = { isEnabled: true, isSummarizing }
-  const assigned = isSummarizing ? await useModelSquadStore().findValidModelSquadAssignmentByTask('contextShieldSummaryGeneration') : undefined
-  const modelInfo = assigned?.modelInfo ?? reply.modelInfo
-  if (!isSummarizing || !modelInfo)
+  if (!isSummarizing)
     return
   const lineageMessageNodes = position === 'before' ? earlier : [...earlier, question, reply]
-  const summary = await generateContextShieldSummary({ modelInfo, lineageMessageNodes, targetShieldMessageId: node.id, abortSignal: signal }, { chatSplitId: chatId, conversationId: chatId })
+  const model = await modelForTask(chatId, 'contextShieldSummaryGeneration', reply)
+  const summary = model.isErr
+    ? Result.err(model.error)
+    : await generateContextShieldSummary({ modelInfo: model.value, lineageMessageNodes, targetShieldMessageId: node.id, abortSignal: signal }, { chatSplitId: chatId, conversationId: chatId })
   node.contextShieldInfo = { isEnabled: true, contextSummary: summary.unwrap(({ message }) => message, () => undefined) }
   if (summary.isErr && !signal.aborted) {
     logError('Failed to summarize a trial chat', summary.error)
@@ -63,9 +65,7 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
   streamingMessageIds.add(reply.id)
   try {
     const collected = await collectStreamingData({ splitId: chatId, prompt: getMessageContentText(question.content), extras: extrasOfPersona(persona, ''), modelInfo: persona.partialModelInfo })
-    if (collected.isErr)
-      throw new Error(t('personaStudio.sandbox.modelGone'))
-    const { modelInfo, extras } = collected.value
+    const { modelInfo, extras } = collected.unwrap()
     question.attachments = extras.attachmentsContext?.attachments ?? null
     reply.modelInfo = modelInfo
     await shield(earlier.at(-1), 'before', { ...turn, signal })

@@ -1,7 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MemoryDraft } from './memoryRecords.ts'
 import { z } from 'zod'
-import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
@@ -9,7 +9,6 @@ import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
 import { buildUserPersonaMemoryPrompt } from '#ui/models/prompts/promptBuilders.ts'
-import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { toMemoryDraft } from './memoryRecords.ts'
 
 const text = z.string().nullish()
@@ -28,13 +27,10 @@ export function readMemoryAnswer(reply: string): MemoryDraft | undefined {
   return data && toMemoryDraft({ ...data, pairs: data.pairs?.map(pair => ({ id: generateId(), ...pair })) })
 }
 
-/** Has a model make one memory of a message: the one assigned to the task, else the split's own. */
+/** Has a model make one memory of a message. */
 export function extractMemory({ node, splitId, conversationId, signal }: { node: MessageNode, splitId: string, conversationId: string, signal: AbortSignal }): Promise<Result<MemoryDraft>> {
   return Result.from(async () => {
-    const assigned = await useModelSquadStore().findValidModelSquadAssignmentByTask('userPersonaMemoryExtraction')
-    const modelInfo = assigned?.modelInfo ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
-    if (!modelInfo)
-      throw new Error(t('message.noModelSelectedErrorMessage.detail'))
+    const modelInfo = (await modelForTask(splitId, 'userPersonaMemoryExtraction', node)).unwrap()
     const content = await buildUserPersonaMemoryPrompt({ messageRole: node.role, messageText: textOfMessage(node).trim() })
     const reply = await useOneOffMessageStreaming({ chatSplitId: splitId, conversationId }).streamOneOffMessage({
       modelInfo,
