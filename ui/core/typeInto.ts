@@ -35,8 +35,8 @@ export function forgetReplacedTexts(): void {
 /** Puts a text in the place of what is marked, as if it had been typed. */
 export function typeAtCaret(text: string): boolean {
   const field = document.activeElement
+  forgetReplacedText(field)
   if (text && field instanceof HTMLTextAreaElement) {
-    forgetReplacedText(field)
     const lengthBehind = field.value.length - field.selectionEnd
     // As plain text, a long one would freeze the page: each line is then an event of its own.
     if (document.execCommand('insertHTML', false, text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))) {
