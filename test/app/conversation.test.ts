@@ -164,6 +164,7 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   await page.getByRole('button', { name: 'New Conversation' }).first().click()
   await expect.poll(() => boxes.first().inputValue()).toBe('Half a thought\n\nAnother half')
   await file.waitFor()
+  await page.getByText('Be brief.').first().waitFor()
 })
 
 it('asks before the keys for removing a split delete the only chat, and lets one pick among several', async () => {
