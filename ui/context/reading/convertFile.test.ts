@@ -91,6 +91,8 @@ async function makeTypedOn(): Promise<Uint8Array> {
   for (const [index, line] of ['Name of the landlord:', 'Hyperka-', 'liaemie, the pros-', 'and cons, see https://a.org/vaca-', 'tion'].entries())
     page.drawText(line, { x: 50, y: 700 - 20 * index, font, size: 12 })
   const appearance = document.context.stream('BT /F 12 Tf 0 0 Td (Ann Smith) Tj ET', { Type: 'XObject', Subtype: 'Form', BBox: [0, 0, 200, 16], Resources: { Font: { F: font.ref } } })
+  for (const Subtype of ['Highlight', 'Popup'])
+    page.node.addAnnot(document.context.register(document.context.obj({ Type: 'Annot', Subtype, Rect: [50, 656, 120, 672], QuadPoints: [50, 672, 120, 672, 50, 656, 120, 656], Contents: PDFString.of('Which\npros?'), T: PDFString.of('Ben') })))
   page.node.addAnnot(document.context.register(document.context.obj({ Type: 'Annot', Subtype: 'FreeText', Rect: [200, 696, 400, 712], Contents: PDFString.of('Ann Smith'), DA: PDFString.of('/F 12 Tf'), AP: { N: document.context.register(appearance) } })))
   return document.save()
 }
@@ -171,6 +173,7 @@ const makeZipWithOldName = (name: string) => Buffer.from(Buffer.from(zipSync({ [
 function makePriceList(): Uint8Array {
   const sheet = utils.aoa_to_sheet([['Cage', 4006381333931, 0.1 + 0.2], ['Perch', 4006381333948, 1234.5], ['Total', null, 0], ['Tax', { t: 'e', v: 42 }]])
   sheet.C2.z = '#,##0.00'
+  utils.cell_add_comment(sheet.C2, 'Too much?', 'Ben')
   const files = unzipSync(new Uint8Array(write({ SheetNames: ['Prices'], Sheets: { Prices: sheet } }, { type: 'array', bookType: 'xlsx' })))
   const path = 'xl/worksheets/sheet1.xml'
   return zipSync({ ...files, [path]: strToU8(strFromU8(files[path]!).replace('<c r="C3"><v>0</v>', '<c r="C3"><f>SUM(C1:C2)</f>')) })
@@ -249,17 +252,17 @@ describe('files become text', () => {
     ['slides with what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 2\s+Seeds\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
-    ['Excel with bar codes and formulas', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
+    ['Excel with bar codes, formulas and a comment', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50 \[Comment by Ben: Too much\?\]\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument table with more blanks than a text can hold', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="string"><text:p>a<text:s text:c="2000000000"/>b</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\na b$/],
     ['an OpenDocument table that ends with equal values', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="float" office:value="7" table:number-columns-repeated="3"><text:p>7</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\n7\t7\t7$/],
     ['an OpenDocument text', () => openDocument('text', openDocumentTable), 'a.odt', /^Parrots\n\neat {2}seeds\n\nGrey one\t\t\t12$/],
     ['tables in each other', () => openDocument('text', `${'<table:table><table:table-row><table:table-cell>'.repeat(40)}<text:p>Grey</text:p>${'</table:table-cell></table:table-row></table:table>'.repeat(40)}`), 'a.odt', /^Grey$/],
-    ['an OpenDocument text with changes, remarks and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
+    ['an OpenDocument text with changes, comments and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and \[Comment by Ann: Really\?\] nuts$/],
     ['OpenDocument slides with what their speaker wants to say', () => openDocument('presentation', speakerNotes), 'a.odp', /^---\nSlide 1\nSeeds\nNotes:\nPass some round\n+---\nSlide 2\nNuts$/],
     ['a table of a PDF with empty cells', makeStatement, 'a.pdf', /^ {22}Debit {10}Credit {10}Balance\nTransfer {30}50,00 {9}4\.616,80\nRent {17}900,00 {25}3\.716,80$/],
     ['a form that was filled in', makeForm, 'a.pdf', /^Item {22}Colour {19}Price\nCage\t\t99\nPerch\tred\t5\nLopez\n\(Last name\)\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\n☐ Cat {18}☒ Dog {14}☐ None\nSmoker ☐ ☒$/],
-    ['a PDF with broken words, on which somebody has typed', makeTypedOn, 'a.pdf', /^Name of the landlord: Ann Smith\nHyperkaliaemie, the pros-\nand cons, see https:\/\/a\.org\/vaca-\ntion$/],
+    ['a PDF with broken words, on which others have typed and commented', makeTypedOn, 'a.pdf', /^Name of the landlord: Ann Smith\nHyperkaliaemie, the pros- \[Comment by Ben: Which pros\?\]\nand cons, see https:\/\/a\.org\/vaca-\ntion$/],
     ['a PDF behind a blank line', async () => Buffer.concat([Buffer.from('\r\n'), await makePdf(1)]), 'a.pdf', /^Page 1/],
     ['rich text of Word', () => Buffer.from(wordRtf, 'latin1'), 'a.rtf', /^Größe “groß” – 日本, x\u00B2\nGrey\t\t12 seeds\nGreen\t\t3\nEnd note$/],
     ['rich text of TextEdit', () => Buffer.from(textEditRtf, 'latin1'), 'a.rtf', /^Grüße an \{Ann\}\nこ😀$/],

@@ -8,6 +8,8 @@ export interface PdfField {
   /** "FreeText" is what somebody has typed onto the page. */
   subtype?: string
   contentsObj?: { str: string }
+  /** Who has written it. */
+  titleObj?: { str: string }
   fieldType?: string
   fieldValue?: string | string[] | null
   rect: number[]

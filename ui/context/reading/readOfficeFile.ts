@@ -3,7 +3,7 @@ import type { DocumentMetadata, ReadDocument } from './documentReader.ts'
 import type { ArchiveFiles } from './unpack.ts'
 import { hex as findDingbat } from 'dingbat-to-unicode'
 import { parseOffice } from 'officeparser/slim'
-import { noteInText, onOneLine } from './tableText.ts'
+import { commentInText, noteInText, onOneLine } from './tableText.ts'
 import { packPlainly } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
@@ -39,14 +39,17 @@ function textOfRow({ children = [] }: OfficeContentNode): string {
 
 const textOfAll = (nodes: OfficeContentNode[] = []): string => nodes.map(textOf).join('')
 
+const textOfNote = ({ type, metadata, children }: OfficeContentNode): string => type === 'comment' ? commentInText(textOfAll(children), metadata?.author) : noteInText(textOfAll(children))
+
 /** Paragraphs with a blank line between them, entries of lists and rows of tables with one line for each. */
 function textOf(node: OfficeContentNode): string {
-  const { type, metadata, children, notes = [] } = node
+  const { type, metadata, children, notes = [], comments = [] } = node
   if (type === 'row')
     return textOfRow(node)
-  const text = (children?.length ? textOfAll(children) : node.text ?? '') + notes.map(({ children }) => noteInText(textOfAll(children))).join('')
+  const said = [...notes, ...comments].map(textOfNote).join('')
+  const text = (children?.length ? textOfAll(children) : node.text ?? '') + said
   switch (type) {
-    case 'image': return ''
+    case 'image': return said
     case 'break': return /^(?:textWrapping|carriageReturn|page|column)$/.test(metadata?.breakType ?? '') ? '\n' : ''
     case 'code': return metadata?.math ? `$${text}$` : `\n${text}\n\n`
     case 'list': {
@@ -71,7 +74,7 @@ export type OfficeFileType = 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'
 /** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams. */
 export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileType): Promise<ReadDocument> {
   const archive = packPlainly(writeSymbols(files))
-  const { content, metadata } = await parseOffice(archive.buffer, { fileType, ignoreComments: true, ignoreHeadersAndFooters: true, ignoreSlideMasters: true, allowRemoteAssets: false }).catch((error: OfficeError) => {
+  const { content, metadata } = await parseOffice(archive.buffer, { fileType, ignoreHeadersAndFooters: true, ignoreSlideMasters: true, allowRemoteAssets: false }).catch((error: OfficeError) => {
     throw new UnreadableFile((error.officeIssue?.code ?? '').startsWith('PASSWORD') ? 'protected' : 'damaged', { cause: error })
   })
   const slides = content.filter(({ type }) => type === 'slide')
@@ -80,9 +83,10 @@ export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileTy
     metadata: describe(metadata),
     pieces: slides.length === 0
       ? [{ content: tidy(textOfAll(content), '\n\n') }]
-      : slides.map(({ children, notes }, index) => {
+      : slides.map(({ children, notes, comments = [] }, index) => {
+          const shown = [textOfAll(children), ...comments.map(comment => textOfNote(comment).trim())].join('\n')
           const said = tidy(textOfAll(notes), '\n')
-          return { content: `\n---\nSlide ${index + 1}\n${tidy(textOfAll(children), '\n')}\n${said && `Notes:\n${said}\n`}`, pageNumber: index + 1, totalPages: slides.length }
+          return { content: `\n---\nSlide ${index + 1}\n${tidy(shown, '\n')}\n${said && `Notes:\n${said}\n`}`, pageNumber: index + 1, totalPages: slides.length }
         }),
   }
 }

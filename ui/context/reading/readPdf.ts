@@ -4,6 +4,7 @@ import type { PdfField } from './pdfForm.ts'
 import * as pdfjs from 'pdfjs-dist'
 import { logWarn } from '#ui/core/log/log.ts'
 import { textOfPage } from './pdfForm.ts'
+import { commentInText } from './tableText.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 // The half that reads. It makes itself known to the other one, which then starts no worker: both run in ours.
 import 'pdfjs-dist/build/pdf.worker.mjs'
@@ -76,13 +77,24 @@ function joinWords(text: string): string {
   })
 }
 
-/** Also what somebody has typed onto the page, as forms without fields are filled in. */
+/** What a reviewer may leave on a page. Each has a "Popup" beside it with the same words. */
+const COMMENT_KINDS = new Set(['Text', 'Highlight', 'Underline', 'Squiggly', 'StrikeOut', 'Caret', 'Ink', 'Square', 'Circle', 'Line', 'Polygon', 'PolyLine', 'Stamp'])
+
+function asField(note: PdfField): PdfField {
+  const { subtype = '', contentsObj, titleObj } = note
+  const isComment = COMMENT_KINDS.has(subtype)
+  if (!contentsObj?.str || (!isComment && subtype !== 'FreeText'))
+    return note
+  return { ...note, fieldType: 'Tx', fieldValue: isComment ? commentInText(contentsObj.str, titleObj?.str) : contentsObj.str }
+}
+
+/** Also what somebody has typed onto the page, as forms without fields are filled in, and the comments. */
 async function readFields(page: pdfjs.PDFPageProxy): Promise<PdfField[]> {
   const notes: PdfField[] = await page.getAnnotations().catch((error) => {
     logWarn('The notes on a page of a PDF cannot be read', page.pageNumber, error)
     return []
   })
-  return notes.map(note => note.subtype === 'FreeText' ? { ...note, fieldType: 'Tx', fieldValue: note.contentsObj?.str } : note)
+  return notes.map(asField)
 }
 
 async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {

@@ -3,7 +3,7 @@ import type { ReadDocument, TextPiece } from './documentReader.ts'
 import type { ArchiveFiles } from './unpack.ts'
 import type { UnreadableReason } from './unreadableFile.ts'
 import { CFB, read, utils } from '@e965/xlsx'
-import { onOneLine } from './tableText.ts'
+import { commentInText, onOneLine } from './tableText.ts'
 import { packPlainly } from './unpack.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
@@ -17,12 +17,19 @@ function showWhole(cell: CellObject): void {
     Object.assign(cell, { t: 's', v: cell.w })
 }
 
+function addComments(cell: CellObject): void {
+  const comments = cell.c?.map(({ t, a }) => commentInText(t, a)).join('')
+  if (comments)
+    Object.assign(cell, { t: 's', v: `${cell.w ?? cell.v ?? ''}${comments}`, w: undefined })
+}
+
 /** Takes the columns that hold something. One row may be coloured over all that there are, and OpenDocument writes equal cells only once. */
 function showFilled(sheet: WorkSheet): void {
   const filled = new Set<number>()
   for (const cells of sheet['!data'] ?? []) {
     cells?.forEach((cell, column) => {
       showWhole(cell)
+      addComments(cell)
       if (cell.t !== 'z')
         filled.add(column)
     })

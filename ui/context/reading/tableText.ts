@@ -3,3 +3,6 @@ export const onOneLine = (cell: string): string => cell.replace(/\s+/g, ' ').tri
 
 /** A footnote stands where the text refers to it. */
 export const noteInText = (note: string): string => onOneLine(note) && ` [${onOneLine(note)}]`
+
+/** What an editor has to say about a text, at its place. */
+export const commentInText = (comment: string, author?: string): string => onOneLine(comment) && noteInText(`Comment${author?.trim() ? ` by ${author}` : ''}: ${comment}`)
