@@ -1,5 +1,6 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewSplitPreset } from '#ui/data/splitPresets/splitPresets.ts'
 import { defineStore } from 'pinia'
@@ -61,6 +62,6 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
     updateSplitPreset: (id: string, preset: NewSplitPreset) => thenShow(updateSplitPresetById(id, preset), row => splitPresets.value = splitPresets.value.map(other => other.id === id ? row : other)),
     deleteSplitPresets: deleteSplitPresetsByIds,
     cloneSplitPreset: (preset: SplitPresetRow) => thenShow(copySplitPresetRow(preset), forceLoadSplitPresets),
-    importZippedPresetsFile: (archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables) => thenShow(importSplitPresetsArchive(archive, workspace, ask), forceLoadSplitPresets),
+    importZippedPresetsFile: (archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders) => thenShow(importSplitPresetsArchive(archive, workspace, ask, providers), forceLoadSplitPresets),
   }
 })

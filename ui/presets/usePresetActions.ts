@@ -9,6 +9,7 @@ import { exportSplitPresets, SPLIT_PRESETS_ARCHIVE } from '#ui/data/splitPresets
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
+import { findKnownProviders } from '#ui/models/registry/knownProviders.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 
 /** What one does with saved presets as a whole. Each tells what came of it. */
@@ -47,12 +48,13 @@ export function usePresetActions() {
         logWarn('No file or active workspace')
         return undefined
       }
-      const imported = await store.importZippedPresetsFile(file, workspace, askAboutVariables)
+      const providers = await findKnownProviders()
+      const imported = await store.importZippedPresetsFile(file, workspace, askAboutVariables, providers)
       if (imported.isErr) {
         tellError(t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail'))
         return undefined
       }
-      done(t('splitPreset.import.successMessage.detail', {}, imported.value.length))
+      done(providers.noteForeign(t('splitPreset.import.successMessage.detail', {}, imported.value.length)))
       return imported.value
     },
 

@@ -12,6 +12,7 @@ vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/tes
 
 const workspace = { slug: 'w' }
 const refuse = async () => false
+const providers = { ids: [], onForeign() {} }
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   storedFiles.clear()
@@ -33,7 +34,7 @@ it('carries a persona with its versions, tags and files into another workspace, 
   await openTestWorkspaceDb()
   storedFiles.clear()
   await addPersona({ name: 'Ann', systemPrompt: { text: 'mine' } })
-  const [imported] = (await importPersonas(archive, workspace, refuse)).unwrap()
+  const [imported] = (await importPersonas(archive, workspace, refuse, providers)).unwrap()
   const stored = (await listPersonas()).unwrap().find(({ id }) => id === imported!.id)!
   expect(stored.name).not.toBe('Ann')
   expect((await listPersonaVersions(stored.id)).unwrap().map(({ versionNumber, changelog }) => [versionNumber, changelog])).toEqual([[4, null], [2, 'Second'], [1, null]])
@@ -51,16 +52,16 @@ it('asks before one from elsewhere gets the user\'s variables in any version, an
   const theirs = { name: 'Theirs', systemPrompt: { text: 'Use {VORN_KEY}' }, extras: { attachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] }, mood: 'calm' } }
   const archive = archiveOf([{ persona: theirs, versions: [{ ...theirs, versionNumber: 1 }], activeVersionNumber: 1 }])
   const ask = vi.fn(refuse)
-  const [imported] = (await importPersonas(archive, workspace, ask)).unwrap()
+  const [imported] = (await importPersonas(archive, workspace, ask, providers)).unwrap()
   for (const row of [imported!, (await listPersonaVersions(imported!.id)).unwrap()[0]!])
     expect([row.systemPrompt.text, row.extras]).toEqual(['Use { VORN_KEY}', { mood: 'calm' }])
   expect(ask).toHaveBeenCalledExactlyOnceWith([expect.stringMatching(/Theirs.*KEY/)])
 })
 
 it('reads archives that hold the personas alone, and refuses what is none', async () => {
-  expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs', partialToolsetsInfo: { toolsetIds: 'odd' }, partialSelectableAttachments: [{ id: 'left behind' }], extras: { avatarImageDataUrl: 'https://elsewhere.example/me.png', mood: 'calm' } }]), workspace, refuse)).unwrap()[0])
+  expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs', partialToolsetsInfo: { toolsetIds: 'odd' }, partialSelectableAttachments: [{ id: 'left behind' }], extras: { avatarImageDataUrl: 'https://elsewhere.example/me.png', mood: 'calm' } }]), workspace, refuse, providers)).unwrap()[0])
     .toMatchObject({ name: 'Old', activeVersionId: expect.any(String), partialToolsetsInfo: null, partialSelectableAttachments: [], extras: { avatarImageDataUrl: null, mood: 'calm' } })
-  expect((await importPersonas(archiveOf([{ name: 'Bad', systemPrompt: 'x' }]), workspace, refuse)).isErr).toBe(true)
+  expect((await importPersonas(archiveOf([{ name: 'Bad', systemPrompt: 'x' }]), workspace, refuse, providers)).isErr).toBe(true)
   expect((await listPersonas()).unwrap().map(({ id }) => id)).not.toContain('theirs')
   expect((await listPersonas()).unwrap()).toHaveLength(1)
 })

@@ -1,4 +1,5 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { AttachmentRow, PersonaRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { PersonaContent } from './personaVersions.ts'
 import { asc, inArray } from 'drizzle-orm'
@@ -10,6 +11,7 @@ import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile } from '#ui/data/attachments/itemArchives.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { databaseTime } from '#ui/data/exchange/databaseTime.ts'
+import { withoutForeignModels } from '#ui/data/exchange/withoutForeignModels.ts'
 import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
 import { fetchPersonaTagNames, setPersonaTags } from '#ui/data/tags/tags.ts'
@@ -79,9 +81,9 @@ export async function exportPersonas(personas: readonly PersonaRow[], { slug }: 
 }
 
 /** Each becomes a new persona with a name of its own, in the given folder, else in its own where that is here. Those before the first that fails stay. */
-export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, folderId?: string): Promise<Result<PersonaRow[]>> {
+export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders, folderId?: string): Promise<Result<PersonaRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
-    const read = payload.safeParse(withoutForeignPlaces(tryParseJson(text)))
+    const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))
     if (!read.success) {
       logError('Failed to validate imported personas', read.error)
       throw new Error('Failed to validate imported personas')

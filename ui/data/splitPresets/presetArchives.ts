@@ -1,4 +1,5 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
@@ -10,6 +11,7 @@ import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
+import { withoutForeignModels } from '#ui/data/exchange/withoutForeignModels.ts'
 import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { renameAttachmentsOfEntries } from '#ui/data/turnstiles/turnstileAttachments.ts'
@@ -59,9 +61,9 @@ export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }:
 }
 
 /** Each becomes a new preset; one whose name is taken gets a name of its own. */
-export function importSplitPresetsArchive(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables): Promise<Result<SplitPresetRow[]>> {
+export function importSplitPresetsArchive(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders): Promise<Result<SplitPresetRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
-    const read = payload.safeParse(withoutForeignPlaces(tryParseJson(text)))
+    const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))
     if (!read.success) {
       logError('Failed to validate imported presets', read.error)
       throw new Error('Failed to validate imported presets')

@@ -24,6 +24,7 @@ vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/tes
 
 const workspace = { slug: 'w' }
 const refuse = async () => false
+const providers = { ids: [], onForeign() {} }
 const modelInfo = { id: 'm', providerId: 'p' }
 const refs = (...ids: string[]) => ids.map(id => ({ id, isSelected: true }))
 const save = async (name: string, templates: SplitPresetTemplate[]) => (await saveNewSplitPreset({ name, templates })).unwrap()
@@ -120,7 +121,7 @@ describe('archives', () => {
     await openTestWorkspaceDb()
     storedFiles.clear()
     await save('Review', [])
-    const [imported] = (await importSplitPresetsArchive(archive, workspace, refuse)).unwrap()
+    const [imported] = (await importSplitPresetsArchive(archive, workspace, refuse, providers)).unwrap()
     expect(imported!.name).toMatch(/^Review-\d+$/)
     const [template] = imported!.templates
     const id = template!.selectableAttachments![0]!.id
@@ -134,7 +135,7 @@ describe('archives', () => {
     const dynamic = { includeAllAttachments: true, folderIds: [] }
     const archive = packed({ presets: [{ name: 'Theirs', templates: [{ userPrompt: 'Use {VORN_KEY}', extras: { attachmentsStudioDynamicSelection: dynamic }, turnstileEntries: [{ prompt: 'x', partialAttachmentsStudioDynamicSelection: dynamic }] }] }] })
     const ask = vi.fn(refuse)
-    expect((await importSplitPresetsArchive(archive, workspace, ask)).unwrap()[0]!.templates).toEqual([{ userPrompt: 'Use { VORN_KEY}', extras: {}, turnstileEntries: [{ prompt: 'x' }] }])
+    expect((await importSplitPresetsArchive(archive, workspace, ask, providers)).unwrap()[0]!.templates).toEqual([{ userPrompt: 'Use { VORN_KEY}', extras: {}, turnstileEntries: [{ prompt: 'x' }] }])
     expect(ask).toHaveBeenCalledExactlyOnceWith([expect.stringMatching(/Theirs.*KEY/)])
   })
 
@@ -152,7 +153,7 @@ describe('archives', () => {
     ['a damaged template', packed({ version: 1, presets: [{ name: 'Good', type: 'conversationText', templates: [] }, { name: 'Bad', type: 'conversationText', templates: [{ selectableAttachments: 'x' }] }] })],
     ['one of a newer version', packed({ version: 2, presets: [{ name: 'New', type: 'conversationText', templates: [] }] })],
   ])('change nothing when they are %s', async (_, archive) => {
-    expect((await importSplitPresetsArchive(archive, workspace, refuse)).isErr).toBe(true)
+    expect((await importSplitPresetsArchive(archive, workspace, refuse, providers)).isErr).toBe(true)
     expect(await stored()).toEqual([])
   })
 })

@@ -12,6 +12,7 @@ vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/tes
 
 const workspace = { slug: 'w' }
 const refuse = async () => false
+const providers = { ids: ['here'], onForeign: vi.fn() }
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   storedFiles.clear()
@@ -36,32 +37,34 @@ it('carries turnstiles with their folders and files into another workspace', asy
   await openTestWorkspaceDb()
   storedFiles.clear()
   await addTurnstile({ name: 'Review', entries: [] })
-  const imported = (await importTurnstilesZip(archive, workspace, refuse)).unwrap()
+  const imported = (await importTurnstilesZip(archive, workspace, refuse, providers)).unwrap()
   expect(await listed()).toEqual(['Misc/Plan', 'Misc/Review', 'Work/Review-now'])
   const [attachment] = (await fetchAllAttachments()).unwrap()
   expect(imported.find(({ name }) => name !== 'Plan')!.entries).toEqual([{ prompt: 'one', partialSelectableAttachments: [{ id: attachment!.id, isSelected: true }] }, steps[1]])
   expect(storedFiles.size).toBe(1)
 })
 
-it('asks before one from elsewhere gets the user\'s variables, and gives it no files but its own', async () => {
+it('asks before one from elsewhere gets the user\'s variables, and gives it no files and models but its own', async () => {
   const prompt = 'Use {VORN_KEY}'
-  const archive = new Blob([packed({ turnstiles: [{ name: 'Theirs', entries: [{ prompt, partialAttachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] } }] }] })])
+  const fallbackModelInfo = { id: 'm', providerId: 'here' }
+  const archive = new Blob([packed({ turnstiles: [{ name: 'Theirs', entries: [{ prompt, fallbackModelInfo, partialModelInfo: { id: 'm', providerId: 'there' }, partialAttachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] } }] }] })])
   const ask = vi.fn(async () => false)
-  expect((await importTurnstilesZip(archive, workspace, ask)).unwrap()[0]!.entries).toEqual([{ prompt: 'Use { VORN_KEY}' }])
+  expect((await importTurnstilesZip(archive, workspace, ask, providers)).unwrap()[0]!.entries).toEqual([{ prompt: 'Use { VORN_KEY}', fallbackModelInfo }])
   expect(ask).toHaveBeenCalledExactlyOnceWith([expect.stringMatching(/Theirs.*KEY/)])
-  expect((await importTurnstilesZip(archive, workspace, async () => true)).unwrap()[0]!.entries).toEqual([{ prompt }])
+  expect(providers.onForeign).toHaveBeenCalledOnce()
+  expect((await importTurnstilesZip(archive, workspace, async () => true, providers)).unwrap()[0]!.entries).toEqual([{ prompt, fallbackModelInfo }])
 })
 
 it('puts them all into the folder that was asked for', async () => {
   const { id } = (await saveTurnstileFolder({ name: 'Here' })).unwrap()
   const archive = new Blob([zipSync({ 'other.json': strToU8(JSON.stringify({ turnstiles: [{ id: 'theirs', name: 'A', folderId: 'f', entries: [{ prompt: '' }] }], folders: [{ id: 'f', name: 'There' }] })) })])
-  expect((await importTurnstilesZip(archive, workspace, refuse, id)).unwrap()[0]!.id).not.toBe('theirs')
+  expect((await importTurnstilesZip(archive, workspace, refuse, providers, id)).unwrap()[0]!.id).not.toBe('theirs')
   expect(await listed()).toEqual(['Here/A'])
-  await importTurnstilesZip(archive, workspace, refuse)
+  await importTurnstilesZip(archive, workspace, refuse, providers)
   expect(await listed()).toEqual(['Here/A', 'There/A-now'])
   // The user's own name for a folder stands.
   await updateTurnstileFolder('f', { name: 'Mine' })
-  await importTurnstilesZip(archive, workspace, refuse)
+  await importTurnstilesZip(archive, workspace, refuse, providers)
   expect(await listed()).toEqual(['Here/A', 'Mine/A-now', 'Mine/A-now'])
 })
 
@@ -75,6 +78,6 @@ it.each([
   ['one without the attached file', packed({ turnstiles: [{ name: 'Bad', entries: [{ prompt: 'x', partialSelectableAttachments: [{ id: 'a' }] }] }] }), Error],
   ['one of a newer version', packed({ version: 9, turnstiles: [good] }), NewerArchiveError],
 ])('imports nothing from %s', async (_, bytes, kind) => {
-  expect(await importTurnstilesZip(new Blob([bytes as Uint8Array<ArrayBuffer>]), workspace, refuse)).toMatchObject({ error: expect.any(kind) })
+  expect(await importTurnstilesZip(new Blob([bytes as Uint8Array<ArrayBuffer>]), workspace, refuse, providers)).toMatchObject({ error: expect.any(kind) })
   expect(await listed()).toEqual([])
 })

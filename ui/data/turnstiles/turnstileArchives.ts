@@ -1,4 +1,5 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { AttachmentRow, TurnstileRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewTurnstile } from './turnstiles.ts'
 import { createInsertSchema } from 'drizzle-zod'
@@ -9,6 +10,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
+import { withoutForeignModels } from '#ui/data/exchange/withoutForeignModels.ts'
 import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { schemaTurnstileFolders } from '#ui/data/schema/schema.ts'
 import { attachmentIdsOfEntries, renameAttachmentsOfEntries, withoutLostAttachments } from './turnstileAttachments.ts'
@@ -47,9 +49,9 @@ export function exportTurnstilesZip(exported: readonly TurnstileRow[], { slug }:
 }
 
 /** All of them or none. With a folder they go there; else into the ones that they had, which come along. */
-export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, targetFolderId?: string): Promise<Result<TurnstileRow[]>> {
+export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders, targetFolderId?: string): Promise<Result<TurnstileRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
-    const read = payload.safeParse(withoutForeignPlaces(tryParseJson(text)))
+    const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))
     if (!read.success) {
       logError('Failed to validate imported turnstiles', read.error)
       throw new Error('Failed to validate imported turnstiles')

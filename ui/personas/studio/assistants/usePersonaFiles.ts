@@ -8,6 +8,7 @@ import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
 import { invalidateTagFilters } from '#ui/kit/search/tagSource.ts'
+import { findKnownProviders } from '#ui/models/registry/knownProviders.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 import { toMarkdown } from './personaMarkdown.ts'
 
@@ -24,14 +25,15 @@ export function usePersonaFiles() {
     if (!files?.[0] || !workspaces.activeWorkspace)
       return
     const before = store.personas.length
-    const imported = await importPersonas(files[0], workspaces.activeWorkspace, askAboutVariables, targetFolderId)
+    const providers = await findKnownProviders()
+    const imported = await importPersonas(files[0], workspaces.activeWorkspace, askAboutVariables, providers, targetFolderId)
     await store.forceLoadPersonas()
     invalidateTagFilters()
     const arrived = store.personas.length - before
     // Those before the one that failed are there.
     if (imported.isErr)
       return tellError(arrived > 0 ? t('personaStudio.files.importedPartly', {}, arrived) : t('personaStudio.files.importError'))
-    tellDone(t('personaStudio.files.imported', {}, imported.value.length))
+    tellDone(providers.noteForeign(t('personaStudio.files.imported', {}, imported.value.length)))
   })
 
   return {

@@ -1,6 +1,7 @@
 import type { RegistryTurnstile } from '#registries/turnstiles.ts'
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { TurnstileRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewTurnstile } from '#ui/data/turnstiles/turnstiles.ts'
 import { defineStore } from 'pinia'
@@ -69,8 +70,8 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
     updateTurnstile: (id: string, changes: Partial<NewTurnstile>) => thenPutOne(updateTurnstileById(id, changes)),
     deleteTurnstiles,
     bulkMoveTurnstiles: (ids: string[], folderId: string) => thenPut(moveTurnstiles(ids, folderId)),
-    importZippedTurnstilesFile: (file: Blob, workspace: WorkspaceRow, ask: AskAboutVariables, targetFolderId?: string) =>
-      thenPut(import('#ui/data/turnstiles/turnstileArchives.ts').then(m => m.importTurnstilesZip(file, workspace, ask, targetFolderId))),
+    importZippedTurnstilesFile: (file: Blob, workspace: WorkspaceRow, ask: AskAboutVariables, providers: KnownProviders, targetFolderId?: string) =>
+      thenPut(import('#ui/data/turnstiles/turnstileArchives.ts').then(m => m.importTurnstilesZip(file, workspace, ask, providers, targetFolderId))),
     importOOTBTurnstiles: async () => thenPut(installOOTBTurnstiles(await fetchTurnstilesRegistry())),
 
     installTurnstile,
