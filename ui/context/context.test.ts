@@ -210,7 +210,7 @@ it('packs each kind in its own way, and pictures that were stored as documents a
   storedFiles.delete(`${PATH}/lost.txt`)
   await store({ id: 'emptied' }, '')
   const all = ['text', 'old', 'film', 'page', 'talk', 'lost', 'emptied'].map(id => ({ id, isSelected: true }))
-  const toast = vi.spyOn(useAppToast(), 'add')
+  const toast = vi.spyOn(useAppToast(), 'add').mockClear()
   expect(await buildAttachmentPromptParts(all, PATH)).toEqual({
     filePart: '<FILES>\n<FILE_NAME>\nBudget.xlsx\n</FILE_NAME>\n<FILE_CONTENT>\nSheet: Sheet1\n=1+2\n</FILE_CONTENT>\n\n<FILE_NAME>\nemptied\n</FILE_NAME>\n<FILE_CONTENT>\n\n</FILE_CONTENT>\n</FILES>',
     webpagePart: expect.stringContaining('Key Metadata:'),
@@ -229,6 +229,7 @@ describe('folders that the model looks into', () => {
     lineageMessageNodes: [],
     messages: [],
     extraContext: { attachmentsContext: { attachmentsPath: PATH, mode: 'dynamic', ...attachmentsContext }, splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { tools: canCallTools } } } } },
+    modelUsageSourceMetadata: { chatSplitId: 'chat' },
     signal: new AbortController().signal,
     report: ({ attachments }: { attachments?: { readIds?: string[] } }) => void read.push(attachments?.readIds ?? []),
   }) as unknown as MiddlewareContext
@@ -260,7 +261,11 @@ describe('folders that the model looks into', () => {
   it('give way to the selected attachments where the model cannot call tools', async () => {
     const dynamicSelection = { includeAllAttachments: true, folderIds: [] }
     await store({ id: 'a' })
-    const { extraContext } = await collectDynamicAttachments(request({ attachments: [{ id: 'a', isSelected: true }], dynamicSelection }, false))
+    const toast = vi.spyOn(useAppToast(), 'add').mockClear()
+    const send = () => collectDynamicAttachments(request({ attachments: [{ id: 'a', isSelected: true }], dynamicSelection }, false))
+    await send()
+    const { extraContext } = await send()
+    expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', detail: expect.stringContaining('cannot call tools') }]])
     expect(extraContext.attachmentsContext).toEqual({ attachments: [{ id: 'a', isSelected: true }], attachmentsPath: PATH, mode: 'push' })
     await expect(collectDynamicAttachments(request({ dynamicSelection }, false))).rejects.toThrow('cannot call tools')
   })
@@ -311,7 +316,7 @@ describe('pages and videos', () => {
   })
 
   it('say when a video has no transcript, and look for it again', async () => {
-    const toast = vi.spyOn(useAppToast(), 'add')
+    const toast = vi.spyOn(useAppToast(), 'add').mockClear()
     const readVideo = vi.fn<NonNullable<WebReader['readVideo']>>(async id => ({ status: 200, id, title: 'Talk', transcript: [] }))
     const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['youTubeLink'], isReady: () => true, readVideo }] })
     const { attachmentsStore } = useSplitAttachmentsStore((await world.openNewChat()).splitId)

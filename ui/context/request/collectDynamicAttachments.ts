@@ -5,6 +5,7 @@ import type { FolderMetadataRow } from './folderMetadataRows.ts'
 import { withSystemText, withTools } from '#ui/chat/request/requestSteps.ts'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { collectSubfolderIds, fetchAttachmentsStudioFolders } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchAllAttachments, fetchAttachmentsByFolderIds, fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { refreshAttachmentsStudioFolderMetadataIfDue } from '#ui/data/attachments/folderSummaries.ts'
@@ -44,6 +45,15 @@ function describeScope(rows: AttachmentRow[], { includeAllAttachments, folderIds
   ].join('\n')
 }
 
+/** The chats whose user knows that their folders stay out. */
+const told = new Set<string>()
+
+function tellWithoutFolders({ modelUsageSourceMetadata: { chatSplitId } }: MiddlewareContext): void {
+  if (!told.has(chatSplitId))
+    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('attachments.dynamicNeedsTools') })
+  told.add(chatSplitId)
+}
+
 /** From here on the selected attachments go along as they are. */
 function toPushMode(context: MiddlewareContext): MiddlewareContext {
   const { dynamicSelection: _, ...attachmentsContext } = context.extraContext.attachmentsContext!
@@ -73,6 +83,7 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
   if (splitLanguageModelInfoMetadata?.languageModel?.metadata.purpose?.tools !== true) {
     if (selectedAttachmentIds.length === 0)
       throw new Error(t('attachments.dynamicNeedsTools'))
+    tellWithoutFolders(context)
     return toPushMode(context)
   }
 
