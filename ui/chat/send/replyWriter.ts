@@ -64,7 +64,7 @@ export function toolCallRecords(parts: readonly MessagePart[], used: readonly Us
 /** What a reply remembers of its end. */
 export function endingOf({ error, finishReason, files }: Pick<ReplyUpdate, 'error' | 'finishReason' | 'files'>, parts: readonly MessagePart[]): MessageExtras {
   if (error)
-    return { isStreaming: false, status: 'error', errorMessage: error.message, endReason: (error as ModelCallError).isRefused ? 'refused' : null }
+    return { isStreaming: false, status: 'error', errorMessage: error.message, endReason: (error as ModelCallError).reason === 'refused' ? 'refused' : null }
   return { isStreaming: false, status: finishReason === 'aborted' ? 'aborted' : null, errorMessage: null, endReason: endReasonOf({ finishReason, files }, parts) }
 }
 

@@ -1,4 +1,5 @@
 import type { KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
+import type { ModelCallError } from '#ui/models/call/describeModelError.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
@@ -15,8 +16,8 @@ const HOPELESS = /disk is full|ENOSPC|Visual C\+\+ runtime|Failed to set up tran
 
 /** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model, its key or its quota does not serve. */
 function isHopeless(thrown: unknown): boolean {
-  const { message = '', statusCode = 0 } = thrown as Partial<Error> & { statusCode?: number }
-  return thrown instanceof UnusableModel || message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || [401, 403, 404].includes(statusCode) || isQuotaUsedUp(thrown)
+  const { message = '', statusCode = 0, reason } = thrown as Partial<ModelCallError>
+  return thrown instanceof UnusableModel || message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || [401, 403, 404].includes(statusCode) || reason === 'refused' || isQuotaUsedUp(thrown)
 }
 
 export interface FailedSource { id: string, type: string, name: string }

@@ -3,7 +3,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { secondsToWait } from '#ui/models/call/describeModelError.ts'
+import { reasonOfRefusal, waitOf } from '#ui/models/call/describeModelError.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 
 /** Videos can take an hour. Tests make these times short. */
@@ -15,7 +15,6 @@ const FAILED_POLLS = 20
 
 const pause = (ms: number, signal: AbortSignal) => untilAborted(new Promise<void>(resolve => setTimeout(resolve, ms)), signal)
 
-const waitOf = (error: unknown) => APICallError.isInstance(error) ? secondsToWait(error.responseHeaders?.['retry-after']) : undefined
 const isBusy = (error: unknown) => APICallError.isInstance(error) && error.statusCode === 429
 /** Also an answer that began well and broke off. */
 const hasFailedByItself = ({ statusCode = 500 }: APICallError) => statusCode >= 500 || statusCode < 300
@@ -30,7 +29,7 @@ export async function orderVideo<T>(create: () => Promise<T>, { vendor, model, s
       return await create()
     }
     catch (error) {
-      if (!isBusy(error))
+      if (!isBusy(error) || reasonOfRefusal(error) === 'noCredit')
         throw error
       const seconds = waitOf(error)
       if (attempt === CREATE_ATTEMPTS)

@@ -10,8 +10,7 @@ export interface ModelCallError extends Error {
   statusCode?: number
   responseBody?: string
   data?: unknown
-  /** Who is asked wants other credentials. */
-  isRefused?: boolean
+  reason?: RefusalReason
 }
 
 export const looksLikeWebPage = (text: string | undefined) => /^\s*<(?:!doctype|html|head|body)/i.test(text ?? '')
@@ -25,6 +24,12 @@ export function secondsToWait(header: string | undefined): number | undefined {
   const seconds = Number(header)
   const wait = Number.isFinite(seconds) ? seconds : (Date.parse(header) - Date.now()) / 1000
   return wait > 0 ? Math.ceil(wait) : undefined
+}
+
+/** When a busy provider wants to be asked again, in seconds. Some say so in a header, others in their answer. */
+export function waitOf(error: unknown): number | undefined {
+  const { responseHeaders, responseBody = '' } = (error ?? {}) as Partial<APICallError>
+  return secondsToWait(responseHeaders?.['retry-after'] ?? /"retryDelay": ?"([\d.]+)s"/.exec(responseBody)?.[1])
 }
 
 /** "30 sec": the sentence that ends with it has a full stop of its own. */
@@ -44,51 +49,85 @@ function reasonsIn(detail: unknown): string | undefined {
   return textIn(reasons.filter(Boolean).join('; '))
 }
 
+/** A short answer in plain words says more than the name of its status. */
+const plainTextOf = (body: string | undefined) => body && body.length <= 300 && !/^\s*[<{[]/.test(body) ? textIn(body) : undefined
+
 /** What a provider says about a failure in a form that its adapter does not know. */
 export function findExplanation(answer: unknown): string | undefined {
   // One vendor puts its error into a list.
   const body = (Array.isArray(answer) ? answer[0] : answer) as Record<string, any> | null
   if (typeof body !== 'object')
     return undefined
-  return [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail), body?.errors?.[0]?.message].map(textIn).find(text => text !== undefined)
+  // Who only passes requests on says little more than that somebody else has refused this one.
+  const passedOn = body?.error?.metadata?.raw
+  return (typeof passedOn === 'string' ? findExplanation(tryParseJson(passedOn)) ?? plainTextOf(passedOn) : findExplanation(passedOn))
+    ?? [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail), body?.errors?.[0]?.message].map(textIn).find(text => text !== undefined)
 }
-
-/** A short answer in plain words says more than the name of its status. */
-const plainTextOf = (body: string | undefined) => body && body.length <= 300 && !/^\s*[<{[]/.test(body) ? textIn(body) : undefined
 
 /** Some servers answer everything that they cannot do in this way. */
 const IS_GONE = /not[_ ]found|not exist|no such|no longer|deprecated|decommissioned|retired/i
 
-/** Without a word of the provider the adapters repeat the name of the status. */
-const messageIn = ({ responseBody, message, cause }: APICallError) => cause ? message : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? message
+/** What the network and its client put around the reason that nobody has answered. */
+const ABOUT_CONNECTION = /^Cannot connect to API: |; if the root CA is installed locally.*/g
 
-/** One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider. */
-const isKeyRefused = (error: APICallError) => error.statusCode === 401 || (error.statusCode === 403 && !looksLikeWebPage(error.responseBody)) || (error.statusCode === 400 && /\bapi key\b/i.test(messageIn(error)))
+/** Without a word of the provider the adapters repeat the name of the status. */
+const messageIn = ({ responseBody, message, cause }: APICallError) => cause ? message.replace(ABOUT_CONNECTION, '') : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? message
 
 const holdsPicture = (sent: unknown): boolean => typeof sent === 'string' ? /^(?:data:)?image\//.test(sent) : typeof sent === 'object' && sent !== null && Object.values(sent).some(holdsPicture)
 
-function describeRefusal(error: APICallError): string {
-  const { statusCode, responseBody, responseHeaders, cause } = error
-  const message = messageIn(error)
-  const said = withFullStop(message)
-  if (isKeyRefused(error))
-    return t('modelCall.refused', { said })
-  if (statusCode === 429) {
-    const seconds = secondsToWait(responseHeaders?.['retry-after'])
-    return seconds ? t('modelCall.busyFor', { said, time: formatWait(seconds) }) : t('modelCall.busy', { said })
-  }
+interface Refusal {
+  error: APICallError
+  /** Zero where nobody has answered. */
+  status: number
+  said: string
+  /** All that came, where it is no page. */
+  answer: string
+  isPage: boolean
+}
+
+/** One vendor calls it so when the tokens of a minute are used up. */
+const isQuotaOfMinute = ({ error, answer }: Refusal) => error.url.includes('aliyuncs.com') || answer.includes('#token-limit')
+
+/** What helps after a refusal, by the name of its text in `modelCall`. The first that fits holds. */
+const REASONS = {
+  certificate: ({ status, said }) => !status && /certificate/i.test(said),
+  notEncrypted: ({ status, said }) => !status && /wrong version number|packet length too long/i.test(said),
+  unreachable: ({ status }) => !status,
+  noCredit: refusal => refusal.status === 402 || /credit balance is too low|have any credits|all available credits/i.test(refusal.answer) || (refusal.answer.includes('insufficient_quota') && !isQuotaOfMinute(refusal)),
+  forbidden: ({ status, said }) => status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|has not been used in project/i.test(said),
+  // One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider.
+  refused: ({ status, said, isPage }) => status === 401 || (status === 403 && !isPage) || (status === 400 && /\bapi key\b/i.test(said)),
   // Some say so of too many tokens.
-  if (statusCode === 413 && holdsPicture(error.requestBodyValues) && !/\btokens?\b/i.test(message))
-    return t('modelCall.picturesTooLarge')
-  if (looksLikeWebPage(responseBody))
-    return statusCode && statusCode >= 500 ? t('modelCall.unavailable', { status: statusCode }) : t('modelCall.webPage')
-  if (statusCode === 404 && /\bmodel/i.test(message) && IS_GONE.test(`${message} ${responseBody}`))
-    return t('modelCall.retired', { said })
-  if (statusCode === undefined)
-    return t('modelCall.unreachable', { said })
-  if (statusCode < 300 && cause)
-    return t(isFormatError(cause) ? 'modelCall.unreadable' : 'modelCall.brokenOff')
-  return message
+  picturesTooLarge: ({ status, said, error }) => status === 413 && !/\btokens?\b/i.test(said) && holdsPicture(error.requestBodyValues),
+  tooMuchAtOnce: ({ status, said }) => status === 413 || (status === 429 && /request too large/i.test(said)),
+  webPage: ({ status, isPage }) => isPage && status < 500 && status !== 429,
+  retired: ({ status, said, answer }) => status === 404 && /\bmodel/i.test(said) && IS_GONE.test(`${said} ${answer}`),
+  wrongAddress: ({ status, said }) => status === 404 && /^(?:404 page )?not found$/i.test(said),
+  tooLittleMemory: ({ said }) => /requires more system memory/i.test(said),
+  unavailable: ({ status, said, isPage }) => status >= 500 && (isPage || /^(?:internal server error|bad gateway|service unavailable|gateway time-?out)$|^(?:the server had an error|error code:)/i.test(said)),
+  busy: ({ status }) => status === 429 || status > 500,
+  unreadable: ({ status, error }) => status < 300 && isFormatError(error.cause),
+  brokenOff: ({ status, error }) => status < 300 && Boolean(error.cause),
+} satisfies Record<string, (refusal: Refusal) => boolean>
+
+export type RefusalReason = keyof typeof REASONS
+
+/** Why a provider did not answer; nothing where its own words say what helps. */
+export function reasonOfRefusal(error: unknown): RefusalReason | undefined {
+  if (!APICallError.isInstance(error))
+    return undefined
+  const { statusCode: status = 0, responseBody = '' } = error
+  const isPage = looksLikeWebPage(responseBody)
+  const said = messageIn(error)
+  const refusal: Refusal = { error, status, said, answer: isPage ? '' : `${said} ${responseBody}`, isPage }
+  return (Object.keys(REASONS) as RefusalReason[]).find(reason => REASONS[reason](refusal))
+}
+
+function describeRefusal(error: APICallError): string {
+  const said = messageIn(error)
+  const reason = reasonOfRefusal(error)
+  const seconds = reason === 'busy' ? waitOf(error) : undefined
+  return reason ? t(`modelCall.${seconds ? 'busyFor' : reason}`, { said: withFullStop(said), status: error.statusCode, time: seconds && formatWait(seconds) }) : said
 }
 
 /** Servers whose context the user can make larger say it in these words. */
@@ -119,9 +158,15 @@ function messageOf(error: unknown): string {
   return normalizeError({ error, fallbackMessage: t('modelCall.failed') }).message
 }
 
+/** A failure in the middle of a reply, in the form that one before it has. */
+function asRefusal(error: unknown): unknown {
+  const { message = '', statusCode, data } = (error ?? {}) as Partial<ModelCallError>
+  return isNamed(error, 'AI_StreamProviderError') && statusCode ? new APICallError({ message, statusCode, responseBody: JSON.stringify({ error: data }), url: '', requestBodyValues: {} }) : error
+}
+
 /** Whatever a model call failed with as an error whose message a person understands. */
 export function describeModelError(thrown: unknown): ModelCallError {
-  const error = isNamed(thrown, 'AI_RetryError') ? (thrown as { lastError?: unknown }).lastError : thrown
+  const error = asRefusal(isNamed(thrown, 'AI_RetryError') ? (thrown as { lastError?: unknown }).lastError : thrown)
   const { statusCode, responseBody, data } = (error ?? {}) as Partial<ModelCallError>
-  return Object.assign(new Error(withAdvice(messageOf(error)), { cause: error }), { statusCode, responseBody, data, isRefused: APICallError.isInstance(error) && isKeyRefused(error) })
+  return Object.assign(new Error(withAdvice(messageOf(error)), { cause: error }), { statusCode, responseBody, data, reason: reasonOfRefusal(error) })
 }

@@ -78,6 +78,7 @@ describe('answers that are none', () => {
     ['a model that was retired', (_, response) => sendJson(response, { error: { type: 'not_found_error', message: 'model: m-old' } }, 404), /model: m-old. The provider does not offer this model any more/],
     ['a web page of a gateway', (_, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<html>Sorry'), /not available.*503/],
     ['an error in the middle of the stream', stream(`${begun}data: {"error":"CUDA out of memory"}\n\n`), /CUDA out of memory/],
+    ['a provider that is overloaded in the middle of the stream', stream(`${begun}data: {"error":{"message":"Overloaded","code":502}}\n\n`), /Overloaded.*Try again/],
     ['half a line of JSON', stream(`${begun}data: {"id":"1","cho\n\n`), /cannot be read/],
     ['a stream without its end mark', stream(begun), /broke off/],
   ])('reports %s as an error', async (_, answer, message) => {
@@ -120,11 +121,11 @@ describe('answers that are none', () => {
   })
 
   it.each([
-    ['wrong', /Incorrect API key provided.*settings/, true],
-    ['busy', /Rate limit reached.*again in 1 s/, false],
-  ])('says what to do about the key "%s"', async (apiKey, message, isRefused) => {
+    ['wrong', /Incorrect API key provided.*settings/, 'refused'],
+    ['busy', /Rate limit reached.*again in 1 s/, 'busy'],
+  ])('says what to do about the key "%s"', async (apiKey, message, reason) => {
     await connect(startOpenAICompatible(), apiKey)
-    expect((await run('m-ok', { maxRetries: 1 })).at(-1)?.error).toMatchObject({ message: expect.stringMatching(message), isRefused })
+    expect((await run('m-ok', { maxRetries: 1 })).at(-1)?.error).toMatchObject({ message: expect.stringMatching(message), reason })
   })
 
   it('says that a server cannot be reached', async () => {

@@ -1,3 +1,4 @@
+import type { ModelCallError } from '../call/describeModelError.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 
@@ -41,6 +42,8 @@ export function formatModelErrorMessage({ errorMessage, contextLimitMessage, too
     return shown(fallbackMessage)
   if (isOverContext(text))
     return shown(contextLimitMessage, 'warn')
+  if ((errorMessage as ModelCallError | undefined)?.reason)
+    return shown(text)
   if (isNoModel(text))
     return shown(t('oneShot.noSuchModel', { said: text }))
   if (isUnreachable(text))
