@@ -33,6 +33,13 @@ it('does what is queued one after another, and asks in between', async () => {
   await page.getByRole('option', { name: 'Plan, Ask Me, Carry Out' }).click()
   await pill.getByText('0/3').waitFor()
   await page.keyboard.press('Escape')
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer()
+    data.items.add(new File(['The roof leaks'], 'survey.txt'))
+    return data
+  })
+  await composer.dispatchEvent('drop', { dataTransfer })
+  await page.getByRole('button', { name: 'survey.txt', exact: true }).filter({ hasNotText: /Reading|Converting/ }).waitFor()
   // The second half of it lands on the button that stops.
   await pill.getByRole('button', { name: 'Run' }).dblclick()
   await page.getByRole('textbox', { name: 'goal' }).fill('a quiet house')
@@ -47,5 +54,5 @@ it('does what is queued one after another, and asks in between', async () => {
   expect(asked()).toHaveLength(5)
   await checkpoint.getByRole('button', { name: 'Continue' }).click()
   await pill.getByText('3/3').waitFor()
-  expect([asked()[4], asked()[5]]).toEqual([expect.stringContaining('a quiet house'), expect.stringContaining('Begin with the roof')])
+  expect([asked()[4], asked()[5]]).toEqual([expect.stringMatching(/The roof leaks.*a quiet house/), expect.stringContaining('Begin with the roof')])
 })

@@ -1,8 +1,11 @@
 import type { SendStep } from './queueState.ts'
 import { computed, inject, ref } from 'vue'
+import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { useSplitTurnstileQueue } from './splitQueues.ts'
@@ -33,6 +36,17 @@ export function useTurnstileRunner(splitId: string) {
       queue.defaultModel.value = taken.value.partialModelInfo
   }
 
+  /** What is attached in the composer goes along with the first prompt of a saved turnstile, as with one that is typed. */
+  function handOverFiles(): void {
+    const files = selectedAttachments(splitId)
+    const step = queue.waitingEntries.value.find(({ entry }) => !entry.isMeta)
+    const takesFiles = step?.isLoaded && !step.entry.isMeta && step.entry.personaId === undefined && !step.entry.sendAsRole && !step.entry.partialSelectableAttachments?.length
+    if (files.length === 0 || !takesFiles)
+      return
+    step.entry = { ...step.entry, partialSelectableAttachments: copyRecord(files) }
+    void useSplitAttachmentsStore(splitId).attachmentsStore.clearAttachmentsSelection()
+  }
+
   return {
     queue,
     send,
@@ -41,6 +55,7 @@ export function useTurnstileRunner(splitId: string) {
     enqueue,
     run(): void {
       takeDefaultModel()
+      handOverFiles()
       void queue.startRunning(send)
     },
     continueRun(): void {
