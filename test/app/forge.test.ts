@@ -89,6 +89,16 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await document.getByText('You said: Shorter, please').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
   expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4'))
+
+  // The next reply has not taken it away, and what is written there goes along with the next question.
+  await page.getByRole('button', { name: 'Previous Version' }).click()
+  await document.getByText('Radio on channel 4').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' or 5')
+  await page.getByRole('textbox', { name: 'Message' }).fill('A synonym, please')
+  await page.keyboard.press('Enter')
+  await document.getByText('You said: A synonym, please').waitFor()
+  expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('channel 4 or 5')
   expect(pageErrors).toEqual([])
 })
 
