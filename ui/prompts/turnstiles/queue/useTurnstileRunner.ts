@@ -40,8 +40,7 @@ export function useTurnstileRunner(splitId: string) {
   function handOverFiles(): void {
     const files = selectedAttachments(splitId)
     const step = queue.waitingEntries.value.find(({ entry }) => !entry.isMeta)
-    const takesFiles = step?.isLoaded && !step.entry.isMeta && step.entry.personaId === undefined && !step.entry.sendAsRole && !step.entry.partialSelectableAttachments?.length
-    if (files.length === 0 || !takesFiles)
+    if (files.length === 0 || !step?.isLoaded || step.entry.isMeta || step.entry.personaId !== undefined || step.entry.sendAsRole || step.entry.partialSelectableAttachments?.length)
       return
     step.entry = { ...step.entry, partialSelectableAttachments: copyRecord(files) }
     void useSplitAttachmentsStore(splitId).attachmentsStore.clearAttachmentsSelection()
