@@ -32,7 +32,7 @@ it('keeps a workspace in the browser\'s private files', async () => {
   const page = await openDatabasePage()
 
   const written = await page.evaluate(async () => {
-    const { switchWorkspaceDatabase, getWorkspaceDb, schemaConversationTexts } = globalThis as unknown as DatabasePage
+    const { switchWorkspaceDatabase, getWorkspaceDb, schemaConversationTexts, searchConversationTexts } = globalThis as unknown as DatabasePage
     await switchWorkspaceDatabase('workspaces/web/vorn.cloud.db')
     const db = getWorkspaceDb()
     await db.insert(schemaConversationTexts).values({ title: 'Greek' })
@@ -41,9 +41,9 @@ it('keeps a workspace in the browser\'s private files', async () => {
       throw new Error('changed my mind')
     }).catch(() => {})
     const [one, all] = await db.batch([db.query.schemaConversationTexts.findFirst(), db.select().from(schemaConversationTexts)])
-    return [one?.title, all.length]
+    return [one?.title, all.length, (await searchConversationTexts('gréek', 5)).unwrap().length]
   })
-  expect(written).toEqual(['Greek', 1])
+  expect(written).toEqual(['Greek', 1, 1])
 
   const limits = await page.context().newCDPSession(page)
   const { origin } = new URL(page.url())

@@ -35,7 +35,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await open('quokk')
   await palette.getByRole('option', { name: 'Animals' }).waitFor()
   await page.keyboard.press('Enter')
-  await page.locator('#message-question').waitFor()
+  await page.locator('#message-question mark', { hasText: 'quokk' }).waitFor()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
   await palette.waitFor({ state: 'detached' })
 

@@ -11,7 +11,8 @@ import { runStatement } from '#main/storage/statements.ts'
 import { createWorkspaceStorageArea } from '#main/storage/workspaceStorageArea.ts'
 import { openPage, startBridge } from '#test/desktop/bridgeClient.ts'
 import { openTestClient } from '#test/testWorkspaceDb.ts'
-import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
+import { searchMessages } from '#ui/data/conversations/messageSearch.ts'
+import { activateWorkspaceDatabaseClient, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 
 const CONVERSATIONS = 1250
 const MESSAGES_EACH = 40
@@ -94,6 +95,9 @@ export default async function (): Promise<BenchRow[]> {
   }))
   const remove = await median(21, round => runStatement(db, { sql: 'DELETE FROM conversationTexts WHERE id = ?', params: [`c${1000 + round}`], method: 'run' }))
   const reopen = await median(5, () => prepareWorkspaceDatabase(client))
+  activateWorkspaceDatabaseClient(client)
+  const find = (text: string) => median(5, () => searchMessages(text, 50))
+  const [findWord, findPassage] = [await find('Fenster'), await find(`${'What the search has to know by its words, '.repeat(10)} and more.`)]
 
   const bridge = await startBridge()
   const area = createWorkspaceStorageArea({ userDataPath, log: console })
@@ -121,6 +125,8 @@ export default async function (): Promise<BenchRow[]> {
   return [
     { name: 'database: create a workspace', value: created, unit: 'ms' },
     { name: 'database: open one of 50,000 messages', value: reopen, unit: 'ms' },
+    { name: 'database: look for a word that none of them has', value: findWord, unit: 'ms', limit: 1000 },
+    { name: 'database: look for a pasted passage', value: findPassage, unit: 'ms', limit: 1000 },
     { name: 'database: change one message', value: update, unit: 'ms', limit: 5 },
     { name: 'database: delete a conversation of 40 messages', value: remove, unit: 'ms', limit: 50 },
     { name: 'database: query over the bridge', value: Math.min(...overBridge) * 1000, unit: 'µs', limit: (2 * Math.min(...bareEcho) + direct) * 1000 },

@@ -31,7 +31,7 @@ export const models: Room = {
         title: 'studio3.settings.search.entries.modelProviders.title',
         description: 'studio3.settings.search.entries.modelProviders.description',
         words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')],
-      }],
+      }, 'defaultModel'],
     },
     { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },
   ],

@@ -1,4 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
+import { searchConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { getWorkspaceDb, switchWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { unzipToOpfsDirectory, zipFolderForDownload } from '#ui/data/files/fileArchives.ts'
@@ -16,6 +17,7 @@ const page = {
   getWorkspaceDb,
   switchWorkspaceDatabase,
   schemaConversationTexts,
+  searchConversationTexts,
   useWorkspacesStore,
   packBrowserWorkspaces,
   openBackup,

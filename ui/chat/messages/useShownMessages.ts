@@ -20,5 +20,5 @@ export function useShownMessages(splitId: string) {
   /** The way back to a hidden message stands on the one behind it. The last has none. */
   const hiddenEnd = computed(() => branch.value.slice(-1).find(isHiddenMessage))
 
-  return { foldedCount, messages, hiddenEnd }
+  return { branch, foldedCount, messages, hiddenEnd }
 }

@@ -2,13 +2,15 @@ import { ref } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
 
 const STORAGE_KEY = 'chatNavigation'
-/** A message that is hidden or deleted never shows; the jump to it is given up. */
+/** A message that was deleted never shows; the jump to it is given up. */
 const LONGEST_WAIT_MS = 15_000
 
 /** A message to jump to. It waits in the session's storage until its conversation is open. */
 export interface ChatNavigation {
   chatMessageToScrollTo: string
   chatSplitId?: string
+  /** What was searched for, to be marked in the message. */
+  text?: string
 }
 
 /** Counts the jumps that were asked for, so that a split that is open already hears of them. */

@@ -27,6 +27,8 @@ it('finds messages by words, whatever signs one types', async () => {
     expect(await find(text)).toEqual(['e'])
   const others = { f: 'Im Kaufhaus in der Langen Straße', g: 'getUserName() in C++ 😀', h: 'cc', i: 'The café in Łódź: “don’t”' }
   await db.insert(messages).values(Object.entries(others).map(([id, text]) => ({ id, chatSplitId: 's', role: 'user', content: { text } })))
+  // What the program asks a member of a crew repeats the user's words.
+  await db.insert(messages).values({ id: 'crew', chatSplitId: 's', role: 'user', content: { text: 'Im Kaufhaus in der Langen Straße' }, extras: { hiddenFromCrewContext: true } })
   const found = { 'haus': 'f', 'strasse kauf': 'f', 'username': 'g', 'c++': 'g', '😀': 'g', 'lodz': 'i', 'don\'t "': 'i', 'cafe, in lodz!': 'i' }
   for (const [text, id] of Object.entries(found))
     expect([text, await find(text)]).toEqual([text, [id]])

@@ -1,5 +1,5 @@
 import type { SQL } from 'drizzle-orm'
-import { and, eq, inArray, sql } from 'drizzle-orm'
+import { and, eq, inArray, not, sql } from 'drizzle-orm'
 import { MAX_TYPED } from '#shared/searchWords.ts'
 import { Result } from '#ui/core/result.ts'
 import { UNSPACED } from '#ui/core/unspacedScripts.ts'
@@ -15,6 +15,9 @@ function termOf(word: string): string {
   return `(${[...forms].join(' OR ')})`
 }
 
+/** What the program itself has asked a member of a crew is nobody's message. */
+const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND json_extract(message.extras, '$.hiddenFromCrewContext'))`
+
 /**
  * Messages that hold all words of the text, each with the piece around them. The newest come first: to rank them would double the time.
  * The index is quick and knows only how words begin. So other ways are gone only as far as they are needed: to read every text takes ten times as long.
@@ -25,7 +28,7 @@ export async function searchMessages(text: string, limit: number) {
     const db = getWorkspaceSearchDb()
     const rows = new Set<number>()
     const collect = async (condition: SQL | undefined) => {
-      const found = await db.select({ row: sql<number>`rowid` }).from(sql`search`).where(and(sql`entity = 'conversationTextMessages'`, condition)).orderBy(sql`rowid DESC`).limit(limit)
+      const found = await db.select({ row: sql<number>`rowid` }).from(sql`search`).where(and(sql`entity = 'conversationTextMessages'`, condition, not(isOfProgram))).orderBy(sql`rowid DESC`).limit(limit)
       found.forEach(({ row }) => rows.add(row))
     }
 

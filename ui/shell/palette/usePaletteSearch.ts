@@ -23,13 +23,15 @@ const SHOWN_MORE = 10
 const MOST = 50
 
 type Kind = 'conversations' | 'messages'
+/** Where there are as many as were asked for, there may be more. */
+interface Hits { commands: CommandPaletteCommand[], areAll: boolean }
 const atFirst = (): Record<Kind, number> => ({ conversations: SHOWN_AT_FIRST, messages: SHOWN_AT_FIRST })
 
 /** Conversations and messages that hold what is typed, as commands that open them. */
 export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<Ref<boolean>>) {
   const router = useRouter()
   const { closeCommandPaletteNavigableSurfaces } = useUiFlags()
-  const hits = shallowRef<Record<Kind, CommandPaletteCommand[]>>()
+  const hits = shallowRef<Record<Kind, Hits>>()
   /** The query that the hits are for. */
   const searched = ref<string>()
   const shown = ref(atFirst())
@@ -41,9 +43,9 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     return router.push(conversationRoute({ cid: conversationId }))
   }
 
-  async function findConversations(text: string): Promise<CommandPaletteCommand[]> {
-    const rows = await searchConversationTexts(text, MOST)
-    return rows.unwrap(found => found.map(({ id, title, archivedAt, lastActivityAt, createdAt }) => {
+  async function findConversations(text: string): Promise<Hits> {
+    const rows = (await searchConversationTexts(text, MOST)).unwrap(found => found, () => [])
+    const commands = rows.map(({ id, title, archivedAt, lastActivityAt, createdAt }): CommandPaletteCommand => {
       const kind = t(archivedAt ? 'commandPalette.hits.archivedConversation' : 'commandPalette.hits.conversation')
       return {
         id: `command-palette.conversation.${id}`,
@@ -56,14 +58,15 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
         isVisible: isPageFree,
         execute: () => open(id),
       }
-    }), () => [])
+    })
+    return { commands, areAll: rows.length < MOST }
   }
 
-  async function findMessages(text: string): Promise<CommandPaletteCommand[]> {
-    const rows = await searchMessages(text, MOST)
+  async function findMessages(text: string): Promise<Hits> {
+    const rows = (await searchMessages(text, MOST)).unwrap(found => found, () => [])
     // Splits that follow each other have the same prompts, and nobody could tell their rows apart.
-    const different = rows.map(found => Map.groupBy(found, ({ conversationId, role, snippet }) => [conversationId, role, snippet].join(' ')).values().map(([first]) => first!).toArray())
-    return different.unwrap(found => found.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }) => ({
+    const different = Map.groupBy(rows, ({ conversationId, role, snippet }) => [conversationId, role, snippet].join(' ')).values().map(([first]) => first!)
+    const commands = different.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }): CommandPaletteCommand => ({
       id: `command-palette.message.${messageId}`,
       label: conversationTitle,
       speaker: t(role === USER_ROLE ? 'you' : 'message.assistant'),
@@ -74,10 +77,11 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
       foundFor: text,
       isVisible: isPageFree,
       execute() {
-        setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId })
+        setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId, text })
         return open(conversationId)
       },
-    })), () => [])
+    })).toArray()
+    return { commands, areAll: rows.length < MOST }
   }
 
   /** What is asked for now: nothing in a closed palette. A sign of Chinese or Japanese is a word already. */
@@ -112,7 +116,7 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
       hits.value = searched.value = undefined
   })
 
-  function showMore(kind: Kind, count: number): CommandPaletteCommand {
+  function showMore(kind: Kind, count: number | string): CommandPaletteCommand {
     return {
       id: `command-palette.${kind}.show-more`,
       label: t(`commandPalette.showMore.${kind}.label`),
@@ -131,9 +135,10 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     isStillSearching: computed(() => wanted() !== undefined && wanted() !== searched.value),
     /** What was found for the query, or for the one before while the search goes on. */
     hitCommands: (): CommandPaletteCommand[] => (['conversations', 'messages'] as const).flatMap((kind) => {
-      const found = hits.value?.[kind] ?? []
-      const visible = found.slice(0, shown.value[kind])
-      return visible.length < found.length ? [...visible, showMore(kind, found.length - visible.length)] : visible
+      const { commands = [], areAll } = hits.value?.[kind] ?? {}
+      const visible = commands.slice(0, shown.value[kind])
+      const rest = commands.length - visible.length
+      return rest > 0 ? [...visible, showMore(kind, areAll ? rest : `${rest}+`)] : visible
     }),
   }
 }

@@ -36,7 +36,12 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
     words: choices(DEFAULT_RENDERING_MODULES, 'studio3.settings.renderingModules'),
   },
   general('shown-add-ons', 'shownAddOns', { words: () => [t('studio3.settings.general.addOnsTitle')] }),
-  'workspaceLock',
+  {
+    id: 'workspace-lock',
+    title: 'studio3.settings.search.entries.workspaceLock.title',
+    description: 'studio3.settings.search.entries.workspaceLock.description',
+    words: () => [t('studio3.settings.search.entries.workspaceLock.keywords')],
+  },
   { id: 'app-info', title: 'studio3.settings.general.appInfoTitle', description: 'studio3.settings.search.entries.appInfo.description' },
   ...offersUpdates ? [general('update-channel', 'updateChannel'), general('automatic-updates', 'automaticUpdates')] : [],
   general('web-security', 'webSecurity', { isDesktopOnly: true }),
@@ -47,7 +52,7 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
 ]
 
 export const appearanceSearchEntries: (string | SettingsSearchEntry)[] = [
-  appearance('color-preference', 'colorPreference', choices(APP_THEMES, 'studio3.settings.appearance.themes')),
+  appearance('color-preference', 'colorPreference', () => [...choices(APP_THEMES, 'studio3.settings.appearance.themes')(), t('commandPalette.commands.setTheme.keywords')]),
   appearance('workspace-mode', 'workspaceMode', choices(WORKSPACE_MODES, 'studio3.settings.appearance.modes')),
   appearance('font-style', 'fontStyle', choices(Object.keys(FONT_STYLES), 'studio3.settings.appearance.fontStyles')),
   'fontSize',

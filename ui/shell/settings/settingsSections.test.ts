@@ -10,6 +10,10 @@ afterAll(() => closeRooms.forEach(close => close()))
 
 it.each([
   ['dark', 'Color preference'],
+  ['dark mode', 'Color preference'],
+  ['light mode', 'Color preference'],
+  ['password', 'Workspace lock'],
+  ['default model', 'Default model'],
   ['font size', 'Font size'],
   ['size font', 'Font size'],
   ['timestamps', 'Show message timestamps'],
