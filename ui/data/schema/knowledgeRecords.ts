@@ -75,7 +75,13 @@ export interface KnowledgeStackConversation extends KnowledgeStackItem {
   watchMode?: KnowledgeStackWatchMode
 }
 
-export interface KnowledgeStackProject extends KnowledgeStackItem { projectId: string, name: string, watchMode?: KnowledgeStackWatchMode }
+export interface KnowledgeStackProject extends KnowledgeStackItem {
+  projectId: string
+  name: string
+  watchMode?: KnowledgeStackWatchMode
+  /** Archived conversations that an earlier store held: a new one takes them in, too. */
+  archivedIds?: string[]
+}
 
 export interface KnowledgeStackFolderItem extends KnowledgeStackItem {
   name: string

@@ -10,6 +10,7 @@ import { describeGaps } from '#ui/context/attachments/describeGaps.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { runningJobs, stopAllJobs } from '#ui/core/jobs.ts'
+import { archiveConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
@@ -462,6 +463,19 @@ it('takes in the conversations of a project and of those below it, but not of ot
   await getWorkspaceDb().insert(schemaConversationTexts).values(projects.map(({ id }) => ({ id: `talk-${id}`, title: id, projectId: id })))
   const members = await listProjectMembers({ ...pending, id: 'p', projectId: 'mine', name: 'Notes' })
   expect(members?.map(({ name }) => name).toSorted()).toEqual(['below', 'mine'])
+})
+
+it('keeps the conversations of a project that are archived, also with another model, and takes in no others', async () => {
+  await getWorkspaceDb().insert(schemaConversationTextProjects).values({ id: 'talks', name: 'Talks' })
+  const archivedAt = '2026-01-01 00:00:00'
+  await getWorkspaceDb().insert(schemaConversationTexts).values([{ id: 'kept', title: 'Kept', projectId: 'talks' }, { id: 'old', title: 'Old', projectId: 'talks', archivedAt }])
+  const stack = await makeStack({ conversationProjects: [{ ...pending, id: 'p', projectId: 'talks', name: 'Talks' }] })
+  const { composeSettings } = await stack.compose()
+  await archiveConversationTexts(['kept'], archivedAt)
+  const compareSources = async () => (await stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })).unwrap()
+  expect(await compareSources()).toMatchObject({ vectorInfo: { totalFiles: 1 } })
+  await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { ...composeSettings, embeddingModel: { id: 'other', providerId: 'p' } } })
+  expect(await compareSources()).toMatchObject({ vectorInfo: { embeddingModel: 'other', totalFiles: 1 } })
 })
 
 it('calls no source composed in which there was nothing, and takes in what a folder gets later', async () => {

@@ -42,7 +42,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   const manifest = await readFolderManifest(place, ownerPath)
   const documents = await listDocumentsOfOwner(run, owner, ownerPath)
   addFinished(manifest, members, documents)
-  const { toCompose, removed } = planFolder(manifest, members)
+  const { total, toCompose, removed } = planFolder(manifest, members)
   const known = new Set(members.map(({ id }) => id))
   const places = new Set(toCompose.map(({ path }) => path))
   /** By place what the store has under other ids. It goes once the new one is there. */
@@ -52,13 +52,13 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   removed.forEach(path => delete manifest.completed[path])
   await writeFolderManifest(place, manifest)
   const failedFiles: FileFailure[] = []
-  let done = members.length - toCompose.length
+  let done = total - toCompose.length
   let nextWrite = performance.now() + MANIFEST_EVERY_MS
 
   async function composeMember(member: Member): Promise<void> {
     if (!run.hasItem(owner.id))
       return
-    run.tell(owner.id, 'processing', Math.min(99, Math.round(done / members.length * 100)), { message: member.name, current: done, total: members.length })
+    run.tell(owner.id, 'processing', Math.min(99, Math.round(done / total * 100)), { message: member.name, current: done, total })
     const entry = { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt! }
     const before = manifest.completed[member.path]
     const item = toItem(member)
@@ -108,7 +108,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   await workThrough(run, toCompose, FILES_AT_ONCE, composeMember).finally(() => writeFolderManifest(place, manifest))
   signal.throwIfAborted()
   if (failedFiles.length)
-    throw Object.assign(new Error(t('knowledgeStack.problems.someFailed', { failed: failedFiles.length, total: members.length })), { failedFiles })
+    throw Object.assign(new Error(t('knowledgeStack.problems.someFailed', { failed: failedFiles.length, total })), { failedFiles })
   if (run.isOver())
     throw new Error(failures.getPauseReason() ?? 'Another workspace is open')
 }

@@ -21,15 +21,16 @@ export interface ConversationOption {
   projectLineage: string[]
   lastActivityAt: string | null
   chatSplitsOrder: string[] | null
+  isArchived: boolean
 }
 
 /** All projects, each below its parent, and all conversations, the latest first. */
-export function listConversationSourceOptions(): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
+export function listConversationSourceOptions({ withArchived = false } = {}): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
   return Result.from(async () => {
     const db = getWorkspaceDb()
     const { id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt } = schemaConversationTexts
     // Followed projects ask for them whenever somebody has written something.
-    const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder }).from(schemaConversationTexts).where(isNull(archivedAt))
+    const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt }).from(schemaConversationTexts).where(withArchived ? undefined : isNull(archivedAt))
     const [storedProjects, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), conversationQuery])
     const projectRows = storedProjects.map(row => ({ ...row, name: folderName(row) }))
     const conversationsOf = Map.groupBy(conversationRows, ({ projectId }) => projectId)
@@ -46,8 +47,8 @@ export function listConversationSourceOptions(): Promise<Result<{ projects: Proj
         const projectLineage = lineage.map(({ id }) => id)
         const own = conversationsOf.get(id) ?? []
         projects.push({ id, name, path, conversationCount: own.length })
-        conversations.push(...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder }) =>
-          ({ id: conversationId, title: title || t('conversation.untitled'), projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder })))
+        conversations.push(...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder, archivedAt }) =>
+          ({ id: conversationId, title: title || t('conversation.untitled'), projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder, isArchived: archivedAt !== null })))
         walk(id, lineage)
       }
     }

@@ -90,13 +90,15 @@ export async function deleteFolderManifest(of: StackFolder): Promise<void> {
     logWarn('[ks2] folder manifest delete failed', answer.message)
 }
 
-/** What has to be done so that the store matches the folder. */
-export function planFolder<Member extends KnowledgeStackFile>({ completed }: FolderManifest, files: readonly Member[]) {
+/** What has to be done so that the store matches the folder. An archived conversation stays in it, but comes into none. */
+export function planFolder<Member extends KnowledgeStackFile & { isArchived?: boolean }>({ completed }: FolderManifest, members: readonly Member[]) {
+  const files = members.filter(({ path, isArchived }) => !isArchived || completed[path])
   // The size of conversations was not always noted; theirs is 0 then.
   const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) => [0, size].includes(completed[path]?.size ?? -1) && completed[path]?.modifiedAt === lastModifiedAt
   const paths = new Set(files.map(({ path }) => path))
   const toCompose = files.filter(file => !isUnchanged(file) || completed[file.path]!.lastCompletedPage)
   return {
+    total: files.length,
     toCompose,
     removed: Object.keys(completed).filter(path => !paths.has(path)),
     changed: toCompose.filter(file => completed[file.path] && !isUnchanged(file)),

@@ -3,6 +3,7 @@ import type { QueuedItem } from '../composing/queuedItems.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { listDocumentsOfItems } from '../composing/itemDocument.ts'
+import { noteArchived } from '../composing/projectMembers.ts'
 import { isKept, queueForNewStore } from '../composing/queuedItems.ts'
 import { findUnreadable } from '../composing/readableSources.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
@@ -30,7 +31,11 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
     // With a wrong key or a server that is off, the old index would be lost for nothing.
     await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, { signal })
     // Written first, so that a rebuild that is cut off is found again.
-    stillThere(await changeKnowledgeStack(stack.id, ({ extras }) => ({ status: 'needsReprocessing', extras: withLostIndex(extras) })))
+    stillThere(await changeKnowledgeStack(stack.id, async ({ extras, conversationProjects }) => ({
+      status: 'needsReprocessing',
+      extras: withLostIndex(extras),
+      ...workspaceSlug && conversationProjects && { conversationProjects: await Promise.all(conversationProjects.map(project => noteArchived(stack.id, workspaceSlug, project))) },
+    })))
     await askStore('deleteDatabase', { knowledgeStackId: stack.id })
   }
   for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])
