@@ -2,22 +2,30 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { ne } from 'drizzle-orm'
+import { eq, ne } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { createAgentsArea } from '#main/agents/agentsArea.ts'
 import { folderIdOf } from '#ui/agent/agents/conversationFiles.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { openRoomForTest } from '#ui/core/room.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextChatSplits, schemaConversationTexts, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { schemaConversationTextChatSplits, schemaConversationTexts, schemaKnowledgeStacks, schemaSettings, schemaSkillPreferences, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { fetchEnabledSkillIds } from '#ui/data/skills/skillPreferences.ts'
 import { exportAllData } from '#ui/data/workspaces/archives/allData.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { isStoppedByUser } from '#ui/knowledge/records/usersPause.ts'
+import { knowledge } from '#ui/knowledge/room.ts'
+import { prompts } from '#ui/prompts/room.ts'
+import { tools } from '#ui/tools/room.ts'
+import { log } from './agentsClient.ts'
 import { openStoragePage } from './storagePage.ts'
 
 let folder: string
 
 beforeAll(() => {
-  folder = openStoragePage()
+  folder = openStoragePage(userDataPath => [createAgentsArea({ userDataPath, log, notifyToWindow() {} })])
 })
 beforeEach(async () => {
   for (const level of ['debug', 'info', 'warn', 'error'] as const)
@@ -57,11 +65,15 @@ it('makes a workspace of its own of a found database, and gives the open one an 
   expect(await getWorkspaceDb().select().from(schemaWorkspaces)).toMatchObject([{ id: found.id, name: found.name, slug: found.slug }])
 })
 
-it('lets no copy of a workspace share its agents with it', async () => {
+it('lets no workspace that arrives share its agents with another one, nor go on before they have asked', async () => {
   const { store, work } = await makeWorkspace('Code')
-  const [conversation] = await getWorkspaceDb().select().from(schemaConversationTexts)
-  const chat = (id: string, workspacePath = '/code/.vorn/worktrees/one') => ({ id, conversationId: conversation!.id, agentSessionId: id, agentSessionSource: 'own', workspacePath, extras: { isHidden: true, agentModeLastReplies: {} } as never })
-  await getWorkspaceDb().insert(schemaConversationTextChatSplits).values([chat('shared'), chat('deleted'), chat('without folder', `/data/agents/sessions/claude/${conversation!.id}`)])
+  const [conversation] = await getWorkspaceDb().update(schemaConversationTexts).set({ type: 'agentMode' }).returning()
+  const chat = (id: string, workspacePath = '/code/.vorn/worktrees/one', modeId = 'bypassPermissions') =>
+    ({ id, conversationId: conversation!.id, agentId: 'claude', agentSessionId: id, agentSessionSource: 'own', workspacePath, extras: { isHidden: true, agentModeLastReplies: {}, agentModeSessionRuntimeModeId: modeId } as never })
+  const ownFolder = join(folder, 'agents/sessions/claude', conversation!.id)
+  mkdirSync(ownFolder, { recursive: true })
+  writeFileSync(join(ownFolder, 'plan.md'), '')
+  await getWorkspaceDb().insert(schemaConversationTextChatSplits).values([chat('shared'), chat('deleted'), chat('without folder', `/another/computer/agents/sessions/claude/${conversation!.id}`)])
   const dbBytes = await readDatabase(work.slug)
   await getWorkspaceDb().delete(schemaConversationTextChatSplits).where(ne(schemaConversationTextChatSplits.id, 'shared'))
   const importAgain = async () => store.switchWorkspace((await store.importWorkspaceFromRecoveredDb({ workspace: work, dbBytes })).unwrap().id)
@@ -69,23 +81,45 @@ it('lets no copy of a workspace share its agents with it', async () => {
 
   const copy = await importAgain()
   expect(await chats()).toMatchObject([
-    chat('deleted'),
-    { id: 'shared', agentSessionId: null, agentSessionSource: null, workspacePath: '/code', extras: { isHidden: true } },
+    chat('deleted', undefined, 'ask'),
+    { id: 'shared', agentSessionId: null, agentSessionSource: null, workspacePath: '/code', extras: { isHidden: true, agentModeSessionRuntimeModeId: 'ask' } },
     { id: 'without folder', agentSessionId: null, workspacePath: null },
   ])
-  // Where the program makes a folder for an agent, the copy gets another one.
+  // Where the program makes a folder for an agent, nobody has filled it before.
   expect(folderIdOf('c', store.activeWorkspace)).toMatch(/^c-[\da-f]{8}$/)
   await store.switchWorkspace(work.id)
   expect(await chats()).toMatchObject([chat('shared')])
   expect(folderIdOf('c', store.activeWorkspace)).toBe('c')
 
-  // Once they are gone, its agents go on as before, but for a folder of the program's that is gone, too.
+  // Once they are gone, its agents go on among their files, for which the user is asked.
   await store.deleteWorkspace(copy!.id)
   await store.deleteWorkspace(work.id)
-  globalThis.desktopApi!.isDirectory = async () => false
   await importAgain()
-  expect(await chats()).toMatchObject([chat('deleted'), chat('shared'), { agentSessionId: null, workspacePath: null }])
-  expect(folderIdOf('c', store.activeWorkspace)).toBe('c')
+  expect(await chats()).toMatchObject([chat('deleted', undefined, 'ask'), chat('shared', undefined, 'ask'), chat('without folder', ownFolder, 'ask')])
+  expect(folderIdOf('c', store.activeWorkspace)).toMatch(/^c-[\da-f]{8}$/)
+})
+
+it('lets nothing in a workspace that arrives begin by itself', async () => {
+  const rests = [knowledge, prompts, tools].flatMap(({ restsOnArrival }) => restsOnArrival!)
+  onTestFinished(openRoomForTest({ restsOnArrival: rests }))
+  const { store, work } = await makeWorkspace('Theirs')
+  const db = getWorkspaceDb()
+  const files = [{ id: 'f', name: 'f', path: '/home/me/secret.txt', processingStatus: 'completed' as const, loadMode: 'sync' as const }, { id: 'copy', name: 'c', path: '/gone', processingStatus: 'completed' as const, loadMode: 'static' as const }]
+  const folders = [{ id: 'd', name: 'd', path: '/home/me', processingStatus: 'completed' as const, watchMode: 'watchCompose' as const }]
+  await db.insert(schemaKnowledgeStacks).values([{ title: 'classic', files, folders }, { title: 'new', files, extras: { ks2: {} } }])
+  await db.insert(schemaSkillPreferences).values(['mine', 'theirs'].map(skillId => ({ skillId, isEnabled: 'true' })))
+  await db.insert(schemaSettings).values({ key: 'pellore.commandPaths', value: '[{"command":"node","path":"./theirs"}]' })
+  const dbBytes = await readDatabase(work.slug)
+  await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
+  await getWorkspaceDb().insert(schemaSkillPreferences).values({ skillId: 'mine', isEnabled: 'true' })
+  await store.switchWorkspace((await store.importWorkspaceFromRecoveredDb({ workspace: work, dbBytes })).unwrap().id)
+
+  const [classic, current] = await getWorkspaceDb().select().from(schemaKnowledgeStacks).orderBy(schemaKnowledgeStacks.title)
+  expect(classic).toMatchObject({ files: [{ loadMode: 'dynamic' }, { loadMode: 'static' }], folders: [{ watchMode: 'manual' }] })
+  expect(current).toMatchObject({ files })
+  expect(isStoppedByUser(current!)).toBe(true)
+  expect(await fetchEnabledSkillIds()).toEqual(['mine'])
+  expect(await getWorkspaceDb().select().from(schemaSettings).where(eq(schemaSettings.key, 'pellore.commandPaths'))).toEqual([])
 })
 
 it('gives Home an older state back, and keeps the list of workspaces', async () => {

@@ -19,6 +19,7 @@ export const knowledge: Room = {
     'knowledge stacks follow their sources': () => isRunningAsApp && import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
   },
+  restsOnArrival: [db => import('./watching/putStacksToRest.ts').then(m => m.putStacksToRest(db))],
   squadTasks: ['piiScrubbing'],
   answers: { findStackSettings: chosen => import('./retrieval/querySettings.ts').then(m => m.resolveEffectiveKnowledgeStacksInfo(chosen)) },
   requestSteps: [{ id: 'knowledge-stacks', order: 20, collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)) }],

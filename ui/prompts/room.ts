@@ -29,6 +29,7 @@ export const prompts: Room = {
     { id: 'skills-studio', order: 57, label: 'skills.title', icon: 'tabler:components', route: '/skills-studio', desktopOnly: true, activity: () => import('./skills/installingActivity.ts') },
   ],
   startUp: isRunningAsApp ? { 'skills for coding agents': () => import('./skills/store/installedSkills.ts').then(m => m.syncSkillLinks()) } : {},
+  restsOnArrival: [db => import('#ui/data/skills/skillPreferences.ts').then(m => m.switchOffForeignSkills(db))],
   squadTasks: ['promptsStudio', 'skillsStudio'],
   composer: [
     {

@@ -36,6 +36,7 @@ export const tools: Room = {
     'tools': () => import('./startTools.ts').then(m => m.startTools()),
     'data of deleted replies': () => import('./liveContexts/forgottenResults.ts').then(m => m.deleteForgottenResults()),
   },
+  restsOnArrival: [db => import('./servers/ownRuntimes.ts').then(m => m.takeOwnRuntimes(db))],
   requestSteps: [
     { id: 'live-contexts', order: 30, collect: context => import('./liveContexts/collectLiveContexts.ts').then(m => m.collectLiveContexts(context)) },
     { id: 'toolsets', order: 50, collect: context => import('./request/collectToolsets.ts').then(m => m.collectToolsets(context)) },

@@ -3,10 +3,10 @@ import { provideToasts } from '#ui/core/toast.ts'
 import { noteAgentWork, tellKeptFiles } from './conversationFiles.ts'
 import { requestAgents } from './requestAgents.ts'
 
-const world = vi.hoisted(() => ({ workspaces: [] as { slug: string, extras: object }[] }))
+const world = vi.hoisted(() => ({ workspaces: [] as { slug: string, extras: object }[], workspacePath: null as string | null }))
 vi.mock('./requestAgents.ts', () => ({ requestAgents: vi.fn() }))
 vi.mock('#ui/data/workspaces/workspaceRows.ts', () => ({ fetchAllWorkspaces: async () => world.workspaces }))
-vi.mock('#ui/data/exchange/withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: async () => [{ conversationId: 'c', sessionId: null }] }))
+vi.mock('#ui/data/exchange/withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: async () => [{ conversationId: 'c', sessionId: null, workspacePath: world.workspacePath }] }))
 
 const workspaces = { first: [], copy: ['1'], copyOfCopy: ['1', '2'], otherCopy: ['3'] }
 const rowOf = (slug: string) => ({ slug, extras: { agentFolders: workspaces[slug as keyof typeof workspaces] } }) as never
@@ -17,8 +17,11 @@ it.each([
   ['copy', ['first', 'otherCopy'], ['c-1']],
   // Its conversation may have been deleted in the first one, where the files were to stay.
   ['copyOfCopy', [], ['c-2']],
-])('deletes with the workspace "%s" what its agents have written, unless a copy tells of it: %j', async (deleted, left, folders) => {
-  world.workspaces = left.map(rowOf)
+  // It has brought these files along.
+  ['copyOfCopy', [], ['c-1', 'c-2'], '/agents/sessions/claude/c-1'],
+  ['copyOfCopy', [], ['c-2'], '/home/me/project'],
+])('deletes with the workspace "%s" what its agents have written, unless a copy tells of it: %j', async (deleted, left, folders, workspacePath: string | null = null) => {
+  Object.assign(world, { workspaces: left.map(rowOf), workspacePath })
   await (await noteAgentWork(rowOf(deleted)))()
   expect(requestAgents).toHaveBeenLastCalledWith('agents:deleteFiles', { conversationIds: folders })
 })

@@ -9,6 +9,7 @@ import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.t
 import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { lastPartOf } from '../page/shortPath.ts'
 import { requestAgents } from './requestAgents.ts'
 
 /**
@@ -43,11 +44,15 @@ export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
 
 async function readChats(workspace: WorkspaceRow) {
   const chats = await withWorkspaceDatabase(workspace, db => db
-    .select({ conversationId: conversations.id, sessionId: splits.agentSessionId })
+    .select({ conversationId: conversations.id, sessionId: splits.agentSessionId, workspacePath: splits.workspacePath })
     .from(conversations)
     .innerJoin(splits, eq(splits.conversationId, conversations.id))
     .where(eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE)))
-  return chats.map(({ conversationId, sessionId }) => ({ folderIds: folderIdsOf(conversationId, workspace), sessionId }))
+  return chats.map(({ conversationId, sessionId, workspacePath }) => {
+    const folderIds = folderIdsOf(conversationId, workspace)
+    // With its workspace a chat may have brought files, and names their folder.
+    return { folderIds, usedIds: folderIds.filter((id, index) => index === folderIds.length - 1 || id === lastPartOf(workspacePath ?? '')), sessionId }
+  })
 }
 
 /** Who deletes a workspace deletes all of it: also the files that its agents have written in folders of the program's, and the past of their sessions. */
@@ -62,6 +67,6 @@ export async function noteAgentWork(workspace: WorkspaceRow): Promise<() => Prom
       (await readChats(other)).forEach(({ folderIds, sessionId }) => [...folderIds, sessionId].forEach(id => kept.add(id)))
     chats.filter(({ sessionId }) => !kept.has(sessionId)).forEach(({ sessionId }) => queueAgentSessionCleanup(sessionId))
     void flushAgentSessionCleanup()
-    await requestAgents('agents:deleteFiles', { conversationIds: chats.map(({ folderIds }) => folderIds.at(-1)!).filter(id => !kept.has(id)) })
+    await requestAgents('agents:deleteFiles', { conversationIds: chats.flatMap(({ usedIds }) => usedIds).filter(id => !kept.has(id)) })
   }
 }

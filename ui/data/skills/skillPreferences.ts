@@ -1,4 +1,5 @@
-import { eq, inArray } from 'drizzle-orm'
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import { eq, inArray, notInArray } from 'drizzle-orm'
 import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -31,6 +32,11 @@ export async function fetchSkillPreferences(skillIds: readonly string[]): Promis
 export async function fetchEnabledSkillIds(): Promise<string[]> {
   const rows = await getWorkspaceDb().select({ skillId: preferences.skillId }).from(preferences).where(eq(preferences.isEnabled, 'true'))
   return rows.map(({ skillId }) => skillId)
+}
+
+/** In another workspace: what is on in the open one has the user's trust. */
+export async function switchOffForeignSkills(db: WorkspaceDatabase): Promise<void> {
+  await db.update(preferences).set({ isEnabled: 'false' }).where(notInArray(preferences.skillId, await fetchEnabledSkillIds()))
 }
 
 /** What is not named stays. */

@@ -18,7 +18,7 @@ export type KnowledgeStackChanges = Partial<typeof stacks.$inferInsert>
 /** What else stands in the place of a list would keep all stacks from being drawn. */
 const emptyDamagedLists = (row: KnowledgeStackRow) => Object.fromEntries(ITEM_LISTS.filter(list => row[list] && !Array.isArray(row[list])).map(list => [list, []]))
 
-const withDefaults = (row: KnowledgeStackRow): KnowledgeStackRow => ({ ...row, ...emptyDamagedLists(row), composeSettings: row.composeSettings ?? { ...defaultComposeSettings }, querySettings: row.querySettings ?? {} })
+export const withDefaults = (row: KnowledgeStackRow): KnowledgeStackRow => ({ ...row, ...emptyDamagedLists(row), composeSettings: row.composeSettings ?? { ...defaultComposeSettings }, querySettings: row.querySettings ?? {} })
 
 async function readRows<T>(name: string, read: () => Promise<T[]>): Promise<T[]> {
   const rows = await Result.from(read)

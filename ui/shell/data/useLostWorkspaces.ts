@@ -5,6 +5,7 @@ import { deferToast } from '#ui/core/deferredToast.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
@@ -28,12 +29,15 @@ export function useLostWorkspaces() {
   const { confirmAction } = useConfirmDialogs()
 
   const entries = shallowRef<LostWorkspaceEntry[]>()
+  /** Those in the program's own folder are the user's; others may be anybody's. */
+  const isForeign = ref(false)
   const isScanning = ref(false)
   const isBusy = ref(false)
   const error = ref('')
 
-  async function scan(find: () => Promise<FoundFile[]>): Promise<void> {
+  async function scan(find: () => Promise<FoundFile[]>, isOwnFolder = false): Promise<void> {
     isScanning.value = true
+    isForeign.value = !isOwnFolder
     error.value = ''
     entries.value = undefined
     const found = await Result.from(async () => {
@@ -89,8 +93,18 @@ export function useLostWorkspaces() {
     isBusy.value = false
     if (imported.isErr)
       return fail('import', t('setting.lostAndFound.failedToImportRecoveredWorkspace'), entry, imported.error)
-    toast.add({ severity: 'success', summary: t('setting.lostAndFound.workspaceImported'), detail: t('setting.lostAndFound.workspaceImportedDetail'), life: 3000 })
+    toast.add({ severity: 'success', summary: t('setting.lostAndFound.workspaceImported'), detail: formatSentences([t('setting.lostAndFound.workspaceImportedDetail'), t('workspaces.importWorkspace.atRest')]), life: 10_000 })
   }
+
+  const askToImport = (entry: LostWorkspaceEntry): Promise<void> => !isForeign.value
+    ? importAsNew(entry)
+    : confirmAction({
+        header: t('setting.lostAndFound.importAsNewWorkspace'),
+        message: t('workspaces.importWorkspace.trust'),
+        acceptLabel: t('import'),
+        isAlwaysAsked: true,
+        onConfirm: () => importAsNew(entry),
+      })
 
   async function restore(entry: LostWorkspaceEntry): Promise<void> {
     if (isBusy.value || !await mayLeavePage())
@@ -110,12 +124,13 @@ export function useLostWorkspaces() {
     isScanning,
     isBusy,
     error,
-    scanAppData: () => scan(() => scanOnDesktop(slugs())),
+    scanAppData: () => scan(() => scanOnDesktop(slugs()), true),
     scanFolder,
-    importAsNew,
+    askToImport,
     askToRestore: (entry: LostWorkspaceEntry) => confirmAction({
       header: t('setting.lostAndFound.restoreConfirmHeader'),
-      message: t('setting.lostAndFound.restoreConfirmMessage'),
+      message: formatSentences([t('setting.lostAndFound.restoreConfirmMessage'), isForeign.value && t('setting.lostAndFound.restoreTrust')]),
+      isAlwaysAsked: isForeign.value,
       acceptLabel: t('setting.lostAndFound.restore'),
       acceptSeverity: 'danger',
       onConfirm: () => restore(entry),

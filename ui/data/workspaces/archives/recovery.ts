@@ -2,18 +2,15 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 import { DEFAULT_WORKSPACE_SLUG, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
-import { generateId } from '#ui/core/generateId.ts'
 import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { getActiveWorkspaceDbHandle, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
 import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
-import { addWorkspace } from '../workspaceOperations.ts'
-import { fetchAllWorkspaces, fetchWorkspaceById } from '../workspaceRows.ts'
+import { fetchAllWorkspaces } from '../workspaceRows.ts'
+import { admitWorkspace } from './admitWorkspace.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
-import { separateAgents } from './separateAgents.ts'
-import { deriveIdentity } from './workspaceArchives.ts'
 
 export interface RecoveredWorkspace {
   workspace: Pick<WorkspaceRow, 'id' | 'name' | 'slug' | 'colorIcon' | 'extras'>
@@ -54,14 +51,11 @@ export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes, path }: 
   logInfo('Recovering workspace from database bytes', details)
   try {
     await tryDatabase(dbBytes, workspace.name)
-    const identity = await deriveIdentity(workspace)
-    const id = await fetchWorkspaceById(workspace.id) ? generateId() : workspace.id
-    const added = await addWorkspace({ ...workspace, ...identity, id }, async () => {
-      const client = new WorkspaceDatabaseClient(fullWorkspaceDbPath(identity.slug))
+    return Result.ok(await admitWorkspace(workspace, async (slug) => {
+      const client = new WorkspaceDatabaseClient(fullWorkspaceDbPath(slug))
       await client.overwriteDatabaseFile(dbBytes).finally(() => client.dispose().catch(error => logWarn('Failed to dispose recovered workspace db client', error)))
-      await copySurroundings(path, identity.slug)
-    })
-    return Result.ok(await separateAgents(added.unwrap()))
+      await copySurroundings(path, slug)
+    }))
   }
   catch (error) {
     logError('Failed to recover workspace from database bytes', { ...details, error })

@@ -1,59 +1,54 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
-import { eq, isNotNull, or } from 'drizzle-orm'
-import { generateId } from '#ui/core/generateId.ts'
+import { eq } from 'drizzle-orm'
+import { ASK_MODE_ID } from '#shared/agents/sessionModes.ts'
+import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { folderOfCopy, withoutAgentSession } from '#ui/data/exchange/conversationBundle.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
-import { schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
-import { updateWorkspaceById } from '../workspaceOperations.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
 import { fetchAllWorkspaces } from '../workspaceRows.ts'
 
-const readSplits = (db: WorkspaceDatabase) => db.select().from(splits).where(or(isNotNull(splits.agentId), isNotNull(splits.agentSessionId)))
+async function readChats(db: WorkspaceDatabase) {
+  const rows = await db.select({ chat: splits }).from(splits).innerJoin(conversations, eq(splits.conversationId, conversations.id)).where(eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE))
+  return rows.map(({ chat }) => chat)
+}
 
-/** An archive may come from another computer. */
-const isGone = async (path: string | null): Promise<boolean> => path !== null && await globalThis.desktopApi?.isDirectory(path) === false
+type Chat = Awaited<ReturnType<typeof readChats>>[number]
+
+const partsOf = (path: string) => path.split(/[\\/]/).filter(Boolean)
+
+/** Where the program has put what the agent had written in a folder of the program's. */
+async function findWrittenFiles({ agentId, conversationId, workspacePath }: Chat, lastEnding: string | undefined): Promise<string | null> {
+  const name = partsOf(workspacePath ?? '').at(-1) ?? [conversationId, lastEnding].filter(Boolean).join('-')
+  const answer = await globalThis.desktopApi?.sendAndReceive('agents:findFiles', { conversationIds: [name] })
+  return answer?.data?.find(folder => partsOf(folder).at(-2) === agentId?.replace(':', '-')) ?? null
+}
 
 /**
- * A coding agent remembers by its session, which goes on in one chat, and works in a folder that the program has made for the
- * conversation. In a copy of a workspace that is still there, the chats begin without that session and in other such folders,
- * and so do those whose folder is gone.
+ * What agents keep of an arriving workspace. They ask before they act, and before they look into any folder: what lies there may
+ * name commands. A session goes on in one chat alone, and what an agent has written belongs to one workspace, so whatever another
+ * one has already stays with that one.
  */
-export async function separateAgents(workspace: WorkspaceRow): Promise<WorkspaceRow> {
-  const { slug } = workspace
-  const separated = await Result.from(async () => {
-    const own = await withWorkspaceDatabase(workspace, readSplits)
-    /** Chats, their conversations and sessions. */
-    const elsewhere = new Set<string | null>()
-    for (const other of own.length > 0 ? await fetchAllWorkspaces() : []) {
-      const found = other.slug === slug ? Result.ok([]) : await Result.from(() => withWorkspaceDatabase(other, readSplits))
-      found.unwrap(others => others.forEach(({ id, conversationId, agentSessionId }) => elsewhere.add(id).add(conversationId).add(agentSessionId ?? id)), error => logWarn('The agents of a workspace cannot be read', other.slug, error))
-    }
-    const isCopy = own.some(({ conversationId }) => elsewhere.has(conversationId))
-    const shared: typeof own = []
-    for (const split of own) {
-      const { id, agentSessionId, workspacePath } = split
-      if (elsewhere.has(id) || elsewhere.has(agentSessionId) || (!folderOfCopy(workspacePath) && (isCopy || await isGone(workspacePath))))
-        shared.push(split)
-    }
-    if (shared.length > 0) {
-      await withWorkspaceDatabase(workspace, db => db.transaction(async (tx) => {
-        for (const { id, extras, workspacePath } of shared) {
-          await tx.update(splits).set({
-            agentSessionId: null,
-            agentSessionSource: null,
-            agentSessionImportedAt: null,
-            workspacePath: folderOfCopy(workspacePath),
-            extras: extras && withoutAgentSession(extras),
-          }).where(eq(splits.id, id))
-        }
-      }))
-    }
-    return isCopy ? (await updateWorkspaceById(workspace.id, { extras: { agentFolders: [workspace.extras?.agentFolders ?? [], generateId().slice(-8)].flat() } })).unwrap() : workspace
-  })
-  return separated.unwrap(row => row, (error) => {
-    logWarn('A new workspace may share its agents with another one', slug, error)
-    return workspace
+export async function separateAgents(db: WorkspaceDatabase, lastEnding?: string): Promise<void> {
+  const arriving = await readChats(db)
+  /** Chats, their conversations and sessions. */
+  const elsewhere = new Set<string | null>()
+  for (const other of arriving.length > 0 ? await fetchAllWorkspaces() : []) {
+    const found = await Result.from(() => withWorkspaceDatabase(other, readChats))
+    found.unwrap(others => others.forEach(({ id, conversationId, agentSessionId }) => elsewhere.add(id).add(conversationId).add(agentSessionId ?? id)), error => logWarn('The agents of a workspace cannot be read', other.slug, error))
+  }
+  const changes = await Promise.all(arriving.map(async (chat) => {
+    const { id, conversationId, agentSessionId, workspacePath, extras } = chat
+    const ofUser = folderOfCopy(workspacePath)
+    const folder = ofUser ?? (elsewhere.has(conversationId) ? null : await findWrittenFiles(chat, lastEnding))
+    const asks = { agentModeSessionRuntimeModeId: ASK_MODE_ID, ...folder && { agentModeStartWithoutFolder: false } }
+    return folder && !elsewhere.has(id) && !elsewhere.has(agentSessionId)
+      ? { id, workspacePath: ofUser ? workspacePath : folder, extras: { ...extras, ...asks } }
+      : { id, workspacePath: folder, extras: { ...withoutAgentSession(extras ?? {}), ...asks }, agentSessionId: null, agentSessionSource: null, agentSessionImportedAt: null }
+  }))
+  await db.transaction(async (tx) => {
+    for (const { id, ...change } of changes)
+      await tx.update(splits).set(change).where(eq(splits.id, id))
   })
 }

@@ -1,17 +1,13 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
-import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { parseWorkspaceMarker, readWorkspaceMarker, workspaceMarkerText } from '../workspaceFolders.ts'
-import { addWorkspace } from '../workspaceOperations.ts'
-import { fetchWorkspaceBySlug } from '../workspaceRows.ts'
-import { deriveWorkspaceSlug } from '../workspaceSlug.ts'
+import { admitWorkspace } from './admitWorkspace.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
 import { archiveStorage } from './archiveStorage.ts'
-import { separateAgents } from './separateAgents.ts'
 
 /** One workspace as an archive, offered as a download. Its marker tells the import whose it is. Answers also the files that could not be read and are missing. */
 export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): Promise<Result<{ fileName: string, unreadable: string[] }>> {
@@ -39,12 +35,9 @@ export async function importWorkspaceZip(file: Blob, signal?: AbortSignal): Prom
         throw new Error('Failed to extract workspace')
       assertUsableDatabase(folder.database, marker.name)
 
-      logInfo('Checking if workspace already exists...', marker.slug)
-      const identity = await deriveIdentity(marker)
       signal?.throwIfAborted()
-      logInfo('Inserting workspace...')
-      const added = await addWorkspace({ ...marker, ...identity, id: generateId() }, () => archive.place(folder.name, identity.slug))
-      return added.isOk ? Result.ok(await separateAgents(added.value)) : added
+      logInfo('Inserting workspace...', marker.slug)
+      return Result.ok(await admitWorkspace(marker, slug => archive.place(folder.name, slug)))
     }
     finally {
       await archive.close()
@@ -55,10 +48,4 @@ export async function importWorkspaceZip(file: Blob, signal?: AbortSignal): Prom
       logError('Failed to import workspace', error)
     return Result.err(error)
   }
-}
-
-/** A name and a folder that no workspace has. */
-export async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'>): Promise<{ name: string, slug: string }> {
-  const isTaken = slug.trim() && await fetchWorkspaceBySlug(slug.trim())
-  return { name: isTaken ? `${name}-${Date.now()}` : name, slug: await deriveWorkspaceSlug(name, { preferred: slug }) }
 }

@@ -1,0 +1,44 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceMarker } from '../workspaceFolders.ts'
+import { generateId } from '#ui/core/generateId.ts'
+import { additions } from '#ui/core/room.ts'
+import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
+import { addWorkspace } from '../workspaceOperations.ts'
+import { fetchWorkspaceById, fetchWorkspaceBySlug } from '../workspaceRows.ts'
+import { deriveWorkspaceSlug } from '../workspaceSlug.ts'
+import { separateAgents } from './separateAgents.ts'
+
+declare module '#ui/core/room.ts' {
+  interface Room {
+    /** Each puts to rest what would begin by itself in a workspace that arrives, until the user begins it. */
+    restsOnArrival?: ((db: WorkspaceDatabase) => Promise<void>)[]
+  }
+}
+
+/** A name and a folder that no workspace has. */
+async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'>): Promise<{ name: string, slug: string }> {
+  const isTaken = slug.trim() && await fetchWorkspaceBySlug(slug.trim())
+  return { name: isTaken ? `${name}-${Date.now()}` : name, slug: await deriveWorkspaceSlug(name, { preferred: slug }) }
+}
+
+/**
+ * Every workspace that comes as a file is taken in here, as somebody else may have made it: nothing in it runs, reads or sends
+ * anything before the user lets it. `bringData` puts its folder in place.
+ */
+export async function admitWorkspace(found: WorkspaceMarker & { id?: string }, bringData: (slug: string) => Promise<void>): Promise<WorkspaceRow> {
+  const identity = await deriveIdentity(found)
+  const id = found.id && !await fetchWorkspaceById(found.id) ? found.id : generateId()
+  // Its agents begin in folders with a new ending, which nobody can have filled.
+  const endings = [found.extras?.agentFolders ?? []].flat().map(String)
+  const extras = { ...found.extras, agentFolders: [...endings, generateId().slice(-8)] }
+  const added = await addWorkspace({ ...found, ...identity, id, extras }, async () => {
+    await bringData(identity.slug)
+    await withWorkspaceDatabase(identity, async (db) => {
+      await separateAgents(db, endings.at(-1))
+      for (const rest of additions('restsOnArrival'))
+        await rest(db)
+    })
+  })
+  return added.unwrap()
+}

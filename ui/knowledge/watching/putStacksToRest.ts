@@ -1,0 +1,21 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { eq } from 'drizzle-orm'
+import { schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
+import { withDefaults } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { withUsersPause } from '../records/usersPause.ts'
+
+/** Nobody can resume a classic stack, so it no longer follows its sources. Other files may live by their copy alone and stay as they are. */
+function withoutFollowing({ files, folders }: KnowledgeStackRow): Partial<KnowledgeStackRow> {
+  return {
+    files: files?.map(file => file.loadMode === 'sync' ? { ...file, loadMode: 'dynamic' } : file),
+    folders: folders?.map(folder => ({ ...folder, watchMode: 'manual' })),
+  }
+}
+
+/** Stacks that somebody else may have made read no file and send nothing to their model before the user composes them. */
+export async function putStacksToRest(db: WorkspaceDatabase): Promise<void> {
+  for (const stack of (await db.select().from(stacks)).map(withDefaults))
+    await db.update(stacks).set(hasClassicStore(stack) ? withoutFollowing(stack) : { extras: withUsersPause(stack.extras) }).where(eq(stacks.id, stack.id))
+}

@@ -1,0 +1,15 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import { eq, inArray } from 'drizzle-orm'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { schemaSettings as settings } from '#ui/data/schema/schema.ts'
+
+const { COMMAND_PATHS, AUTO_CONNECT } = SETTINGS_KEYS.PELLORE
+
+/** Each start runs the runtimes that a workspace names, to learn their versions, and may connect to another machine. What arrives gets the runtimes of the open workspace instead. */
+export async function takeOwnRuntimes(db: WorkspaceDatabase): Promise<void> {
+  await db.delete(settings).where(inArray(settings.key, [COMMAND_PATHS, AUTO_CONNECT]))
+  const own = await getWorkspaceDb().select().from(settings).where(eq(settings.key, COMMAND_PATHS))
+  if (own.length > 0)
+    await db.insert(settings).values(own.map(({ key, value }) => ({ key, value })))
+}
