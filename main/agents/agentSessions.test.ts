@@ -90,6 +90,17 @@ it('leaves a turn alone when an earlier one ends late', async () => {
   expect(await late).toEqual({ stopReason: 'end_turn' })
 })
 
+it('asks what an agent wants to do by itself, until the next prompt', async () => {
+  const { ask, begin, payloads } = open()
+  const { id } = await begin('gemini')
+  await ask('agents:sendPrompt', { sessionId: id, prompt: 'askLater' })
+  await ask('agents:cancelGeneration', { sessionId: id })
+  await vi.waitFor(() => expect(payloads('agents:permissionRequest')).toHaveLength(1))
+  expect(payloads('agents:permissionEnd')).toEqual([])
+  await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })
+  expect(payloads('agents:permissionEnd')).toHaveLength(1)
+})
+
 it('closes no session in which an agent works, nor the one that has just begun', async () => {
   const { ask, begin, payloads } = open()
   for (let count = 1; count <= 8; count++) {

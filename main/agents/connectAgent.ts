@@ -289,6 +289,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
       return { stopReason: 'cancelled' }
     session.history = undefined
     session.toolCalls.clear()
+    // What the agent has asked by itself while no page had the session open would hold up the prompt.
+    permissions.cancelAll(sessionId)
     const heard = connection.listen()
     let isDone = false
     try {
@@ -302,6 +304,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     finally {
       // One that was given up may end in the middle of the next.
       if (session.turn === turn) {
+        session.turn = undefined
         permissions.cancelAll(sessionId)
         endCalls(session, isDone)
       }

@@ -27,7 +27,7 @@ interface OpenSession {
   agent: PooledAgent
   client: AgentClient
   createdAt: number
-  /** When its last turn ended. */
+  /** When it last had a turn, or told something by itself. */
   usedAt: number
   /** The session that was asked for, when this is a copy of it. */
   sourceSessionId?: string
@@ -58,8 +58,18 @@ type Place = Pick<CreateSessionRequest, 'agentId' | 'workspacePath' | 'conversat
 export interface ModelChoice { sessionId: string, modelId?: string, reasoning?: string }
 
 /** The sessions in which agents work or could at once, and the agents' processes. */
-export function createOpenSessions({ folder, adapters, probe, guard, log, onSessionEnd, ...events }: OpenSessionsOptions) {
+export function createOpenSessions({ folder, adapters, probe, guard, log, onSessionEnd, onUpdate, ...others }: OpenSessionsOptions) {
   const sessions = new Map<string, OpenSession>()
+  const events: AgentEvents = {
+    ...others,
+    onUpdate(update) {
+      // Some agents go on without a prompt; who is at work is closed last.
+      const session = sessions.get(update.sessionId)
+      if (session)
+        session.usedAt = session.agent.usedAt = Date.now()
+      onUpdate(update)
+    },
+  }
   // A killed program has left its own behind.
   const memoriesFolder = join(folder, 'memories')
   const isTidy = rm(memoriesFolder, { recursive: true, force: true }).catch(error => log.warn('Old memories could not be removed:', error))

@@ -22,6 +22,8 @@ export interface ACPToolCallInfo {
   /** What it printed or answered; of a failed call, often why. */
   output?: string
   error?: unknown
+  /** It has left something behind, such as a command in the background, after which the agent goes on by itself. */
+  mayGoOn?: true
 }
 
 export interface ACPAvailableCommand { name: string, description?: string, inputHint?: string }

@@ -51,6 +51,10 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: outcome.optionId ?? outcome.outcome } })
     return outcome.outcome === 'cancelled' ? 'cancelled' : undefined
   },
+  /** Goes on by itself after its turn. */
+  async askLater(sessionId) {
+    setTimeout(ask, 100, sessionId, { toolCallId: 'later' })
+  },
   async askInVain(sessionId) {
     const answer = ask(sessionId, { toolCallId: 'edit-1' })
     await send({ method: '$/cancel_request', params: { requestId: questions - 1 } })

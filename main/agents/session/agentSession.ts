@@ -31,7 +31,7 @@ export function createAgentSession(sessionId: string, workspacePath: string) {
     isLoading: false,
     /** Until the next prompt all turns that the agent tells of are old. */
     history: undefined as SessionHistory | undefined,
-    /** The one that was begun last. */
+    /** The one that a prompt has begun last, until it ends. */
     turn: undefined as { isCancelled: boolean } | undefined,
     /** Settles with the change of a setting that was asked for last. */
     lastChange: Promise.resolve() as Promise<unknown>,

@@ -70,6 +70,16 @@ it.each([
   expect(calls.endOpenCalls(isTurnDone).map(({ status }) => status)).toEqual(statuses)
 })
 
+it.each([
+  ['a command in the background', 'Bash', { stdout: '', backgroundTaskId: 'b1' }, true],
+  ['a wake-up call', 'ScheduleWakeup', { scheduledFor: 1 }, true],
+  ['a command that has ended', 'Bash', { stdout: 'hi' }, undefined],
+])('tells whether Claude may go on by itself after %s', (_, toolName, toolResponse, mayGoOn) => {
+  const calls = createToolCalls()
+  calls.update({ toolCallId: 'a', _meta: { claudeCode: { toolName, toolResponse } } })
+  expect(calls.update({ toolCallId: 'a', status: 'completed', _meta: { claudeCode: { toolName } } }).mayGoOn).toBe(mayGoOn)
+})
+
 it('names a call by its id only when nothing else does', () => {
   const calls = createToolCalls()
   expect(calls.update({ toolCallId: 'read_file-12', kind: 'other' }).toolName).toBe('read file')

@@ -68,6 +68,13 @@ function outputOf(update: Fields): string | undefined {
   return firstText(rawOutput, raw.aggregated_output, raw.formatted_output, raw.stdout, raw.stderr, raw.text, contentText(update.content), raw.output, raw.error, update.output, update.result)
 }
 
+/** With these Claude lets itself be woken later. */
+const WAKING_TOOLS: readonly unknown[] = ['Monitor', 'CronCreate', 'ScheduleWakeup']
+
+function leavesSomething({ toolName, toolResponse }: Fields): boolean {
+  return toolResponse !== undefined && (WAKING_TOOLS.includes(toolName) || fieldsOf(toolResponse).backgroundTaskId !== undefined)
+}
+
 interface KeptCall extends ACPToolCallInfo {
   /** What the agent wants the tool to be called. */
   ownName?: string
@@ -107,6 +114,7 @@ export function createToolCalls() {
       diffs: fullerDiffs(diffsOf(update.content), last.diffs),
       output: output?.slice(-OUTPUT_LIMIT) ?? last.output,
       error: update.error ?? last.error,
+      mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || last.mayGoOn,
     }
     if (toolId)
       calls.set(toolId, call)

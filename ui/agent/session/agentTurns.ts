@@ -11,14 +11,14 @@ import type { SplitSetup } from './splitSetup.ts'
 import type { AgentModeMessageData } from './turnEvents.ts'
 import type { TurnOutcome } from './turnWriter.ts'
 import { useEventBus } from '@vueuse/core'
-import { computed, onScopeDispose, ref } from 'vue'
+import { computed, onScopeDispose, ref, watch } from 'vue'
 import { createOrder } from '#shared/createOrder.ts'
 import { promptsOf, provisionalTitleOf } from '#ui/chat/send/conversationTitle.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { lastingSplitIds, useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -47,6 +47,7 @@ import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promp
 import { findReadyFollowers } from './skipBusyFollowers.ts'
 import { dataOfReply } from './storedTurn.ts'
 import { createTurnWriter } from './turnWriter.ts'
+import { followUnaskedTurn, isWork } from './unaskedTurn.ts'
 
 interface TurnRequest extends AgentModePrompt {
   /** This message gets another reply, and none is written for the prompt. */
@@ -57,15 +58,23 @@ interface TurnRequest extends AgentModePrompt {
 interface Place { agentId: string, agentModeWorkspacePath: string, agentModeGit?: Record<string, unknown> }
 
 interface Turn {
-  request: SendPromptRequest
-  userMessage: MessageNode
+  request: Pick<SendPromptRequest, 'sessionId'>
+  /** Nothing: the agent has gone on by itself. */
+  userMessage?: MessageNode
   reply: MessageNode
   writer: ReturnType<typeof createTurnWriter>
   /** What the agent has sent besides text. */
   blocks: unknown[]
-  /** The agent knows what was said before. */
-  isTold: boolean
+  /** Resolves when the agent's turn has ended. */
+  work: () => Promise<SendPromptAnswer>
+  hear?: (update: ACPStreamUpdate) => void
 }
+
+/** The model has reached its limit, refuses to go on, or has used up its steps. */
+const END_REASONS: Record<string, TurnOutcome['endReason']> = { max_tokens: 'length', refusal: 'content-filter', max_turn_requests: 'steps' }
+
+/** What a stopped agent still says so soon afterwards belongs to what was stopped. */
+const ECHO_MS = 2000
 
 interface TurnOptions {
   splitId: string
@@ -81,7 +90,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const ids = placeOfSplit(splitId)
   const { tree, turnEvents } = messages
   const turn = useSplitTurn(splitId)
-  /** From the moment in which a prompt is written down until all is stored. What is sent meanwhile waits. */
+  /** From the moment in which a prompt is written down, or the agent goes on by itself, until all is stored. What is sent meanwhile waits. */
   let isWorking = false
   let stopper = new AbortController()
   const syncedPrompts = useEventBus(BUS_MESSAGES.SYNC_PROMPT)
@@ -91,6 +100,9 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const queuedPrompts = ref<AgentModeQueuedPrompt[]>([])
   keepQueue(splitId, queuedPrompts)
   let running: Turn | undefined
+  /** What the agent tells while no reply stands for it. */
+  let untold: ACPStreamUpdate[] = []
+  let stoppedAt = 0
 
   async function saveConversation(text: string): Promise<void> {
     const { activeConversation } = conversation
@@ -180,7 +192,26 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     messages.forgetRollback()
     const userMessage = answeredId ? leaf : await appendPrompt(leaf, prompt, attachments, persona, place)
     const reply = await appendReply(userMessage, info, place)
-    return { request, userMessage, reply, blocks: [], isTold: !earlier || request.prompt.startsWith(earlier), writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) }
+    async function work(): Promise<SendPromptAnswer> {
+      if (signal.aborted)
+        return { stopReason: 'cancelled' }
+      void session.keepLastReply(request.sessionId, reply.id)
+      const answer = await send(request)
+      if (!earlier || request.prompt.startsWith(earlier))
+        session.noteTold()
+      return answer
+    }
+    return { ...writeTurn(reply), request, userMessage, work }
+  }
+
+  const writeTurn = (reply: MessageNode) => ({ reply, blocks: [], writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) })
+
+  /** Its reply stands below the last one that the session has written. */
+  async function beginUnasked(last: MessageNode, info: ACPSessionInfo, signal: AbortSignal): Promise<Turn> {
+    const { agentModeGit } = last.extras as Partial<Place>
+    const reply = await appendReply(last, info, { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...agentModeGit && { agentModeGit } })
+    void session.keepLastReply(info.id, reply.id)
+    return { ...writeTurn(reply), request: { sessionId: info.id }, ...followUnaskedTurn({ session, sessionId: info.id, events: () => turnEvents.get(reply.id) ?? [], signal }) }
   }
 
   /** The session may have made room for another one a moment ago. */
@@ -199,32 +230,30 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     }
   }
 
-  /** The agent works until the answer to its prompt comes. */
-  async function run(current: Turn, signal: AbortSignal): Promise<boolean> {
+  /** From the first word of a turn until all of it is stored. */
+  async function run(current: Turn): Promise<boolean> {
     const { request, reply, writer, blocks } = current
     void setSplitStreamingFlag({ ...ids, isStreaming: true })
     running = current
     startStage.value = null
-    const isHeard = !signal.aborted
-    if (isHeard)
-      void session.keepLastReply(request.sessionId, reply.id)
-    const answer = isHeard ? await Result.from(() => send(request)) : Result.ok({ stopReason: 'cancelled', usage: undefined })
+    untold.splice(0).forEach(update => note(current, update))
+    const answer = await Result.from(current.work)
     running = undefined
     isCancelling.value = false
     plans.end()
     const outcome: TurnOutcome = answer.isErr
       ? { status: 'error', errorMessage: answer.error.message }
-      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, attachments: (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => []) }
+      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, endReason: END_REASONS[answer.value.stopReason ?? ''], attachments: (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => []) }
     if (answer.isErr)
       void session.fail(answer.error)
     else
       session.takeUsage(answer.value.usage)
-    if (isHeard && current.isTold && answer.isOk)
-      session.noteTold()
     const isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })
     await writer.end(outcome)
     void session.keepUsage()
     await isNoted
+    if (outcome.status === 'aborted')
+      stoppedAt = Date.now()
     if (outcome.status === null) {
       void setup.inOrder(() => keepCheckpoint(request.sessionId, () => tree.findNodeInTree(reply.id) ?? reply))
       nameConversation(current)
@@ -234,6 +263,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
   /** What was stopped or has failed says too little; the next reply gives the title. */
   function nameConversation({ userMessage, reply }: Turn): void {
+    if (!userMessage)
+      return
     const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
     const prompts = promptsOf(tree.messageTree.value ?? userMessage).map(readablePrompt)
     void nameAgentConversation({ ...ids, agentId: dataOfReply(reply)?.agentId, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content) }, { role: ASSISTANT_ROLE, text: said }] })
@@ -245,47 +276,72 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       plans.planMarkdown.value = plan
   }
 
+  /** Keeps the split busy until the work has ended, and then lets go on what waits. */
+  function occupy(work: (signal: AbortSignal) => Promise<boolean>): void {
+    // At once: the second of two quick presses of Enter must find it.
+    const release = turn.hold()
+    stopper = new AbortController()
+    const { signal } = stopper
+    void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, async ({ signal: leaving }) => {
+      leaving.addEventListener('abort', stop)
+      const isDone = await work(signal).catch((error) => {
+        if (!signal.aborted) {
+          logError('[agentMode] A turn could not begin', error)
+          void session.fail(error)
+        }
+        return false
+      })
+      startStage.value = null
+      isCancelling.value = false
+      isWorking = false
+      const mayGoOn = isDone && !leaving.aborted
+      const missed = untold.splice(0)
+      // The agent may have gone on while its last reply was being stored; then the next prompt waits for that, too.
+      if (!mayGoOn || !follow(missed))
+        goOn(mayGoOn)
+      // Tears down a split that was left meanwhile, unless another turn has taken hold of it.
+      release()
+    })
+  }
+
   /** Resolves as soon as the prompt is written down, or is known not to go out. */
   function start(request: TurnRequest): Promise<boolean> {
     const shown = { ...setup.setup.value }
     const isFirst = conversation.activeConversation.isTransient
     const taken = Promise.withResolvers<boolean>()
-    // At once: the second of two quick presses of Enter must find it.
-    const release = turn.hold()
-    stopper = new AbortController()
-    const { signal } = stopper
     session.lastError.value = null
     startStage.value = 'preparing_git'
-    void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: Object.values(ids) }, async ({ signal: leaving }) => {
-      leaving.addEventListener('abort', stop)
-      let [isDone, isTaken] = [false, false]
+    occupy(async (signal) => {
       try {
         const begun = await setup.inOrder(() => begin(request, shown, signal))
-        isTaken = begun !== undefined
-        taken.resolve(isTaken)
-        if (begun) {
-          isWorking = true
-          isDone = await run(begun, signal)
-        }
+        isWorking = begun !== undefined
+        taken.resolve(isWorking)
+        return begun !== undefined && await run(begun)
       }
-      catch (error) {
-        if (!signal.aborted) {
-          logError('[agentMode] A prompt could not be sent', error)
-          void session.fail(error)
-        }
+      finally {
+        // No session was opened: no conversation has begun.
+        if (isFirst && !isWorking && !session.sessionId.value)
+          await conversation.takeBackConversation(ids)
+        taken.resolve(false)
       }
-      // No session was opened: no conversation has begun.
-      if (isFirst && !isTaken && !session.sessionId.value)
-        await conversation.takeBackConversation(ids)
-      taken.resolve(isTaken)
-      startStage.value = null
-      isCancelling.value = false
-      isWorking = false
-      goOn(isDone && !leaving.aborted)
-      // Tears down a split that was left meanwhile, unless another prompt has taken hold of it.
-      release()
     })
     return taken.promise
+  }
+
+  /** The agent has gone on by itself, as Claude does when a command in the background has ended. Answers whether there is anything new. */
+  function follow(updates: ACPStreamUpdate[]): boolean {
+    const info = session.currentSession.value
+    const lastId = info && session.lastReplyOf(info.id)
+    // Calls that stand in the last reply are told once more.
+    const known = new Set(turnEvents.get(lastId ?? '')?.map(({ toolCall }) => toolCall?.toolId))
+    const news = updates.filter(update => update.type !== 'tool_call' || !known.has(update.toolCall.toolId))
+    const last = news.some(isWork) && Date.now() - stoppedAt > ECHO_MS && lastId && (tree.findNodeInTree(lastId) ?? messages.findEnd())
+    if (!last)
+      return false
+    isWorking = true
+    untold = news
+    occupy(async signal => run(await beginUnasked(last, info!, signal)))
+    return true
   }
 
   const returnQueue = () => void returnPrompts(splitId, queuedPrompts.value.splice(0))
@@ -355,9 +411,11 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     stopper.abort()
     if (isCancelling.value)
       return
-    isCancelling.value = running !== undefined || startStage.value !== null
-    if (running)
-      await requestAgents('agents:cancelGeneration', { sessionId: running.request.sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
+    isCancelling.value = isWorking || startStage.value !== null
+    // An agent that has gone on by itself is at work before its reply stands.
+    const sessionId = running?.request.sessionId ?? (isWorking && session.sessionId.value)
+    if (sessionId)
+      await requestAgents('agents:cancelGeneration', { sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
   }
 
   /** Who stops the agent wants no next prompt to begin. */
@@ -377,24 +435,51 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return start({ prompt: getMessageContentText(answered.content), selectableAttachments: attachments, answeredId: answered.id })
   }
 
-  onScopeDispose(onDeleted('split', deleted => deleted.includes(splitId) && void stop()))
+  /** With its session ends all that the agent has left running. */
+  function letGo(): void {
+    // Who holds it last tears it down while another conversation shows.
+    if (lastingSplitIds.delete(splitId))
+      turn.hold()()
+  }
+  watch(() => session.currentSession.value?.id, letGo)
+
+  onScopeDispose(onDeleted('split', (deleted) => {
+    if (!deleted.includes(splitId))
+      return
+    void stop()
+    letGo()
+  }))
   onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
     if (!splitIds || splitIds.includes(splitId))
       void stop()
   }))
 
+  function note(current: Turn, update: ACPStreamUpdate): void {
+    current.hear?.(update)
+    if (update.type === 'usage')
+      return
+    if (update.type === 'plan')
+      plans.update(update.plan.entries)
+    if (update.type === 'tool_call') {
+      void showPlan(update.toolCall, current)
+      if (update.toolCall.mayGoOn)
+        lastingSplitIds.add(splitId)
+    }
+    if (update.type === 'agent_message')
+      current.blocks.push(...(update.contentBlocks ?? []).filter(block => (block as { type?: string } | null)?.type !== 'text'))
+    current.writer.record(update)
+  }
+
   return {
-    /** What the agent tells. Outside a turn it is no message. */
+    /** What the agent tells. */
     record(update: ACPStreamUpdate): void {
-      if (!running)
-        return
-      if (update.type === 'plan')
-        plans.update(update.plan.entries)
-      if (update.type === 'tool_call')
-        void showPlan(update.toolCall, running)
-      if (update.type === 'agent_message')
-        running.blocks.push(...(update.contentBlocks ?? []).filter(block => (block as { type?: string } | null)?.type !== 'text'))
-      running.writer.record(update)
+      if (running)
+        note(running, update)
+      else if (isWorking)
+        untold.push(update)
+      // A prompt that is just starting would lose its own answer to another reply.
+      else if (!turn.isBusy.value)
+        follow([update])
     },
     members: {
       isStreaming: computed(() => turn.isStreaming.value),

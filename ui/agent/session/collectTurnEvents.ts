@@ -2,7 +2,7 @@ import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import type { AgentModeTurnEvent } from './turnEvents.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
-const isOpen = ({ toolCall }: AgentModeTurnEvent) => toolCall !== undefined && toolCall.status !== 'completed' && toolCall.status !== 'failed'
+export const isOpenCall = ({ toolCall }: AgentModeTurnEvent) => toolCall !== undefined && toolCall.status !== 'completed' && toolCall.status !== 'failed'
 
 /** Puts together what an agent tells in one turn. Events are replaced and never changed, so that a screen sees which are new. */
 export function createTurnCollector() {
@@ -68,7 +68,7 @@ export function createTurnCollector() {
     /** The agent says no more: calls that are still open have failed, but for those that it leaves running after a turn that ended well. */
     close(isDone: boolean, errorMessage?: string): AgentModeTurnEvent[] {
       events = [...events]
-      events.forEach((event, place) => isOpen(event) && putCall(place, { ...event, toolCall: { ...event.toolCall!, status: isDone && event.toolCall!.status === 'executing' ? 'completed' : 'failed' } }))
+      events.forEach((event, place) => isOpenCall(event) && putCall(place, { ...event, toolCall: { ...event.toolCall!, status: isDone && event.toolCall!.status === 'executing' ? 'completed' : 'failed' } }))
       if (errorMessage)
         add({ type: 'error', content: errorMessage, timestamp: Date.now() })
       return events

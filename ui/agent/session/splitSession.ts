@@ -88,6 +88,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
         }
         else if (update.type === 'usage') {
           takeUsage(update.usage)
+          listener.onUpdate(update)
         }
         else if (update.type !== 'current_mode_update') {
           listener.onUpdate(update)
@@ -274,6 +275,7 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
     /** A prompt has told it. */
     noteTold: () => void (heardUntil = undefined),
     keepLastReply,
+    lastReplyOf: (id: string) => lastReplies?.[id],
   }
 }
 

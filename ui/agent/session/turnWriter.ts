@@ -23,6 +23,8 @@ const WRITE_INTERVAL_MS = 1000
 export interface TurnOutcome {
   status: 'aborted' | 'error' | null
   errorMessage?: string
+  /** Why the agent ended before its end. */
+  endReason?: MessageExtras['endReason']
   /** Files that the agent has sent. */
   attachments?: AttachmentReference[]
 }
@@ -84,13 +86,19 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
       writeTimer ??= setTimeout(write, WRITE_INTERVAL_MS)
     },
     /** Stores the outcome; afterwards the message is a reply like any other. */
-    async end({ status, errorMessage, attachments = [] }: TurnOutcome): Promise<void> {
+    async end({ status, errorMessage, endReason, attachments = [] }: TurnOutcome): Promise<void> {
       takeArrived()
       clearTimeout(writeTimer)
       forgetQuitting()
       const events = collector.close(status === null, errorMessage)
       show(events)
-      const extras: MessageExtras = { isStreaming: false, status, errorMessage: errorMessage ?? null, endReason: status || events.length > 0 ? null : 'empty', agentModeData: { ...agentModeData(), durationMs: Date.now() - startedAt } }
+      const extras: MessageExtras = {
+        isStreaming: false,
+        status,
+        errorMessage: errorMessage ?? null,
+        endReason: status ? null : endReason ?? (events.length > 0 ? null : 'empty'),
+        agentModeData: { ...agentModeData(), durationMs: Date.now() - startedAt },
+      }
       const changes = { extras, ...attachments.length > 0 && { attachments } }
       // Looked up only now: the tree is built anew when its conversation is opened again.
       const found = findNode(node.id, toRaw(tree.messageTree.value))

@@ -4,6 +4,7 @@ import { useEventBus } from '@vueuse/core'
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { cleanupSplitState, useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
@@ -176,9 +177,10 @@ it('works where the screen says, shows what the agent does and writes it down wh
   const stored = async () => textOfMessage((await fetchChatSplitMessages(splitId)).at(-1)! as never)
   await vi.waitFor(async () => expect(await stored()).toBe('I look\n\nDone'), { timeout: 3000 })
 
-  desktop.end('s1')
+  desktop.end('s1', 'max_tokens')
   await untilIdle(agent)
   await vi.waitFor(() => expect(events()).toEqual(before.with(2, 'b completed')))
+  expect(useMessageTree(splitId).recursivelyFindLeafNode()!.extras).toMatchObject({ endReason: 'length' })
   await vi.waitFor(() => expect(JSON.stringify(world.titleRequests())).toContain('I look'))
   // The text was first stored a second after it had come: that time counts, too.
   expect(dataOfReply((await fetchChatSplitMessages(splitId)).at(-1)! as never)!.durationMs).toBeGreaterThan(900)
@@ -187,6 +189,53 @@ it('works where the screen says, shows what the agent does and writes it down wh
     await agent.open(true)
     expect(events()).toEqual(before.with(2, 'b completed'))
   })
+})
+
+it('shows and keeps what the agent does without a prompt, and lets one stop it', async () => {
+  const { agent, splitId, session } = await openAgent()
+  const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
+  const ready: ACPSessionNews = { type: 'usage', usage: { used: 1, size: 2, cost: { amount: 1, currency: 'USD' } } }
+  const background: ACPSessionNews = { type: 'tool_call', toolCall: { toolId: 'a', toolName: 'Bash', status: 'completed', mayGoOn: true } }
+  await agent.sendPrompt({ prompt: 'One' })
+  desktop.tell('s1', background, text('It runs'))
+  desktop.end('s1')
+  await untilIdle(agent)
+  await vi.waitFor(() => expect(useSplitTurn(splitId).isBusy.value).toBe(false))
+  desktop.tell('s1', background, ready)
+  expect(useSplitTurn(splitId).isBusy.value).toBe(false)
+
+  // Also while one looks at another conversation.
+  const { id } = session.activeConversation
+  session.startTransientConversation({})
+  await new Promise(resolve => setTimeout(resolve))
+  desktop.tell('s1', text('It has'), call('b', 'executing'))
+  await vi.waitFor(() => expect(agent.isStreaming).toBe(true))
+  await session.loadConversation({ conversationTextId: id })
+  expect(useAgentModeStore(splitId)).toBe(agent)
+  expect(await agent.sendPrompt({ prompt: 'Two' })).toBe(true)
+  expect(agent.queuedPrompts).toHaveLength(1)
+  desktop.tell('s1', text('ended'), ready)
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
+  expect(await said()).toEqual(['One', 'It runs', 'It has\n\nended', 'Two', ''])
+  desktop.end('s1')
+  await untilIdle(agent)
+
+  await vi.waitFor(() => expect(useSplitTurn(splitId).isBusy.value).toBe(false))
+  desktop.tell('s1', text('Again'))
+  await vi.waitFor(() => expect(agent.isStreaming).toBe(true))
+  await agent.cancelGeneration()
+  expect(desktop.asked('cancelGeneration')).toEqual([{ sessionId: 's1' }])
+  desktop.tell('s1', ready)
+  await untilIdle(agent)
+  expect(useMessageTree(splitId).recursivelyFindLeafNode()!.extras).toMatchObject({ status: 'aborted' })
+  desktop.tell('s1', text('an echo'))
+  expect(useSplitTurn(splitId).isBusy.value).toBe(false)
+
+  // With its session ends all that it might do.
+  session.startTransientConversation({})
+  await new Promise(resolve => setTimeout(resolve))
+  desktop.emit('sessionEnded', { sessionId: 's1' })
+  await vi.waitFor(() => expect(useAgentModeStore(splitId)).not.toBe(agent))
 })
 
 it('takes the first agent that is installed while a split waits for one', async () => {

@@ -10,6 +10,9 @@ export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user
 /** Something of the split is on its way to a model. */
 export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
 
+/** Splits that take prompts but may also go on by themselves. They keep their state while another conversation shows. */
+export const lastingSplitIds = new Set<string>()
+
 const disposers = new Map<string, Set<() => void>>()
 
 /** Runs when the split's state is torn down. */
@@ -22,7 +25,7 @@ export function onSplitCleanup(splitId: string, dispose: () => void): void {
  * A split that still answers keeps its state; whoever runs the answer comes back here at its end.
  */
 export function cleanupSplitState({ chatSplitId }: { chatSplitId: string }): void {
-  if (useStreamingFlag(chatSplitId).value || useSplitSubmittingFlag(chatSplitId).value)
+  if (useStreamingFlag(chatSplitId).value || useSplitSubmittingFlag(chatSplitId).value || lastingSplitIds.has(chatSplitId))
     return
   disposers.get(chatSplitId)?.forEach(dispose => dispose())
   disposers.delete(chatSplitId)

@@ -1,0 +1,50 @@
+import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
+import type { SendPromptAnswer } from '#shared/channels/agents.ts'
+import type { SplitSession } from './splitSession.ts'
+import type { AgentModeTurnEvent } from './turnEvents.ts'
+import { watch } from 'vue'
+import { isOpenCall } from './collectTurnEvents.ts'
+
+/** No agent is at work for so long without a word or a call that runs. */
+const SILENCE_MS = 60_000
+/** After this time a turn is given up that does not stop. */
+const STOP_LIMIT_MS = 3000
+
+/** Whether somebody is at work who tells this. */
+export function isWork(update: ACPStreamUpdate): boolean {
+  return update.type === 'tool_call' || update.type === 'thought' || (update.type === 'agent_message' && (update.content.trim() !== '' || update.contentBlocks?.some(block => (block as { type?: string }).type !== 'text') === true))
+}
+
+interface UnaskedTurn {
+  session: SplitSession
+  sessionId: string
+  events: () => readonly AgentModeTurnEvent[]
+  signal: AbortSignal
+}
+
+/** A turn that no prompt has begun has no answer which tells its end. Claude then says what it has cost; of all others silence tells. */
+export function followUnaskedTurn({ session, sessionId, events, signal }: UnaskedTurn) {
+  const ended = Promise.withResolvers<void>()
+  let heardAt = Date.now()
+
+  async function work(): Promise<SendPromptAnswer> {
+    const stopWatching = watch(() => session.currentSession.value?.id, id => id !== sessionId && ended.resolve(), { immediate: true })
+    const clock = setInterval(() => Date.now() - heardAt > SILENCE_MS && !events().some(isOpenCall) && ended.resolve(), 1000)
+    const giveUp = () => void setTimeout(ended.resolve, STOP_LIMIT_MS)
+    if (signal.aborted)
+      giveUp()
+    signal.addEventListener('abort', giveUp)
+    await ended.promise
+    stopWatching()
+    clearInterval(clock)
+    return { stopReason: signal.aborted ? 'cancelled' : 'end_turn' }
+  }
+
+  function hear(update: ACPStreamUpdate): void {
+    heardAt = Date.now()
+    if (update.type === 'usage' && update.usage.cost !== null)
+      ended.resolve()
+  }
+
+  return { work, hear }
+}
