@@ -31,6 +31,10 @@ const server = createServer((request, response) => {
   asked.push(path)
   if (path.startsWith('/to-inside'))
     return void response.writeHead(307, { Location: `${inside}/service` }).end()
+  if (path === '/to-other')
+    return void response.writeHead(307, { Location: 'http://other.example/further' }).end()
+  if (path === '/further')
+    return void response.writeHead(307, { Location: '/service' }).end()
   response.end('answer')
 })
 
@@ -89,6 +93,17 @@ it('takes the way that is right where the machine is now, and that of a script f
   vi.stubEnv('http_proxy', proxy)
   expect(await (await outsideFetch('http://near.example/')).text()).toBe('answer')
   serveScript.close()
+})
+
+it('keeps a key to the server that it is for', async () => {
+  const keys: unknown[] = []
+  const note = ({ headers }: IncomingMessage) => void keys.push([headers.host, headers['x-api-key'], headers.accept])
+  server.on('request', note)
+  for (const path of ['/further', '/to-other'])
+    await outsideFetch(OUTSIDE + path, { headers: { 'X-API-Key': 'secret', 'Accept': 'text/plain' } })
+  server.off('request', note)
+  const [own, other] = ['93.184.216.34', 'other.example']
+  expect(keys).toEqual([[own, 'secret', 'text/plain'], [own, 'secret', 'text/plain'], [own, 'secret', 'text/plain'], [other, undefined, 'text/plain'], [other, undefined, 'text/plain']])
 })
 
 it('says who asks, unless the request does', async () => {

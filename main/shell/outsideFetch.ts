@@ -98,13 +98,23 @@ export async function outsideFetch(address: string, { namedBy, ...init }: Outsid
   return fetch(address, { dispatcher: keepOutsidersOut(ways, namedBy), ...init, headers })
 }
 
+/** What any server may know. Keys go by many names. */
+const FOR_ANYBODY = /^(?:accept|content|if|sec|mcp|x-amz|x-ms)\b|^(?:user-agent|range|cache-control|pragma|last-event-id)$/i
+
+const withoutKeys = (headers: Dispatcher.DispatchOptions['headers']) => Object.fromEntries(Object.entries(headers ?? {}).filter(([name]) => FOR_ANYBODY.test(name)))
+
 /** The client asks it for each step of a request, so also for each redirect. */
 function keepOutsidersOut({ open, outwards }: Ways, namedBy: string | undefined): Dispatcher {
   let previous = namedBy && new URL(namedBy).origin
   let way = open
-  return withDispatch(open, (options, handler) => {
-    const [leader, next] = [previous, String(options.origin)]
-    previous = next
+  let asked: string | undefined
+  /** A redirect has led to another server. The client takes off one header of that kind, and hands over the others at each step. */
+  let hasLeft = false
+  return withDispatch(open, (given, handler) => {
+    const [leader, next] = [previous, String(given.origin)]
+    hasLeft ||= asked !== undefined && !isSameServer(asked, next)
+    previous = asked = next
+    const options = hasLeft ? { ...given, headers: withoutKeys(given.headers) } : given
     if (!leader || leader === next)
       return way.dispatch(options, handler)
     void assertMayLead(leader, next).then((mayLeadInside) => {
@@ -117,15 +127,18 @@ function keepOutsidersOut({ open, outwards }: Ways, namedBy: string | undefined)
   })
 }
 
+/** Servers at home often have addresses of both kinds, and lead to their own pages or their encrypted port. */
+function isSameServer(leader: string, next: string): boolean {
+  const [from, to] = [new URL(leader), new URL(next)]
+  return from.host === to.host && (from.protocol === to.protocol || to.protocol === 'https:')
+}
+
 /** Who is outside may not name an address inside. Answers whether the leader may. */
 export async function assertMayLead(leader: string, next: string): Promise<boolean> {
-  const [from, to] = [new URL(leader), new URL(next)]
-  // Servers at home often have addresses of both kinds, and lead to their own pages or their encrypted port.
-  const staysThere = from.host === to.host && (from.protocol === to.protocol || to.protocol === 'https:')
-  if (staysThere || await belongsToOwnNetwork(leader))
+  if (isSameServer(leader, next) || await belongsToOwnNetwork(leader))
     return true
   if (await isOnOwnNetwork(next))
-    throw new Error(`${from.origin} leads to an address of your own network: ${to.origin}`)
+    throw new Error(`${new URL(leader).origin} leads to an address of your own network: ${new URL(next).origin}`)
   return false
 }
 
