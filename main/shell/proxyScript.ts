@@ -9,8 +9,13 @@ const KEPT_MS = 60_000
 /** The program's start waits for the script's file, and for a thread that the script keeps busy. */
 const PATIENCE_MS = 2000
 const PULSE_MS = 1000
-/** Most systems look for a name for ten seconds, and many scripts ask them. */
-const ANSWER_MS = 12_000
+/** The interpreter is loaded by then. */
+const LOADING_MS = 12_000
+/** Most systems look for a name for ten seconds, and many scripts ask for several. */
+const ANSWER_MS = 180_000
+/** Whoever answers so slowly is not asked again soon. */
+const SLOW_MS = 5000
+const KEPT_SLOW_MS = 600_000
 const NEVER_ENDS = 'It does not come to an end'
 
 interface LoadedScript {
@@ -48,21 +53,28 @@ async function run(script: LoadedScript, text: string, question: string): Promis
   const answered = new AbortController()
   // Once: the thread answers no second time while the script is stuck.
   script.isLoaded ??= thread.ask('isFree').catch(() => {})
+  const begin = Date.now()
   try {
-    return await Promise.race([thread.ask('findProxy', text, question), failWhenStuck(script, answered.signal)])
+    const answer = await Promise.race([thread.ask('findProxy', text, question), failWhenStuck(script, answered.signal)])
+    if (Date.now() - begin > SLOW_MS)
+      script.until = Date.now() + KEPT_SLOW_MS
+    return answer
   }
   finally {
     answered.abort()
   }
 }
 
+/** A script that waits for the system's answers leaves its thread free. One that never ends would hold up all questions. */
 async function failWhenStuck(script: LoadedScript, answered: AbortSignal): Promise<never> {
-  await Promise.race([script.isLoaded, sleep(ANSWER_MS, undefined, { ref: false, signal: answered })])
+  await Promise.race([script.isLoaded, sleep(LOADING_MS, undefined, { ref: false, signal: answered })])
   const end = Date.now() + ANSWER_MS
-  do
+  let isFree = true
+  while (isFree && Date.now() < end) {
     await sleep(PULSE_MS, undefined, { ref: false, signal: answered })
-  while (Date.now() < end && await Promise.race([thread.ask('isFree'), sleep(PATIENCE_MS, false, { ref: false })]))
-  if (!script.isStuck) {
+    isFree = await Promise.race([thread.ask('isFree'), sleep(PATIENCE_MS, false, { ref: false })])
+  }
+  if (!isFree && !script.isStuck) {
     Object.assign(script, { isStuck: true, until: Date.now() + KEPT_MS })
     // It takes a while to stop, for which another network's script need not wait.
     void thread.stop()
