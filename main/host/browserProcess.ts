@@ -1,5 +1,6 @@
 import type { Browser } from 'puppeteer-core'
-import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
+import { rmSync } from 'node:fs'
+import { access, mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import { homedir, hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -11,6 +12,14 @@ import { proxyFlags } from './browserProxy.ts'
 const START_LIMIT_MS = 30_000
 /** A browser that hangs must not keep the program from ending. */
 const CLOSE_LIMIT_MS = 5000
+
+const profileName = (hasWindow: boolean) => hasWindow ? 'browser' : 'browser-hidden'
+
+/** While this file is there, the next browser of its kind begins with a new profile. It holds what the window's page finds in its storage then. */
+export const forgottenPath = (userDataPath: string, hasWindow: boolean): string => join(userDataPath, `${profileName(hasWindow)}-forgotten.json`)
+
+/** Titles, addresses and what stood in the fields of pages. */
+const HISTORY = ['Sessions', 'Sessions_Encrypted', 'History', 'History-journal']
 
 export interface BrowserSurroundings {
   name: string
@@ -40,7 +49,22 @@ export async function startBrowser(options: StartOptions): Promise<Browser> {
 }
 
 async function launch(executablePath: string, { window, userDataPath, log, ...surroundings }: StartOptions): Promise<Browser> {
-  const profilePath = join(profilesFolder(executablePath, userDataPath), window ? 'browser' : 'browser-hidden')
+  const profilePath = join(profilesFolder(executablePath, userDataPath), profileName(window !== undefined))
+  const forgotten = forgottenPath(userDataPath, window !== undefined)
+  if (await access(forgotten).then(() => true, () => false))
+    await rm(profilePath, { recursive: true, force: true }).catch(error => log.warn('The browser keeps something of before:', (error as Error).message))
+  // Where there is a window, its page still has to get what it needs.
+  if (!window)
+    await rm(forgotten, { force: true })
+  const forgetHistory = () => HISTORY.forEach((name) => {
+    try {
+      rmSync(join(profilePath, 'Default', name), { recursive: true, force: true })
+    }
+    catch (error) {
+      log.warn('The browser keeps its history:', (error as Error).message)
+    }
+  })
+  forgetHistory()
   await removeForeignLock(profilePath)
   await setPreferences(profilePath, window?.hasSpellCheck ?? false)
   const { default: puppeteer } = await import('puppeteer-core')
@@ -48,7 +72,7 @@ async function launch(executablePath: string, { window, userDataPath, log, ...su
   // It would also end a browser that has long been running.
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(), START_LIMIT_MS)
-  return puppeteer.launch({
+  const browser = await puppeteer.launch({
     executablePath,
     args: [...proxy, ...browserFlags({
       ...surroundings,
@@ -70,6 +94,8 @@ async function launch(executablePath: string, { window, userDataPath, log, ...su
     handleSIGTERM: false,
     handleSIGHUP: false,
   }).finally(() => clearTimeout(timer))
+  browser.process()?.once('exit', forgetHistory)
+  return browser
 }
 
 /** A snap may write into no hidden folder of the user, but into one of its own. */
@@ -101,6 +127,7 @@ async function setPreferences(profilePath: string, hasSpellCheck: boolean) {
   await writeFile(file, JSON.stringify({
     ...preferences,
     browser: { ...preferences.browser, enable_spellchecking: hasSpellCheck },
+    history: { saving_disabled: true },
     credentials_enable_service: false,
     // It would ask the browser's maker about each key that the user saves.
     profile: { ...preferences.profile, password_manager_leak_detection: false },

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { BrowserWindow } from './browserWindow.ts'
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -11,6 +11,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { startTestDisplay } from '#test/testDisplay.ts'
 import { startBrowser } from './browserProcess.ts'
 import { openBrowserWindow } from './browserWindow.ts'
+import { createHost } from './createHost.ts'
 import { createHiddenPage } from './hiddenPage.ts'
 import { pageTexts } from './pageTexts.ts'
 import { showPickerPage } from './pickerPage.ts'
@@ -282,4 +283,29 @@ it('has what the page kept two seconds before the browser was killed', async () 
   const { browser, page } = await open()
   expect(await page.evaluate('localStorage.draft')).toBe('Half a thought')
   await browser.close()
+})
+
+it('leaves nothing of its pages on the disk but their storage, and after a wish only what the next one is to find there', async () => {
+  const userDataPath = await mkdtemp(join(tmpdir(), 'host-forgetful-'))
+  const open = async () => {
+    const host = await createHost({ name: 'Test', userDataPath, uiOrigin: UI_ORIGIN, uiPort: port, log: console })
+    const window = await host.openWindow({ address: `${UI_ORIGIN}/middle`, script: '', width: 800, height: 600, hasWebSecurity: true, hasSpellCheck: false, openLink() {} }) as BrowserWindow
+    return { host, page: (await window.browser.pages())[0]! }
+  }
+  const filesWith = (text: string) => spawnSync('grep', ['-rla', text, userDataPath], { encoding: 'utf8' }).stdout
+
+  const first = await open()
+  await first.page.evaluate('Object.assign(localStorage, { draft: "Xylophone", begun: "model" }); document.title = "Saxophone"')
+  await wait(2000)
+  await first.host.stop()
+  expect([filesWith('Xylophone') !== '', filesWith('Saxophone')]).toEqual([true, ''])
+
+  const second = await open()
+  await second.host.forgetPages({ begun: 'model' })
+  await second.host.stop()
+  const third = await open()
+  expect(await third.page.evaluate('({ ...localStorage })')).toEqual({ begun: 'model' })
+  await third.host.stop()
+  expect(filesWith('Xylophone')).toBe('')
+  await rm(userDataPath, { recursive: true, maxRetries: 5 })
 })

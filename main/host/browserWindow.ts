@@ -3,9 +3,9 @@ import type { BrowserSurroundings } from './browserProcess.ts'
 import type { DesktopWindow } from './desktopWindows.ts'
 import type { HostWindow, WindowOptions } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
-import { readFile } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { closeBrowser, startBrowser } from './browserProcess.ts'
+import { closeBrowser, forgottenPath, startBrowser } from './browserProcess.ts'
 import { logInToProxy } from './browserProxy.ts'
 import { findDesktopWindow } from './desktopWindows.ts'
 import { refuseNewWindows } from './newWindows.ts'
@@ -26,6 +26,8 @@ export interface BrowserWindow extends HostWindow {
   browser: Browser
   /** A page of the host's own in the same browser. */
   openPage: (options: OwnPageOptions) => Promise<Page>
+  /** From the next time on that the page is loaded anew. */
+  onLoad: (listener: () => void) => void
 }
 
 export async function openBrowserWindow({ window: options, openBrowser = process.platform === 'darwin' ? openMacBrowser : undefined, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
@@ -87,7 +89,11 @@ export async function openBrowserWindow({ window: options, openBrowser = process
     await session.send('Page.enable')
     refuseNewWindows({ page, pageSession: session, ownAddresses, openAddress: options.openLink, openBrowser: () => openBrowser?.(program) })
     const script = options.script + (options.icon ? await iconScript(options.icon) : '')
-    await session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(script, new URL(options.address).origin) })
+    const runFirst = (script: string) => session.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(script, new URL(options.address).origin) })
+    await runFirst(script)
+    const forgotten = forgottenPath(surroundings.userDataPath, true)
+    const storage = await readFile(forgotten, 'utf8').catch(() => undefined)
+    const filling = storage && await runFirst(`Object.assign(localStorage, ${storage})`)
     if (options.rewriteResponseHeaders)
       await watchResponseHeaders(session, surroundings.uiOrigin, options.rewriteResponseHeaders)
     await logInToProxy(page, process.env, patternsOutside(surroundings.uiOrigin))
@@ -105,6 +111,10 @@ export async function openBrowserWindow({ window: options, openBrowser = process
       throw new Error(`The window cannot load ${options.address}: ${errorText}`)
     // Else "back" would lead to the empty page that the browser began with.
     await hasArrived
+    if (filling) {
+      await session.send('Page.removeScriptToEvaluateOnNewDocument', filling)
+      await rm(forgotten, { force: true })
+    }
     // The page's new process takes over a moment later; once it answers, it has.
     await session.send('Runtime.evaluate', { expression: '0' })
     await session.send('Page.resetNavigationHistory')
@@ -125,6 +135,7 @@ export async function openBrowserWindow({ window: options, openBrowser = process
   return {
     browser,
     openPage: options => openOwnPage(browser, options, ownAddresses),
+    onLoad: listener => void session.on('Page.frameNavigated', ({ frame }) => frame.parentId ?? listener()),
     isOpen: () => isOpen,
     isAlwaysOnTop: () => isAlwaysOnTop,
     setAlwaysOnTop,

@@ -2,7 +2,7 @@ import type { Browser } from 'puppeteer-core'
 import type { BrowserWindow } from './browserWindow.ts'
 import type { Host } from './host.ts'
 import type { OwnPageOptions } from './ownPage.ts'
-import { access, chmod, constants, mkdir } from 'node:fs/promises'
+import { access, chmod, constants, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createGlobalShortcuts } from './globalShortcuts.ts'
@@ -147,6 +147,16 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
     async revealPath(path) {
       const outside = await import('./openOutside.ts')
       await outside.revealPath(path)
+    },
+    async forgetPages(storage) {
+      const { forgottenPath } = await import('./browserProcess.ts')
+      await writeFile(forgottenPath(userDataPath, false), '{}')
+      if (!window?.isOpen())
+        return
+      const path = forgottenPath(userDataPath, true)
+      await writeFile(path, JSON.stringify(storage), { mode: 0o600 })
+      // Who does not start anew, but only loads the page, writes into it again.
+      window.onLoad(() => void rm(path, { force: true }))
     },
     async openHiddenPage(options) {
       const { createHiddenPage } = await import('./hiddenPage.ts')

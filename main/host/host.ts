@@ -32,6 +32,8 @@ export interface Host {
   /** Answers the reason when it cannot be opened, else empty text. */
   openPath: (path: string) => Promise<string>
   revealPath: (path: string) => Promise<void>
+  /** Whatever pages have left in our browsers goes at the next start, but for these entries of the window's storage. */
+  forgetPages: (storage: Record<string, string>) => Promise<void>
   openHiddenPage: (options: HiddenPageOptions) => Promise<HiddenPage>
   screens: ScreenCapture
   /** Starts the program again once this process has ended; with a folder, the version that lies there. */

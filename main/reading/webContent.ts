@@ -41,7 +41,7 @@ export async function getWebContentInfo(request: WebContentRequest, surroundings
     url = normalizeWebContentUrl(given)
   }
   catch (error) {
-    log.warn('Invalid URL for web content fetch.', given, error)
+    log.warn('Invalid URL for web content fetch.')
     return refuse(400, given, (error as Error).message)
   }
   try {
@@ -49,7 +49,7 @@ export async function getWebContentInfo(request: WebContentRequest, surroundings
     return { code: 200, status: 200, data: { ...page, description }, ...file && { file } }
   }
   catch (error) {
-    log.error(`The page ${url} could not be read:`, error)
+    log.error(`A page of ${new URL(url).host} could not be read:`, describeFailure(error))
     return refuse(500, url, describeFailure(error))
   }
 }
@@ -57,7 +57,7 @@ export async function getWebContentInfo(request: WebContentRequest, surroundings
 /** The readable part of a page with its preview picture; fails when there is none to be had. */
 export async function fetchWithDefuddle(address: string, { contentFormat, defuddleOptions, takesFiles }: Omit<WebContentRequest, 'url'>, { readers, log, signal }: ReadingSurroundings): Promise<ReadPage> {
   const url = normalizeWebContentUrl(address)
-  log.info(`Reading the page ${url}`)
+  log.info(`Reading a page of ${new URL(url).host}`)
   const { response, address: foundAt } = await fetchFromWeb(url, { signal })
   const contentType = response.headers.get('content-type') ?? ''
   if (takesFiles && response.ok && kindOfPage(contentType) === 'other') {
@@ -72,7 +72,6 @@ export async function fetchWithDefuddle(address: string, { contentFormat, defudd
   const bytes = await readBody(response, WEB_CONTENT_MAX_BYTES)
   const wishes = { contentFormat: normalizeWebsiteContentFormat(contentFormat), options: normalizeDefuddleFetchOptions(defuddleOptions) } as const
   const page = await readers.read(signal, reader => reader.ask('extractPage', { bytes, contentType, address: foundAt }, wishes))
-  log.debug(`Read "${page.title}"`)
   const thumbnailDataUrl = page.thumbnailUrl && await fetchImageDataUrl(page.thumbnailUrl, { namedBy: foundAt, log, signal })
   return { ...page, url, thumbnailDataUrl: thumbnailDataUrl || undefined }
 }
@@ -97,7 +96,7 @@ async function fetchImageDataUrl(address: string, { namedBy, log, signal }: { na
     return bytes?.length ? `data:${contentType};base64,${Buffer.from(bytes).toString('base64')}` : undefined
   }
   catch (error) {
-    log.warn(`Failed to fetch webpage thumbnail image data URL for ${address}`, error)
+    log.warn('Failed to fetch the preview picture of a page', describeFailure(error))
     return undefined
   }
 }

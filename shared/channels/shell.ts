@@ -52,6 +52,8 @@ export interface ShellRequests {
   'globalShortcut:getCurrent': () => string | null
   /** Links that ask for a window of their own open in the system's browser. */
   'window:openLink': (address: string) => void
+  /** With the entries of the page's storage that stay. */
+  'window:forgetPages': (storage: Record<string, string>) => void
   'window:pathOfFile': (fileReference: string) => string
 }
 

@@ -1,5 +1,5 @@
 import type { DesktopLogger } from './desktopLogger.ts'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 interface AppLogOptions { path: string, log: Pick<DesktopLogger, 'error'> }
@@ -21,6 +21,8 @@ export async function clearAppLog({ path, log }: AppLogOptions): Promise<{ succe
   try {
     await mkdir(dirname(path), { recursive: true })
     await writeFile(path, '')
+    // What was set aside when the log had grown too large.
+    await rm(`${path}.old`, { force: true })
     return { success: true }
   }
   catch (error) {

@@ -26,6 +26,7 @@ export function createSystemArea({ host, log, notifyToWindow }: { host: Host, lo
     },
     [SYSTEM_INFO_IPC_CHANNELS.GET_SYSTEM_INFO]: getSystemInfo,
     [SYSTEM_INFO_IPC_CHANNELS.GET_AVAILABLE_MEMORY]: () => ({ status: 200, data: { availableMemory: freemem() } }),
+    'window:forgetPages': host.forgetPages,
     'readLogFile': () => readAppLog({ path: getAppLogPath(), log }),
     'clearLogFile': () => clearAppLog({ path: getAppLogPath(), log }),
     'editors:detect': () => detectAvailableEditors(log),
@@ -36,6 +37,11 @@ export function createSystemArea({ host, log, notifyToWindow }: { host: Host, lo
       handleAll(channels, handlers)
       channels.listen('showInNativeFileManager', path => void showPath(path))
       channels.listen('setHostPageTexts', host.setPageTexts)
+    },
+    async clearData() {
+      const { error } = await clearAppLog({ path: getAppLogPath(), log })
+      if (error)
+        throw new Error(error)
     },
   }
 }

@@ -64,6 +64,7 @@ export function clearAllData(): Promise<Result<string[]>> {
     await replaceData(async () => void (remains = await archiveStorage().clear()))
     forgetAllDrafts()
     clearPageStorage()
+    await globalThis.desktopApi?.sendAndReceive('window:forgetPages', { ...localStorage })
     return remains
   })
 }
