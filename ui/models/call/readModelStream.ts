@@ -7,8 +7,9 @@ import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { toResponseSources } from '../adapters/citations.ts'
 import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.ts'
 import { describeModelError } from './describeModelError.ts'
-import { saveRunUsage, startResponseClock } from './modelRun.ts'
+import { saveRunUsage, startResponseClock, tearsTexts } from './modelRun.ts'
 import { addTokenUsage, normalizeTokenUsage } from './normalizeTokenUsage.ts'
+import { hasBrokenOff } from './replyEnd.ts'
 
 /** Reads a reply piece by piece and reports each piece at once. */
 export async function readModelStream(run: ModelRun): Promise<void> {
@@ -28,7 +29,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
     stepClock.noteToken()
   }
 
-  const fail = (error: unknown) => report('error', { error: describeModelError(error), files, finishReason: 'error' })
+  const fail = (error: unknown) => report('error', { error: describeModelError(error), files, sources, finishReason: 'error' })
 
   /** Answers whether the run is over. */
   function handle(event: TextStreamPart<ToolSet>): boolean {
@@ -43,7 +44,8 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         return false
       }
       case 'text-end':
-        replyParts.endText()
+        if (!tearsTexts(run))
+          replyParts.endText()
         report('streaming')
         return false
       case 'reasoning-start': {
@@ -103,7 +105,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
       }
       case 'finish': {
         // An adapter that never heard why the reply ended says "other" without the provider's word for it.
-        if (['interrupted', 'error'].includes(event.finishReason) || (event.finishReason === 'other' && !event.rawFinishReason)) {
+        if (hasBrokenOff(event) || (event.finishReason === 'other' && !event.rawFinishReason)) {
           fail(new NoOutputGeneratedError())
           return true
         }

@@ -6,6 +6,12 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 
 export type EndReason = Exclude<NonNullable<MessageExtras['endReason']>, 'refused'>
 
+/** Claude rests in a long search; Gemini gives up in the middle of a text. Their adapters call both an end. */
+const PAUSES = ['pause_turn', 'LANGUAGE', 'OTHER']
+
+/** Whether the provider would have had more to say and can be asked to go on. */
+export const hasBrokenOff = ({ finishReason, rawFinishReason = '' }: { finishReason: string, rawFinishReason?: string }): boolean => ['interrupted', 'error'].includes(finishReason) || PAUSES.includes(rawFinishReason)
+
 /** Why a reply is not all that the model could have said, though nothing failed. */
 export function endReasonOf({ finishReason, files }: Pick<StreamingMessageUpdate, 'finishReason' | 'files'>, parts: readonly MessagePart[]): EndReason | null {
   if (files?.length)

@@ -1,10 +1,12 @@
 import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelRun } from './modelRun.ts'
-import { generateText } from 'ai'
+import { generateText, NoOutputGeneratedError } from 'ai'
 import { toResponseSources } from '../adapters/citations.ts'
 import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.ts'
-import { saveRunUsage, startResponseClock } from './modelRun.ts'
+import { describeModelError } from './describeModelError.ts'
+import { saveRunUsage, startResponseClock, tearsTexts } from './modelRun.ts'
 import { addTokenUsage, normalizeTokenUsage } from './normalizeTokenUsage.ts'
+import { hasBrokenOff } from './replyEnd.ts'
 
 /** Asks a model that does not stream and reports its reply in one piece. */
 export async function requestWholeReply(run: ModelRun): Promise<void> {
@@ -30,9 +32,10 @@ export async function requestWholeReply(run: ModelRun): Promise<void> {
     return
 
   for (const piece of result.content) {
-    if (piece.type === 'text' && piece.text.trim()) {
+    if (piece.type === 'text' && (tearsTexts(run) || piece.text.trim())) {
       replyParts.addText(piece.text)
-      replyParts.endText()
+      if (!tearsTexts(run))
+        replyParts.endText()
     }
     else if (piece.type === 'reasoning') {
       replyParts.startReasoning()
@@ -52,13 +55,9 @@ export async function requestWholeReply(run: ModelRun): Promise<void> {
   }
   const { providerMetadata } = result.finalStep
   attachReasoningProviderOptions({ parts: replyParts.parts, reasoningOutputs: replyParts.reasoningOutputs, providerMetadata })
+  const found = { files: result.files, sources: result.sources.length > 0 ? result.sources : toResponseSources({ providerMetadata }) }
+  if (hasBrokenOff(result))
+    return report('error', { ...found, error: describeModelError(new NoOutputGeneratedError()), finishReason: 'error' })
   const usage = normalizeTokenUsage(result.usage)
-  report('finishedGenerating', {
-    usage,
-    timing: clock.read(usage?.completionTokens),
-    providerMetadata,
-    sources: result.sources.length > 0 ? result.sources : toResponseSources({ providerMetadata }),
-    files: result.files,
-    finishReason: result.finishReason,
-  })
+  report('finishedGenerating', { ...found, usage, timing: clock.read(usage?.completionTokens), providerMetadata, finishReason: result.finishReason })
 }

@@ -3,6 +3,7 @@ import type { LocalEngines, ModelServer } from '../discovery/localEngines.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
+import { setTimeout as wait } from 'node:timers/promises'
 import { createGoogle } from '@ai-sdk/google'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { createOpenRouter } from '@openrouter/ai-sdk-provider'
@@ -79,6 +80,7 @@ describe('answers that are none', () => {
     ['a web page of a gateway', (_, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<html>Sorry'), /not available.*503/],
     ['an error in the middle of the stream', stream(`${begun}data: {"error":"CUDA out of memory"}\n\n`), /CUDA out of memory/],
     ['a provider that is overloaded in the middle of the stream', stream(`${begun}data: {"error":{"message":"Overloaded","code":502}}\n\n`), /Overloaded.*Try again/],
+    ['an error among the pieces of a reply', stream(`${begun}data: {"object":"error","message":"The GPU has hung","code":500}\n\ndata: [DONE]\n\n`), /The GPU has hung/],
     ['half a line of JSON', stream(`${begun}data: {"id":"1","cho\n\n`), /cannot be read/],
     ['a stream without its end mark', stream(begun), /broke off/],
   ])('reports %s as an error', async (_, answer, message) => {
@@ -100,6 +102,16 @@ describe('answers that are none', () => {
   ])('takes a reply for whole whose server never says why it ended %s', async (_, lastWord) => {
     await connect(startStandIn(stream(begun + lastWord)))
     expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'finishedStreaming', finishReason: 'stop', parts: [{ text: 'Half' }] })
+  })
+
+  it('waits for the next piece where the server names a reason with each', async () => {
+    const piece = begun.replace('}]}', ',"finish_reason":"stop"}]}')
+    await connect(startStandIn(async (_, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(piece + piece)
+      await wait(2200)
+      response.end(piece)
+    }))
+    expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'finishedStreaming', parts: [{ text: 'HalfHalfHalf' }] })
   })
 
   it.each([

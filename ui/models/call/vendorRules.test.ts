@@ -1,5 +1,5 @@
 import type { ModelMessage } from 'ai'
-import type { StandIn } from '#test/world/standIn.ts'
+import type { Answer, StandIn } from '#test/world/standIn.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
 import { createPinia, setActivePinia } from 'pinia'
@@ -8,6 +8,8 @@ import { startAnthropic } from '#test/world/anthropic.ts'
 import { startGemini } from '#test/world/gemini.ts'
 import { startOllama } from '#test/world/ollama.ts'
 import { startOpenRouter } from '#test/world/openRouter.ts'
+import { startEvents } from '#test/world/serverSentEvents.ts'
+import { startStandIn } from '#test/world/standIn.ts'
 import { fetchOpenRouterModels } from '../discovery/openRouterModels.ts'
 import { buildLanguageModelProvider } from '../providers/buildLanguageModelProvider.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
@@ -31,9 +33,9 @@ let server: StandIn
 beforeEach(() => setActivePinia(createPinia()))
 afterEach(() => server.stop())
 
-async function connect(vendorId: keyof typeof servers, modelId: string): Promise<void> {
+async function connect(vendorId: keyof typeof servers, modelId: string, answer?: Answer): Promise<void> {
   const [startServer, path] = servers[vendorId]
-  server = await startServer()
+  server = await (answer ? startStandIn(answer) : startServer())
   const inferenceEndpoint = server.address + path
   const listed = vendorId === 'openRouter' ? await fetchOpenRouterModels({ endpoint: inferenceEndpoint }) : []
   const entry = listed.find(({ id }) => id === modelId) ?? { id: modelId, label: modelId }
@@ -92,4 +94,29 @@ it('a model of Ollama reads the whole of a long prompt, or as much as it can, if
   await ask('m-ok', [{ role: 'user', content: 'Short' }])
   // Another size would load the model anew.
   expect(new Set(sizes().slice(1))).toEqual(new Set([32_768]))
+})
+
+it.each([
+  ['end_turn', 'finishedStreaming'],
+  ['pause_turn', 'error'],
+])('a text of Claude stays whole between its citations (%s)', async (stopReason, status) => {
+  await connect('anthropic', 'm-ok', (_, response) => {
+    const sendEvent = startEvents(response)
+    const send = (type: string, event: object) => sendEvent({ type, ...event }, type)
+    const citation = { type: 'web_search_result_location', cited_text: 'x', url: 'https://town.example', title: 'Town', encrypted_index: 'a' }
+    send('message_start', { message: { id: 'm', model: 'm', role: 'assistant', content: [], usage: { input_tokens: 1, output_tokens: 0 } } })
+    for (const [index, text] of ['It has ', '12,000 people', ', and a harbour.'].entries()) {
+      send('content_block_start', { index, content_block: { type: 'text', text: '' } })
+      if (index === 1)
+        send('content_block_delta', { index, delta: { type: 'citations_delta', citation } })
+      send('content_block_delta', { index, delta: { type: 'text_delta', text } })
+      send('content_block_stop', { index })
+    }
+    send('message_delta', { delta: { stop_reason: stopReason }, usage: { output_tokens: 5 } })
+    send('message_stop', {})
+    response.end()
+  })
+  const { start, streamingMessage } = useMessageStreaming()
+  await start([{ role: 'user', content: 'Hello' }], { modelInfo: { id: 'm-ok', providerId: 'record' } })
+  expect(streamingMessage.value).toMatchObject({ status, parts: [{ text: 'It has 12,000 people, and a harbour.' }], sources: [{ url: 'https://town.example' }] })
 })

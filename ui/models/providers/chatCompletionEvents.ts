@@ -1,13 +1,17 @@
 import { tryParseJson } from '#ui/core/json.ts'
+import { findExplanation } from '../call/describeModelError.ts'
 
-/** A piece of a chat completion that brings no choices would count as a mistake; an empty one does not. */
+/** A piece of a chat completion that brings no choices would count as a mistake; an empty one does not. Some servers put their errors into such pieces. */
 export function withChoices(event: string): string {
   const json = /^data: ?(\{.*\})\s*$/m.exec(event)?.[1]
   if (!json || /"(?:choices": ?\[|error": ?["{])/.test(json))
     return event
   try {
-    const piece = JSON.parse(json) as { choices?: unknown }
-    return Array.isArray(piece.choices) ? event : `data: ${JSON.stringify({ ...piece, choices: [] })}\n\n`
+    const piece = JSON.parse(json) as { choices?: unknown, code?: unknown }
+    if (Array.isArray(piece.choices))
+      return event
+    const message = findExplanation(piece)
+    return `data: ${JSON.stringify(message ? { error: { message, code: piece.code } } : { ...piece, choices: [] })}\n\n`
   }
   catch {
     return event

@@ -10,6 +10,8 @@ const OWN_END_REASON = `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}
 const BINARY_END_REASON = ':event-type\u0007\0\u000BmessageStop'
 /** How long they may take. */
 const AFTERWORD_MS = 2000
+/** Some servers name a reason with every piece, and may be thinking about the next one. */
+const REPEATED_REASON_MS = 60_000
 /** Within this time all that has come is on the screen. */
 const ON_THE_WAY_MS = 50
 
@@ -44,12 +46,14 @@ function createEventReader() {
 /** Ends a stream when nothing has come for a while after the reason of its end. */
 function createAfterword() {
   let timer: ReturnType<typeof setTimeout> | undefined
+  let reasons = 0
   return {
     note(isReason: boolean, end: () => void) {
-      if (!isReason && !timer)
+      reasons += Number(isReason)
+      if (reasons === 0)
         return
       clearTimeout(timer)
-      timer = setTimeout(end, AFTERWORD_MS)
+      timer = setTimeout(end, reasons === 1 ? AFTERWORD_MS : REPEATED_REASON_MS)
     },
     stop: () => clearTimeout(timer),
   }
