@@ -142,7 +142,7 @@ ub = 2048`)
 
 it.each([
   [{}, '--host 127.0.0.1 --sleep-idle-seconds 600 --cors-origins localhost --log-verbosity 1'],
-  [{ keepAliveTimeoutMinutes: 0, enableNetworkAccess: true, captureServiceLogs: true }, '--host 0.0.0.0 --sleep-idle-seconds -1 --cors-origins localhost'],
+  [{ keepAliveTimeoutMinutes: 0, enableNetworkAccess: true, captureServiceLogs: true }, '--host 0.0.0.0 --sleep-idle-seconds 1 --cors-origins localhost'],
   [{ allowedNetworkOrigins: ' https://a.test,https://b.test' }, '--host 127.0.0.1 --sleep-idle-seconds 600 --cors-origins https://a.test --log-verbosity 1'],
   [{ allowedNetworkOrigins: 'https://a.test', allowZideZareziAccess: true }, `--host 127.0.0.1 --sleep-idle-seconds 600 --cors-origins ${addressOf('webApp')} --log-verbosity 1`],
 ])('starts the server with the settings %j', (settings, expected) => {

@@ -380,10 +380,10 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     await vi.waitFor(() => expect(incoming()).toEqual([]))
   })
 
-  it('waits a week for the next try where its download broke off', async () => {
+  it('waits three months for the next try where its download broke off', async () => {
     const { userDataPath, service } = await open()
     const incoming = join(userDataPath, 'incoming-models')
-    for (const [name, days] of [['recent', 6], ['forgotten', 8]] as const) {
+    for (const [name, days] of [['recent', 89], ['forgotten', 91]] as const) {
       const partial = join(incoming, name, 'blobs/a.incomplete')
       mkdirSync(dirname(partial), { recursive: true })
       writeFileSync(partial, 'GGUF')

@@ -1,7 +1,7 @@
 import type { HFDownloadRequest } from '#main/engines/hfcache/hfCacheDownloader.ts'
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statfsSync, symlinkSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -33,7 +33,7 @@ async function openHub() {
   } })
   overrideAddresses({ modelHub: hub.address })
   onTestFinished(hub.stop)
-  const downloader = createHFCacheDownloader({ userDataPath: homedir(), log: { info: () => {} } })
+  const downloader = createHFCacheDownloader({ userDataPath: homedir(), log: { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} } })
   const progress: HFDownloadProgress[] = []
   const download = (reference: string, rest: Partial<HFDownloadRequest> = {}) => downloader.downloadModel({ reference, cacheFolder, format: 'gguf', onProgress: record => progress.push(record), ...rest })
   return { hub, downloader, download, progress, until: (phase: string) => vi.waitFor(() => expect(progress.at(-1)?.phase).toBe(phase)) }
@@ -109,6 +109,21 @@ describe('a download', () => {
     expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
     expect(rangesOf(hub)).toEqual([undefined, 'bytes=1200000-', 'bytes=2400000-'])
     expect(progress.at(-1)).toMatchObject({ phase: 'finalizing', overallPercentage: 100 })
+  })
+
+  it('takes no damaged file for a whole one, and begins anew when what had arrived was damaged', async () => {
+    const { hub, download } = await openHub()
+    hub.line.cutAt = 1_000_000
+    await expect(download('acme/tiny/m-Q4.gguf')).rejects.toThrow()
+    const blobs = join(cacheFolder, 'models--acme--tiny/blobs')
+    const half = join(blobs, readdirSync(blobs).find(name => name.includes('incomplete'))!)
+    writeFileSync(half, new Uint8Array(readFileSync(half).length))
+    const folder = await download('acme/tiny/m-Q4.gguf')
+    expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
+
+    hub.line.isDamaged = true
+    await expect(download('acme/tiny/m-Q8.gguf')).rejects.toThrow('has arrived damaged: m-Q8.gguf')
+    expect(readdirSync(folder)).not.toContain('m-Q8.gguf')
   })
 
   it('pauses, goes on from there, and takes all back when it is cancelled', async () => {
@@ -215,7 +230,7 @@ describe('a download', () => {
     await downloader.stop()
     await expect(done).rejects.toThrow('The program ends')
     Object.assign(hub.line, { bytesPerSecond: undefined, isBusy: true })
-    await expect(download('acme/tiny/m-Q4.gguf')).rejects.toThrow('Unexpected HTTP 429')
+    await expect(download('acme/tiny/m-Q4.gguf')).rejects.toThrow('Try again in a while')
     const folder = await download('acme/tiny/m-Q4.gguf')
     expect(readFileSync(join(folder, 'm-Q4.gguf')).equals(model)).toBe(true)
     expect(rangesOf(hub)[2]).toMatch(/^bytes=[1-9]/)

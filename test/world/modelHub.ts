@@ -10,9 +10,9 @@ export interface ModelHub extends StandIn {
   repositories: ModelRepositories
   /**
    * How it serves files from now on; `cutAt` breaks the line after so many bytes of one answer and again at once for
-   * who goes on, `cutEach` after so many of each one, and `isBusy` refuses one file.
+   * who goes on, `cutEach` after so many of each one, `isBusy` refuses one file, and `isDamaged` sends zeros.
    */
-  line: { bytesPerSecond?: number, cutAt?: number, cutEach?: number, ignoresRanges?: boolean, isBusy?: boolean }
+  line: { bytesPerSecond?: number, cutAt?: number, cutEach?: number, ignoresRanges?: boolean, isBusy?: boolean, isDamaged?: boolean }
 }
 
 const COMMIT = 'c0ffee0000000000000000000000000000000000'
@@ -60,7 +60,7 @@ export async function startModelHub({ port, repositories = {} }: { port?: number
       delete line.isBusy
       return sendJson(response, { error: 'Too many requests' }, 429)
     }
-    const whole = bytesOf(content)
+    const whole = line.isDamaged ? new Uint8Array(content.length) : bytesOf(content)
     const start = line.ignoresRanges ? 0 : Number(/^bytes=(\d+)-/.exec(String(headers.range))?.[1] ?? 0)
     if (start >= whole.length && start > 0)
       return response.writeHead(416, { 'content-range': `bytes */${whole.length}` }).end()

@@ -1,5 +1,5 @@
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { ThreadLog } from '../../threads/threadService.ts'
 import type { CachedRepository } from './cachedRepository.ts'
 import type { ProgressCount } from './downloadProgress.ts'
 import type { RepositoryFile } from './modelRepository.ts'
@@ -10,6 +10,7 @@ import { basename, dirname, join, posix } from 'node:path'
 import { finished } from 'node:stream/promises'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { goOnAfterCuts } from '../../shell/system/downloads.ts'
+import { sha256OfFile } from '../../shell/system/fileDigest.ts'
 import { pathExists, renamePatiently, whenFull } from '../../shell/system/files.ts'
 import { comparablePath } from '../../shell/system/nativePaths.ts'
 import { whenOffline } from '../whenOffline.ts'
@@ -17,7 +18,7 @@ import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { createDownloadNotes } from './downloadNotes.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
 import { partsOfModel } from './modelParts.ts'
-import { isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
+import { explainHubStatus, isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
 import { findNeededContents } from './removeEntries.ts'
 
 const ALLOWED_FILENAMES = ['LICENSE', '.gitattributes', 'merges.txt', 'tokenizer.model', 'tokenizer.json', 'config.json', 'generation_config.json']
@@ -146,7 +147,7 @@ const contentPaths = (repository: CachedRepository, files: RepositoryFile[]) => 
  * Brings models from the public hub into a cache on this disk. There is one for the whole program, so
  * that no two downloads ever write into the same file.
  */
-export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: string, log: Pick<DesktopLogger, 'info'> }) {
+export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: string, log: ThreadLog }) {
   const notes = createDownloadNotes(join(userDataPath, 'unfinished-downloads'))
   const downloads = new Map<string, Download>()
   /** Failed ones, by their files: the next try goes on with what has arrived. */
@@ -365,8 +366,17 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
     if (await pathExists(blob))
       return download.report(count.goOnFrom(file.size))
     await mkdir(dirname(partial), { recursive: true })
-    await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
-    await renamePatiently(partial, blob)
+    for (const isLast of [false, true]) {
+      const isContinued = await sizeOf(partial) > 0
+      await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
+      if (!file.sha256 || await sha256OfFile(partial, { log, signal }) === file.sha256)
+        return renamePatiently(partial, blob)
+      await rm(partial, { force: true })
+      // What came before a cut may have been the damaged part.
+      if (isLast || !isContinued)
+        throw new Error(`The file has arrived damaged: ${file.path}`)
+      download.stillToWrite += file.size
+    }
   }
 
   async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {
@@ -386,7 +396,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       await body.dump()
       // Only these say that what has arrived is of no use; a server that is busy says so for a while.
       if (offset === 0 || ![206, 416].includes(status))
-        throw new Error(`Unexpected HTTP ${status} for ${file.path}`)
+        throw new Error(explainHubStatus(status) ?? `Unexpected HTTP ${status} for ${file.path}`)
       await rm(partial, { force: true })
       return fetchContent({ partial, file, count, download, request })
     }

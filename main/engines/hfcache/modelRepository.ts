@@ -5,10 +5,13 @@ const MAX_REDIRECTS = 5
 /** After that the line is dead, as it is when the machine has slept. What has arrived stays. */
 const SILENCE_LIMIT_MS = 60_000
 
-/** A file of a public repository; `blob` names its content. */
-export interface RepositoryFile { path: string, size: number, blob: string }
+/** A file of a public repository. `blob` names its content, mostly by another hash than `sha256`. */
+export interface RepositoryFile { path: string, size: number, blob: string, sha256?: string }
 
 interface HubEntry { type: string, path: string, size?: number, oid?: string, xetHash?: string, lfs?: { oid?: string, size?: number } }
+
+/** The hub limits how much one address may ask. */
+export const explainHubStatus = (status: number): string | undefined => status === 429 || status >= 500 ? 'Hugging Face does not answer now. Try again in a while.' : undefined
 
 const encodePath = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
@@ -18,7 +21,7 @@ async function ask(address: string, signal?: AbortSignal): Promise<Response> {
   if (response.ok)
     return response
   await response.body?.cancel()
-  throw new Error(response.status === 401 || response.status === 404 ? 'The model was not found, or its owner wants a login' : `The model hub answered with status ${response.status}`)
+  throw new Error(response.status === 401 || response.status === 404 ? 'The model was not found, or its owner wants a login' : explainHubStatus(response.status) ?? `The model hub answered with status ${response.status}`)
 }
 
 const modelAddress = (repoId: string) => `${addressOf('modelHub')}/api/models/${encodePath(repoId)}`
@@ -45,7 +48,7 @@ export async function listRepository(repoId: string, commit: string, signal?: Ab
     for (const { type, path, size = 0, oid, xetHash, lfs } of await response.json() as HubEntry[]) {
       const blob = lfs?.oid ?? xetHash ?? oid
       if (type === 'file' && isPathWithin(path) && blob && isPlainName(blob))
-        files.push({ path, size: lfs?.size ?? size, blob })
+        files.push({ path, size: lfs?.size ?? size, blob, sha256: lfs?.oid })
     }
     // Long lists come in pages; the next one is asked for at the same place as the first.
     const next = /<([^>]+)>;\s*rel="next"/.exec(response.headers.get('link') ?? '')?.[1]

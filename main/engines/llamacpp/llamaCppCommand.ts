@@ -22,7 +22,8 @@ export function llamaCppCommand(config: Config, { presetPath, cacheFolder, log }
       ...['--models-preset', presetPath],
       ...['-t', String(threads)],
       '--no-webui',
-      ...['--sleep-idle-seconds', String(keepAliveTimeoutMinutes > 0 ? Math.ceil(keepAliveTimeoutMinutes * 60) : -1)],
+      // It refuses 0, by which the user wants the memory back at once.
+      ...['--sleep-idle-seconds', String(Math.max(1, Math.ceil(keepAliveTimeoutMinutes * 60)))],
       ...['--cors-origins', chooseOrigin(config, log)],
       // Errors only: without them nobody knows why it has ended.
       ...captureServiceLogs ? [] : ['--log-verbosity', '1'],

@@ -2,7 +2,7 @@ import type { LocalAISettings } from './localAISettings.ts'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
-const KEPT_MS = 7 * 24 * 60 * 60 * 1000
+const KEPT_MS = 90 * 24 * 60 * 60 * 1000
 
 /** What is on its way to an Ollama server, on the disk of its models. Beside their usual folder, since llama.cpp lists all that lies there. */
 export function incomingFolder(settings: Pick<LocalAISettings, 'read' | 'defaultModelsPath'>): string {
@@ -10,7 +10,7 @@ export function incomingFolder(settings: Pick<LocalAISettings, 'read' | 'default
   return join(modelsPath === settings.defaultModelsPath ? dirname(modelsPath) : modelsPath, 'incoming-models')
 }
 
-/** Downloads that broke off wait there for the next try. What nobody has asked for in a week goes. */
+/** Downloads that broke off wait there for the next try. What nobody has asked for in three months goes. */
 export async function removeForgottenModels(folder: string): Promise<void> {
   const timeOf = (path: string) => stat(path).then(({ mtimeMs }) => mtimeMs, () => 0)
   for (const name of await readdir(folder).catch(() => [])) {

@@ -6,6 +6,7 @@ import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { ollamaNameOf } from '#shared/engines/ollamaName.ts'
+import { createPullCount } from '#shared/engines/pullCount.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 import { isModelFile, isProjector } from '../llamacpp/modelsPaths.ts'
 import { removeModelFiles } from '../llamacpp/modelsRemoval.ts'
@@ -113,13 +114,18 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
         await done()
       },
 
-      pull: async model => (await findServer(request)).pull(model, {
-        signal,
-        onProgress({ status, digest, completed = 0, total = 0 }) {
-          if (status.includes('pulling'))
-            tell({ phase: 'downloading', overallPercent: total > 0 ? Math.round(completed / total * 100) : 0, bytesDownloaded: completed, bytesTotal: total, currentFile: digest ?? status, cancellable: true })
-        },
-      }),
+      async pull(model) {
+        const count = createPullCount()
+        return (await findServer(request)).pull(model, {
+          signal,
+          onProgress({ status, ...file }) {
+            if (!status.includes('pulling'))
+              return
+            const { completed, total, percent } = count(file)
+            tell({ phase: 'downloading', overallPercent: Math.round(percent), bytesDownloaded: completed, bytesTotal: total, currentFile: file.digest ?? status, cancellable: true })
+          },
+        })
+      },
     }
   }
 }

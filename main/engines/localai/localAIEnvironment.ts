@@ -1,5 +1,5 @@
 import type { LocalAIServiceConfig } from '#shared/engines/localAI.ts'
-import { allowedOrigins } from '../process/allowedOrigins.ts'
+import { allowedOrigins } from '#shared/engines/allowedOrigins.ts'
 
 interface EnvironmentOptions {
   port: number

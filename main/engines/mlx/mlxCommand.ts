@@ -1,6 +1,6 @@
 import type { MLXServiceConfig } from '#shared/engines/mlx.ts'
 import { basename, dirname, join, resolve } from 'node:path'
-import { allowedOrigins } from '../process/allowedOrigins.ts'
+import { allowedOrigins } from '#shared/engines/allowedOrigins.ts'
 
 interface CommandOptions {
   /** Holds the program and the Python that it runs with. */

@@ -1,6 +1,7 @@
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import type { ModelToInstall } from '../localEngine.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { createPullCount } from '#shared/engines/pullCount.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { Result } from '#ui/core/result.ts'
@@ -24,10 +25,15 @@ export async function pullOllamaModel({ reference, label }: ModelToInstall, prov
   const controls = { cancel: async () => work.abort(), retry: () => void pullOllamaModel({ reference, label }, provider) }
   if (!jobs.begin({ jobId, modelId: reference, displayName: label, engine: 'localai', installTarget: 'remote', providerId: provider.id }, controls))
     return Result.err(new Error('Model download already in progress'))
+  const count = createPullCount()
   const pulled = await Result.from(() => runJob({ name: t('modelHub.localModels.installModel', { model: label }), isQuiet: true }, ({ signal }) =>
     ollamaServerOf(provider).run('pull', { model: nameOf(reference) }, {
       signal: AbortSignal.any([signal, work.signal]),
-      onStatus: ({ total, completed = 0 }) => total && jobs.update(jobId, { phase: 'downloading', overallPercent: completed / total * 100, bytesDownloaded: completed, bytesTotal: total }),
+      onStatus(file) {
+        const { completed, total, percent } = count(file)
+        if (total)
+          jobs.update(jobId, { phase: 'downloading', overallPercent: percent, bytesDownloaded: completed, bytesTotal: total })
+      },
     })))
   if (work.signal.aborted) {
     jobs.remove(jobId)

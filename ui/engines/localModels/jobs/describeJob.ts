@@ -1,4 +1,5 @@
 import type { InstallJob } from '../../jobs/installJobsStore.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 import { engineLooks } from '../../engineLooks.ts'
@@ -26,7 +27,7 @@ export function describeJob({ phase, engine, bytesDownloaded = 0, bytesTotal, et
   switch (phase) {
     case 'settingUpService': return t(`${TEXTS}.settingUp`, { engine: engineLooks[engine].label })
     case 'startingService': return t(`${TEXTS}.starting`, { engine: engineLooks[engine].label })
-    case 'error': return t(`${TEXTS}.failed`, { reason: errorMessage })
+    case 'error': return t(`${TEXTS}.failed`, { reason: translateDesktopError(errorMessage ?? '') })
     case 'paused': return [t(`${TEXTS}.paused`), amount].filter(Boolean).join(' · ')
     case 'downloading': return amount ? [amount, etaSeconds !== undefined && timeLeft(etaSeconds)].filter(Boolean).join(' · ') : t(`${TEXTS}.preparing`)
     default: return t(`${TEXTS}.${phase}`)

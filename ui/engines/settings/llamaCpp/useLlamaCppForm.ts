@@ -1,6 +1,7 @@
 import type { LlamaCppServiceInfo } from '#shared/engines/llamaCpp.ts'
 import type { NetworkConfigs } from '../NetworkFields.vue'
 import { computed, reactive, ref } from 'vue'
+import { allowedOrigins } from '#shared/engines/allowedOrigins.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -47,8 +48,12 @@ export function useLlamaCppForm() {
   const { fields, stored, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(server.info))
   const isSaving = ref(false)
   const variables = computed(() => readVariables(fields.value.advanced))
+  const originsProblem = computed(() => {
+    const origins = allowedOrigins(fields.value).split(',')
+    return origins.length > 1 && !origins.includes('*') ? t('llamaCpp.oneOrigin', { service: t('llamacppService'), studio: t('sharedService.configs.studioAccess.title') }) : undefined
+  })
   // It would wait for the end of the installation, and prompts would wait for it.
-  const canSave = computed(() => !setup.installation && variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
+  const canSave = computed(() => !setup.installation && variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins) && !originsProblem.value)
 
   async function save(): Promise<void> {
     if (!hasChanges.value || isSaving.value || !canSave.value)
@@ -76,5 +81,5 @@ export function useLlamaCppForm() {
   }
 
   offerForm(reactive({ hasChanges, isSaving, canSave, save, discard }))
-  return { fields, problem: computed(() => variables.value ? undefined : t('sharedService.configs.invalidJson')) }
+  return { fields, originsProblem, problem: computed(() => variables.value ? undefined : t('sharedService.configs.invalidJson')) }
 }

@@ -1,4 +1,4 @@
-import { addressOf } from '#shared/addresses.ts'
+import { addressOf } from '../addresses.ts'
 
 /** Pages that may call an engine, separated by commas. */
 export function allowedOrigins({ allowedNetworkOrigins = '', allowZideZareziAccess }: { allowedNetworkOrigins?: string, allowZideZareziAccess?: boolean }): string {
