@@ -23,8 +23,9 @@ export async function braveApiRTD({ fullQuery, apiKey, count, offset, resultFilt
     signal: AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]),
   })
   if (!response.ok) {
-    log.error('RTD[brave]: HTTP error', response.status, await response.text().catch(() => ''))
-    throw new Error(`Brave API error: ${response.status}`)
+    const answer = await response.json().catch(() => undefined) as { error?: { detail?: string } } | undefined
+    log.error('RTD[brave]: HTTP error', response.status, answer)
+    throw new Error(`Brave API error: ${response.status} ${answer?.error?.detail ?? ''}`.trim())
   }
   log.info('RTD[brave]: success')
   return response.json()

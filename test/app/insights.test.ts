@@ -12,7 +12,7 @@ it('counts what the models took, for the chosen days, providers and models', asy
     addUsage({ ...call, model: 'slow', createdAt: daysAgo(2), seconds: 20 })
     addUsage({ ...call, model: 'quick', createdAt: daysAgo(700), seconds: 4 })
   })
-  const figure = (name: string) => page.locator('dl > div').filter({ hasText: name }).first().locator('dd')
+  const figure = (name: string) => page.locator('dl > div').filter({ hasText: name }).first().locator('dd').first()
   const chart = (name: string | RegExp) => page.getByRole('img', { name })
   const chooseDays = async (preset: string) => {
     await page.getByRole('button', { name: /, \d{4} – / }).click()

@@ -21,16 +21,18 @@ describe('usage of models', () => {
       { ...call, createdAt: '2026-01-01 10:00:00' },
       { ...call, createdAt: '2026-01-01 12:00:00', tokensPerSec: 30, providerId: 'other' },
       { ...call, createdAt: '2026-01-03 12:00:00', modelId: 'n' },
+      { ...call, createdAt: '2026-01-03 13:00:00', modelId: 'n', tokensPerSec: 0 },
     ])
       expect(await store.saveInsightsLanguageModelUsage(record)).toMatchObject({ isOk: true })
     expect(await store.saveInsightsLanguageModelUsage({ ...call, promptTokens: 'many' } as never)).toMatchObject({ isErr: true })
 
     const days = await store.getInsightsLanguageModelUsageSummaryData({ providerIds: [] })
-    expect(days).toMatchObject([{ date: new Date(2026, 0, 1), totalCount: 2, totalTokens: 30, totalCost: 1 }, { date: new Date(2026, 0, 3), totalCount: 1 }])
+    expect(days).toMatchObject([{ date: new Date(2026, 0, 1), totalCount: 2, totalTokens: 30, totalCost: 1 }, { date: new Date(2026, 0, 3), totalCount: 2 }])
     const until = await store.getInsightsLanguageModelUsageSummaryData({ startDate: '2026-01-01 12:00:00', endDate: '2026-01-03 12:00:00' })
     expect(until.map(({ totalCount }) => totalCount)).toEqual([1, 1])
     expect(await store.getInsightsLanguageModelUsageProviderTokensProcessedData({ providerId: 'p' })).toMatchObject([{ modelId: 'm', totalTokens: 15 }, { modelId: 'n' }])
     expect(await store.getInsightsLanguageModelUsageProviderModelLatencyAndThroughputData({ providerId: 'other', modelId: 'm' })).toMatchObject([{ avgTokensPerSec: 30 }])
+    expect(await store.getInsightsLanguageModelUsageProviderModelLatencyAndThroughputData({ providerId: 'p', modelId: 'n' })).toMatchObject([{ avgTokensPerSec: 10 }])
   })
 })
 

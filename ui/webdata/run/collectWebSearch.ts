@@ -25,7 +25,7 @@ async function recallSearch(context: MiddlewareContext): Promise<MiddlewareConte
   if (prompt?.role !== 'user' || !prompt.rtdId)
     return context
   const { rtdContext } = context.extraContext
-  const isSearchedAnew = rtdContext?.rtdInfo?.isEnabled && rtdContext.modelInfo
+  const isSearchedAnew = rtdContext?.rtdInfo?.isEnabled && rtdContext.modelInfo && isOfThisBuild(rtdContext.rtdInfo.provider)
   const run = isSearchedAnew ? undefined : await storedSearches.getRTDById(prompt.rtdId)
   const sources = run?.unwrap(row => row?.sources, () => [])?.filter(({ isSelected }) => isSelected !== false) ?? []
   if (sources.length === 0)
@@ -46,8 +46,6 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
     logDebug('middlewareRTDCollector: skipping due to', reason)
     return context
   }
-  if (!isOfThisBuild(rtdInfo.provider))
-    return skip('desktop-only provider on web runtime')
   const team = useTeamSearchProvidersStore()
   await team.load()
   if (!team.isAllowed(rtdInfo))
@@ -62,7 +60,9 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
   const report = ({ status, rtdId, errorMessage }: RTDRunResult, sources: RTDSource[]) =>
     context.report({ rtd: { status, rtdId, errorMessage }, ...sources.length > 0 && { sources: sources.map(toCitationSource) } })
 
-  if (rtdInfo.mode === 'pull') {
+  // What needs the desktop fails, which the reply shows. So no model is paid to write its query.
+  const canSearch = isOfThisBuild(rtdInfo.provider)
+  if (rtdInfo.mode === 'pull' && canSearch) {
     const { createRTDSearchTool } = await import('./searchTool.ts')
     const onStart = () => {
       tellWaiting()
@@ -71,12 +71,12 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
     const onEnd = () => streamingNode && void searchingReplies.delete(streamingNode.id)
     return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, citedSources: isGoingOn ? streamingNode.extras?.sources as RTDSource[] | undefined : undefined, onStart, onEnd, onResult: report }) })
   }
-  // A reply that goes on has been searched for already.
-  if (isGoingOn && streamingNode.rtdId)
+  // A reply that goes on has been searched for already. What the desktop has found stays, too.
+  if ((isGoingOn && streamingNode.rtdId) || (!canSearch && prompt?.rtdId))
     return context
 
   tellWaiting()
-  const result = await runRTD({ ...run, query: rtdInfo.customSearchQuery, signal })
+  const result = await runRTD({ ...run, query: canSearch ? rtdInfo.customSearchQuery : visibleUserQuery, signal })
   report(result, result.sources)
   if (!result.rtdId)
     return context

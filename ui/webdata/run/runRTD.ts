@@ -43,7 +43,7 @@ const MAX_QUERY_LENGTH = 400
 async function findQuery({ query, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
   const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
   if (requestedQuery && !didSanitizeRequestedQuery)
-    return requestedQuery
+    return beginningOf(requestedQuery, MAX_QUERY_LENGTH)
   if (!originalQuery)
     return ''
   const written = await useSynthesizedQueryGenerator(conversationId, chatSplitId)

@@ -119,6 +119,25 @@ it('replies without the web when the search fails, and keeps the reason', async 
   expect(world.chatRequests()[2].messages.at(-1).content).toBe('And now?')
 })
 
+it('says in the reply that a search needs the desktop, and keeps what that has found', async () => {
+  const { send, splitId, split } = await openSearchingChat({ customSearchQuery: 'quokka diet' })
+  const { messages: [prompt] } = await send('Hi')
+  const { saveRTDInfo } = useRTDStore(splitId)
+  await saveRTDInfo({ provider: 'pellore', searchProviderId: 'google', mode: 'pull' })
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(prompt!.id)!)
+  await world.untilIdle(split)
+  expect(split.leafNode).toMatchObject({ rtdId: prompt!.rtdId, extras: { sources: [{}, {}] } })
+
+  for (const [provider, reason] of [['pellore', 'Remote Service'], ['brave', 'Brave works in the desktop app only']]) {
+    await saveRTDInfo({ provider })
+    const { runs } = await send('And now?')
+    expect(runs.at(-1)).toMatchObject({ synthesizedQuery: 'And now?', extras: { responseError: expect.stringContaining(reason!) } })
+    expect(split.leafNode!.rtdId).toBe(runs.at(-1)!.id)
+  }
+  // One for each reply: no model has written a query.
+  expect(world.chatRequests()).toHaveLength(4)
+})
+
 it('gives the model a tool that searches', async () => {
   const { send, service } = await openSearchingChat({ mode: 'pull' }, { model: 'm-tool' })
   const { messages: [prompt, reply], runs } = await send('Hi')

@@ -26,8 +26,8 @@ export const searchBrave: SearchService = async (query, { maxResults, braveApiPa
       await untilAborted(promiseTimeout(PAUSE_MS), signal)
     const answer = await askDesktop('rtd:braveSearch', { fullQuery: query, apiKey, count: pageSize, offset: page, resultFilter }, signal).catch((error: Error) => {
       signal.throwIfAborted()
-      // The desktop process speaks English only.
-      const status = /Brave API error: (\d+)/.exec(error.message)?.[1]
+      // The desktop process speaks English only. Behind the status stands what the service says.
+      const status = /Brave API error: (.+)/s.exec(error.message)?.[1]
       throw new Error(status ? t('rtd.errors.braveRefused', { status }) : t('rtd.errors.unreachable', { service: 'Brave' }), { cause: error })
     })
     // Each kind of results has a list of its own.

@@ -24,6 +24,9 @@ export const searchSearXng: SearchService = async (query, { searXngParams = {}, 
       address: `${endpoint}/search`,
       body: new URLSearchParams({ q: query, format: 'json', ...engines && { engines }, ...Object.fromEntries(texts), pageno: String(page + 1), results: String(PAGE_SIZE) }),
       signal,
+    }).catch((error: Error & { status?: number }) => {
+      // As it is installed, it answers browsers alone.
+      throw error.status === 403 ? new Error(t('rtd.errors.searXngRefused'), { cause: error }) : error
     })
     return listOf(results).map(({ title, url, content }) => ({ title, url, snippet: content }))
   })

@@ -81,7 +81,7 @@ describe('every search service', () => {
     ['tavily', 'missing or invalid API key', 'exceeds your plan'],
     ['exa', 'Invalid API key', 'exceeded your credits'],
     ['google', 'API key not valid', 'Quota exceeded'],
-    ['brave', 'Brave API error: 422', 'Brave API error: 429'],
+    ['brave', 'subscription token is invalid', 'Brave API error: 429 Request rate limit'],
     ['ollama', 'unauthorized', 'hourly web search limit'],
     ['jina', 'Invalid API key', 'please recharge'],
   ])('%s explains a wrong key and a used-up quota, finds nothing without failing, and stops at once', async (name, wrongKey, usedUp) => {
@@ -108,6 +108,11 @@ describe('every search service', () => {
 
   it.each([['tavily', 'Tavily API key is missing'], ['google', 'Google API key or CSE id is missing'], ['jina', 'Jina API key is missing'], ['searXng', 'SearXNG endpoint is missing'], ['unknown', 'Unsupported RTD provider']])('%s without what it needs: %s', async (provider, message) => {
     await expect(dispatchProvider('a', { provider })).rejects.toThrow(message)
+  })
+
+  it('says what SearXNG lacks when it refuses programs', async () => {
+    const { search } = await openService('searXng')
+    await expect(search('')).rejects.toThrow('settings.yml')
   })
 
   it('tells a service that is not there from one that refuses', async () => {

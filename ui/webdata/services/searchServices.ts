@@ -2,7 +2,9 @@ import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import type { SearchService } from './searchService.ts'
 import { companion } from '#ui/core/companion.ts'
+import { RTD_SEARCH_PROVIDERS } from '#ui/core/constants/searchProviders.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 
 /** By the `provider` that a split keeps. */
@@ -26,7 +28,7 @@ export const isOfThisBuild = (provider: string | null | undefined): boolean => i
 export async function dispatchProvider(query: string, info: SearchInfo, signal?: AbortSignal): Promise<RTDSource[]> {
   const provider = info.provider ?? ''
   if (!isOfThisBuild(provider))
-    throw new Error(`${provider} is desktop-only`)
+    throw new Error(provider === 'pellore' ? t('remoteToolsConnector.connectionRequired') : t('rtd.errors.desktopOnly', { service: t(RTD_SEARCH_PROVIDERS.find(other => other.provider === provider)!.label) }))
   if (!Object.hasOwn(services, provider))
     throw new Error('Unsupported RTD provider')
   try {
