@@ -32,6 +32,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { generateConversationTitle } from './conversationTitle.ts'
 import { useEditedBranches } from './editedBranches.ts'
+import { useSplit } from './split.ts'
 import { moveStreamingMark } from './streamingSplits.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -494,19 +495,19 @@ it.each([['markdown', 'I was told'], ['forge', '<p>I was told</p>']] as const)('
   expect([textOf(split.leafNode!).startsWith('I was told'), correction.value]).toEqual([true, undefined])
 })
 
-it('gives an empty conversation another model when the provider of its own is deleted, unless something was written for that one', async () => {
+it('gives an empty conversation another model when the provider of its own is deleted, unless that one was chosen or something was written for it', async () => {
   const registry = useLanguageModelsRegistryStore()
-  const { session, split, splitId } = await world.openNewChat()
-  const { id: otherId } = await session.addNewSplit()
-  const other = await world.openSplit(otherId)
-  other.prompt = 'For your ears only'
+  const { session, splitId: chosenId } = await world.openNewChat()
+  const [usualId, writtenId] = [await session.addNewSplit(), await session.addNewSplit()].map(({ id }) => id)
+  for (const id of [usualId!, writtenId!])
+    await useSplit(id).sending.initializeChatSplit('test')
+  useSplit(writtenId!).sending.prompt = 'For your ears only'
   const [first] = registry.savedLanguageModelsProviders
   const [added] = (await registry.addNewLanguageModelsProvider({ name: 'Second', providerId: 'openaiCompatible', credentials: { apiKey: 'key' }, models: [{ id: 'm-new', label: 'm-new', purpose: { text: true, streaming: true } }], extras: { inferenceEndpoint: 'http://127.0.0.1:9/v1' } }, {})).unwrap()
   await registry.removeModelsProvider(first!.id)
   const providerOf = (id: string) => useLanguageModelInfoStore(id).languageModelInfo.modelInfo?.providerId
-  await vi.waitFor(() => expect(providerOf(splitId)).not.toBe(first!.id))
-  expect([providerOf(splitId), providerOf(otherId)]).toEqual([added!.id, first!.id])
-  expect(split.isBusy).toBe(false)
+  await vi.waitFor(() => expect(providerOf(usualId!)).not.toBe(first!.id))
+  expect([usualId, writtenId, chosenId].map(id => providerOf(id!))).toEqual([added!.id, first!.id, first!.id])
 })
 
 it('has a model that can do so draw what is asked for, and answer the rest in words', async () => {

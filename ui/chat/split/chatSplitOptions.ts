@@ -76,6 +76,9 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       writtenSystemPrompt = text
   })
 
+  /** The models that this split had without anybody choosing them. */
+  const usualModels: ModelInfo[] = []
+
   async function defaultModelInfo(): Promise<ModelInfo | null> {
     logDebug('Setting default model info...')
     await registry.loadActiveModel()
@@ -87,16 +90,18 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       logWarn('Failed to fetch default model config', saved.error)
       return null
     }
-    return { id: model.id, providerId: model.providerId, ...saved.value }
+    const usual = { id: model.id, providerId: model.providerId, ...saved.value }
+    usualModels.push(usual)
+    return usual
   }
 
-  /** There is no model yet, or its provider was deleted. What was written for that one is for nobody else. */
+  /** There is no model yet, or the provider of the usual one was deleted before anything was written for it. */
   function wantsModel(): boolean {
     const { modelInfo } = modelStore.languageModelInfo
     const isWritten = useSplitPrompt(splitId).value.trim() !== '' || Boolean(messageTree.value?.children.length)
     const providers = registry.savedLanguageModelsProviders
     const isGone = providers.length > 0 && !providers.some(({ id }) => id === modelInfo?.providerId)
-    return !modelInfo || (isGone && !isWritten)
+    return !modelInfo || (isGone && !isWritten && usualModels.some(usual => isSameModel(usual, modelInfo)))
   }
 
   async function ensureModel(): Promise<void> {
@@ -192,6 +197,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       return
     }
     const reading = fetchConversationTextChatSplitById(splitId)
+    usualModels.length = 0
     // At once: a prompt that is sent now goes to the model that was picked.
     const updating = modelStore.updateLanguageModel(model)
     const saved = (await reading).unwrap(row => row?.modelInfo, () => undefined)

@@ -5,13 +5,13 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
 import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
-import { addGeneration } from '../session/mediaState.ts'
+import { addGeneration, NO_MODEL } from '../session/mediaState.ts'
 import { refreshSessionTitle } from '../session/nameSession.ts'
 import { storeSession } from '../session/storeSession.ts'
 import { drawAnnotation } from './annotations.ts'
 
 /** In the place of model and prompt of a picture that is no output. */
-const UNKNOWN = 'annotation'
+const UNKNOWN = NO_MODEL.annotation
 
 /** The picture in its full size with all that was drawn on it, as far as the crop leaves it. */
 export async function flattenPicture(picture: ImageBitmap, annotations: readonly MediaAnnotation[], crop?: Rectangle): Promise<Blob> {

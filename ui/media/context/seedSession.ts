@@ -4,10 +4,10 @@ import { generateId } from '#ui/core/generateId.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
-import { addGeneration } from '../session/mediaState.ts'
+import { addGeneration, NO_MODEL } from '../session/mediaState.ts'
 import { keepInContext } from './contextOutputs.ts'
 
-const UNKNOWN = 'seeded'
+const UNKNOWN = NO_MODEL.seeded
 
 /** Begins a session with a picture or video from elsewhere. The same one again changes nothing but its model, when that becomes known. */
 export async function seedFromConversationAttachment(session: MediaSession, { seedAttachmentId, seedModelId, seedProviderId }: MediaSessionSeed): Promise<boolean> {

@@ -70,6 +70,8 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
   const same = ordered.find(({ run }) => !run?.attachments || JSON.stringify(run.attachments) === attachments)
   if (same)
     return resumeVideo(session, same)
+  // Whoever has drawn with it has chosen it.
+  session.state.selectedModelKeys = [model.providerSpecificId]
   // What is changed from now on is for the next one.
   const perModel = session.state.imagesPerModel
   const count = perModel * models.length

@@ -1,5 +1,6 @@
 import type { MediaOutcome } from './mediaRequest.ts'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { startVideoQueue } from '#test/world/videoQueue.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
@@ -13,6 +14,7 @@ import { readMediaState } from '../session/mediaState.ts'
 import { takeInCutRun } from '../session/takeInCutRun.ts'
 import { videoTimes } from '../videos/videoJob.ts'
 import { generateMedia } from './generateMedia.ts'
+import { useMediaModels } from './mediaModels.ts'
 import { noteJob, runMedia } from './mediaRun.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
@@ -108,6 +110,25 @@ it('gives the pictures that a crash has left to the run that ordered them, while
   expect(state.history.map(({ prompt, attachmentId, generationIndex }) => [prompt, attachmentId, generationIndex])).toEqual([['Waves', 'Waves v1', 1], ['Fox', 'Fox v1', 2], ['Fox', 'Fox v2', 2]])
   expect(state.promptHistory).toMatchObject([{ run: { job: { id: '1' } } }, { id: 'done' }, { historyAttachmentId: 'Fox v2' }])
   expect(state.promptHistory[2]).not.toHaveProperty('run')
+})
+
+it('stays with the model that has drawn, and asks no other when that is gone', async () => {
+  const { session, generate } = await openSession()
+  const registry = useLanguageModelsRegistryStore()
+  const { id, ...record } = registry.savedLanguageModelsProviders[0]!
+  registry.loadStatusState = 'success'
+  await generate('m-image', 'A lighthouse')
+  const scope = effectScope()
+  onTestFinished(() => scope.stop())
+  const { model, isLoading } = scope.run(() => useMediaModels(session))!
+  await vi.waitFor(() => expect(model.value?.id).toBe('m-image'));
+  (await registry.addNewLanguageModelsProvider({ ...record, name: 'Paid elsewhere' })).unwrap();
+  (await registry.removeModelsProvider(id)).unwrap()
+  await vi.waitFor(() => expect([model.value, isLoading.value]).toEqual([undefined, false]))
+  // Older sessions only know it by their outputs.
+  session.state.selectedModelKeys = []
+  expect(session.state.history).toHaveLength(1)
+  expect(model.value).toBeUndefined()
 })
 
 it('ends at once when it is stopped, and takes in the picture that comes all the same', async () => {

@@ -1,8 +1,11 @@
+/** Stands in place of a model where something was taken from a conversation that does not tell its model, or drawn on a picture from elsewhere. */
+export const NO_MODEL = { seeded: 'seeded', annotation: 'annotation' }
+
 /** One output of a session. What it shows is an attachment of the library. */
 export interface MediaStudioHistoryItem {
   id: string
   attachmentId: string
-  /** "seeded" for what was taken from a conversation that does not tell its model, "annotation" for what was drawn on a picture from elsewhere. */
+  /** One of `NO_MODEL` where no model is known. */
   modelId: string
   providerId: string
   prompt: string
