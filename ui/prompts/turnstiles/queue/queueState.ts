@@ -46,7 +46,7 @@ export interface Surroundings {
   untilFree: () => Promise<unknown>
   findPersona: (id: string) => Promise<SplitPersona | undefined>
   /** Why a model cannot be asked, in words for the user. */
-  findObstacle: (model: ModelInfo | null | undefined) => string | undefined
+  findObstacle: (model: ModelInfo) => string | undefined
   /** The message to which the last reply answers. */
   findAnswered: () => string | undefined
   /** What answers a message as it stands now: its user may have corrected it. */

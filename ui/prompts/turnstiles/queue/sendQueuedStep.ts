@@ -22,7 +22,8 @@ async function requestOf(queue: QueueState, { entry, attempts, wasCutOff, hasFai
   const usesFallbackModel = attempts > 0 && errorHandlingOf(queue, entry) === 'fallbackModel'
   if (entry.personaId === undefined) {
     const model = modelOf(queue, entry, usesFallbackModel)
-    const obstacle = 'sendAsRole' in entry && entry.sendAsRole ? undefined : queue.findObstacle(model)
+    // Without one the chat's own answers, which may still be loading.
+    const obstacle = model && !('sendAsRole' in entry && entry.sendAsRole) ? queue.findObstacle(model) : undefined
     if (obstacle)
       throw new ObstacleError(obstacle)
     return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model }, usesFallbackModel, wasCutOff, hasFailed }

@@ -2,6 +2,7 @@ import type { SendStep } from './queueState.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
 import { leaveRequest, mayLeavePage } from '#ui/core/jobs.ts'
@@ -35,6 +36,16 @@ it.each([
   await remove(conversation)
   expect(queue.allQueuedEntries.value).toEqual([])
   expect(queue.isRunning.value).toBe(false)
+})
+
+it('waits for the model of a chat that has just been opened', async () => {
+  const { session } = await world.openNewChat()
+  session.startTransientConversation({})
+  const { id } = session.availableSplits[0]!
+  const queue = useSplitTurnstileQueue(id)
+  queue.applyTurnstileSyncState({ entries: [{ prompt: 'one' }] })
+  await queue.startRunning(useSplit(id).steps.backfillAndSendMessageToAssistant)
+  expect(world.chatRequests()).toMatchObject([{ messages: [{ content: 'one' }] }])
 })
 
 it.each([

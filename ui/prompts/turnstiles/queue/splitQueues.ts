@@ -37,11 +37,8 @@ async function findPersona(id: string): Promise<SplitPersona | undefined> {
   return persona && (await resolvePersonaVersion(persona)).unwrap()
 }
 
-function findObstacle(model: ModelInfo | null | undefined): string | undefined {
-  if (!model)
-    return t('turnstile.noModel')
-  const isGone = useLanguageModelsRegistryStore().isModelGone({ modelId: model.id, providerId: model.providerId })
-  return isGone ? t('turnstile.modelGone', { model: model.id }) : undefined
+function findObstacle({ id, providerId }: ModelInfo): string | undefined {
+  return useLanguageModelsRegistryStore().isModelGone({ modelId: id, providerId }) ? t('turnstile.modelGone', { model: id }) : undefined
 }
 
 /** The prompt above the last reply. One that still waits for a member of a crew is the last message itself. */

@@ -31,9 +31,7 @@ export function useTurnstileRunner(splitId: string) {
   }
 
   function takeDefaultModel(): void {
-    const taken = takeSnapshot()
-    if (taken.isOk)
-      queue.defaultModel.value = taken.value.partialModelInfo
+    queue.defaultModel.value = takeSnapshot().unwrap(({ partialModelInfo }) => partialModelInfo, () => undefined)
   }
 
   /** What is attached in the composer goes along with the first prompt of a saved turnstile, as with one that is typed. */
