@@ -2,6 +2,7 @@ import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { tool } from 'ai'
 import { sql } from 'drizzle-orm'
+import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { z } from 'zod'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -12,6 +13,7 @@ import { navigateToMessage } from '#ui/chat/split/chatNavigation.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
@@ -460,6 +462,18 @@ it('puts the pinned text before new prompts only, and files may go without a tex
   await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
   expect(world.chatRequests().map(({ messages }) => messages.length)).toEqual([1, 1, 1])
   expect(world.chatRequests()[2].messages[0].content).toContain('Rhyme.')
+})
+
+it('keeps a text pinned in one chat alone over a reload', async () => {
+  const { session, splitId } = await world.openNewChat()
+  const ids = [splitId, (await session.addNewSplit()).id]
+  const arePinned = () => ids.map(id => useSplitSync(id, { isSyncing: true }).isStickyPromptPinned.value)
+  await useStickyPromptStore().setStickyPromptPayload({ payload: { prompt: 'Rhyme.' }, isEnabled: true, originator: splitId, originatorOnly: true })
+  ids.forEach(id => cleanupSplitState({ chatSplitId: id }))
+  setActivePinia(createPinia())
+  arePinned()
+  await useStickyPromptStore().ensureLoaded()
+  await vi.waitFor(() => expect(arePinned()).toEqual([true, false]))
 })
 
 it('tells a model that refuses tools in words what it could fetch about the user, and holds the split meanwhile', async () => {

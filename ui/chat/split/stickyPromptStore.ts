@@ -7,7 +7,7 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 const stickyPrompt = z.object({
   payload: z.object({ prompt: z.string() }),
   isEnabled: z.boolean(),
-  /** The split that set it. Not stored: after a restart nobody did. */
+  /** The split that set it. */
   originator: z.string().optional(),
   /** Only the originator shows it. */
   originatorOnly: z.boolean().optional(),
@@ -23,7 +23,7 @@ export const useStickyPromptStore = defineStore('stickyPromptStore', () => {
 
   async function load(): Promise<void> {
     const found = await settings.findSettingAsJson<unknown>(SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD, null)
-    stored.value ??= { ...stickyPrompt.safeParse(found).data ?? { payload: { prompt: '' }, isEnabled: false }, originatorOnly: false }
+    stored.value ??= stickyPrompt.safeParse(found).data ?? { payload: { prompt: '' }, isEnabled: false }
   }
 
   return {
@@ -34,7 +34,7 @@ export const useStickyPromptStore = defineStore('stickyPromptStore', () => {
       if (!checked.success)
         throw new Error('Invalid sticky prompt payload')
       stored.value = checked.data
-      await settings.setSettingAsJson(SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD, { payload: checked.data.payload, isEnabled: checked.data.isEnabled })
+      await settings.setSettingAsJson(SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD, checked.data)
     },
   }
 })
