@@ -9,6 +9,12 @@ import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { isAborted } from './reportSendError.ts'
 
+export function reportMissingSummary(error: Error): false {
+  logError('Failed to generate context shield summary', error)
+  useAppToast().add({ severity: 'error', summary: t('conversation.contextShieldErrorMessage.summary'), detail: error.message, life: 5000 })
+  return false
+}
+
 /** The shields of a split: what lies before one does not reach the model, or only as its summary. */
 export function useContextShield(split: SplitSending) {
   const { chatSplitId, conversationId, tree } = split
@@ -20,19 +26,13 @@ export function useContextShield(split: SplitSending) {
     await tree.updateContextShieldPayload(node.id, changes as ContextShieldInfo)
   }
 
-  function fail(error: Error): false {
-    logError('Failed to generate context shield summary', error)
-    useAppToast().add({ severity: 'error', summary: t('conversation.contextShieldErrorMessage.summary'), detail: t('conversation.contextShieldErrorMessage.detail'), life: 5000 })
-    return false
-  }
-
   async function generateMessageContextShieldSummary(message: MessageNode | string): Promise<boolean> {
     const node = tree.findNodeInTree(typeof message === 'string' ? message : message.id)
     if (!node)
-      return fail(new Error('Failed to find message node in tree'))
+      return reportMissingSummary(new Error('Failed to find message node in tree'))
     const found = await modelForTask(chatSplitId, 'contextShieldSummaryGeneration', node)
     if (found.isErr)
-      return fail(found.error)
+      return reportMissingSummary(found.error)
     /** The tree may be built anew meanwhile. */
     const currentNode = () => tree.findNodeInTree(node.id) ?? node
     const currentSummary = () => currentNode().contextShieldInfo?.contextSummary
@@ -55,7 +55,7 @@ export function useContextShield(split: SplitSending) {
         await changeShield(currentNode(), { contextSummary: summary.value.message, shortened: summary.value.shortened ?? null })
         return true
       }
-      return isAborted(summary.error) ? false : fail(summary.error)
+      return isAborted(summary.error) ? false : reportMissingSummary(summary.error)
     }
     finally {
       setSummarizing(false)

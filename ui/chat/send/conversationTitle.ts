@@ -32,10 +32,17 @@ const LONGEST_TITLE = 120
 /** What a message is about stands in its beginning; the rest would only cost time and money. */
 const LONGEST_EXCERPT = 4000
 
+/** Signs around the whole of it; others are the title's own. */
+const WRAPPED = /^(\*+|`+|["'])((?:(?!\1).)+)\1$|^“([^”]+)”$/
+
 /** Models like to decorate a title, or to go on after it. */
-function cleanTitle(text: string): string {
-  const line = text.replace(/<(think\w*)>[\s\S]*?<\/\1>/g, '').trim().split('\n')[0]!
-  return beginningOf(line.replace(/^(?:#+\s*|title:\s*|["'“*`])+|["'”*`]+$/gi, '').trim(), LONGEST_TITLE)
+export function cleanTitle(text: string): string {
+  let title = text.replace(/<(think\w*)>[\s\S]*?<\/\1>/g, '').trim().split('\n')[0]!.trim()
+  for (let before; before !== title;) {
+    before = title
+    title = title.replace(WRAPPED, '$2$3').replace(/^(?:#+\s+|\**title:\**\s*)/i, '').trim()
+  }
+  return beginningOf(title, LONGEST_TITLE)
 }
 
 /** Fires when the conversation is deleted, or when its split goes. */

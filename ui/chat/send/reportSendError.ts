@@ -14,8 +14,6 @@ export const markAsTold = (error: Error): void => void reported.add(error)
 /** What the user has stopped has not failed. */
 export const isAborted = (error?: Error | string): boolean => error instanceof Error && error.name === 'AbortError'
 
-const details = () => t('conversation.sendErrorMessage.detail')
-
 /** Tells the user that a prompt failed. One error is told once, however many steps report it. */
 export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): void {
   if (isAborted(error))
@@ -28,15 +26,13 @@ export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): v
   if (error)
     logError('Failed to send message', error)
   const message = typeof error === 'string' ? error : error?.message
-  useAppToast().add({ severity: 'error', summary: t('conversation.sendErrorMessage.summary'), detail: message || details(), life })
+  useAppToast().add({ severity: 'error', summary: t('conversation.sendErrorMessage.summary'), detail: message || t('conversation.sendErrorMessage.detail'), life })
 }
 
 /** The same for a reply that could not go on: most often the conversation has outgrown the model. */
 export function reportContinueError(error?: Error): void {
-  if (isAborted(error) || (error && reported.has(error)))
-    return
-  const isTooLong = error?.message.includes('context') || String(error).includes('context size')
-  useAppToast().add(isTooLong
-    ? { severity: 'warn', summary: t('conversation.contextSizeError.summary'), detail: t('conversation.contextSizeError.detail'), life: 8000 }
-    : { severity: 'error', summary: t('conversation.sendErrorMessage.summary'), detail: details(), life: TOAST_LIFE_MS })
+  const isTold = isAborted(error) || (error && reported.has(error))
+  if (isTold || !error?.message.includes('context'))
+    return reportSendError(error)
+  useAppToast().add({ severity: 'warn', summary: t('conversation.contextSizeError.summary'), detail: t('conversation.contextSizeError.detail'), life: 8000 })
 }

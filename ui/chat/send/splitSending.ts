@@ -86,14 +86,14 @@ export function createSplitSending(chatSplitId: string) {
   }
 
   /** Answers whether a whole reply came. */
-  async function sendMessageToAssistant({ generatorContext, turnstileLifecycle }: AssistantRequest): Promise<boolean> {
+  async function askModelOfSplit({ generatorContext, turnstileLifecycle }: AssistantRequest): Promise<boolean> {
     if (isStreaming.value) {
       logDebug(`Split ${chatSplitId} is streaming. Skipping sending message to assistant.`)
       return false
     }
     if (!leafNode.value) {
       logDebug(`Split ${chatSplitId} not initialized. Initializing before sending message.`)
-      await initializeChatSplit('sendMessageToAssistant')
+      await initializeChatSplit('askModelOfSplit')
     }
     if (!leafNode.value) {
       logError(`Split ${chatSplitId} failed to initialize properly`)
@@ -145,7 +145,7 @@ export function createSplitSending(chatSplitId: string) {
     collect,
     fail,
     whenStored,
-    sendMessageToAssistant,
+    askModelOfSplit,
   }
 }
 

@@ -266,7 +266,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     // Who has their say after the reply has it at once, also when the user has gone on to another conversation by then.
     const release = !isComment && (await findPersona())?.isAutoResponder ? split.hold() : undefined
     try {
-      const isAnswered = await split.sendMessageToAssistant(request)
+      const isAnswered = await split.askModelOfSplit(request)
       if (isAnswered && !isComment && !split.replies.wasStopped())
         await (release ? answerAutomatically() : split.whileFree(answerAutomatically))
       return isAnswered

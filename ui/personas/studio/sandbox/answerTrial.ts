@@ -5,6 +5,7 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { useTimeoutFn } from '@vueuse/core'
 import { generateContextShieldSummary } from '#ui/chat/messageActions/contextShieldSummary.ts'
 import { collectStreamingData } from '#ui/chat/send/collectStreamingData.ts'
+import { reportMissingSummary } from '#ui/chat/send/contextShield.ts'
 import { buildModelContext } from '#ui/chat/send/modelContext.ts'
 import { extrasOfPersona, messageWindowOf, personaContextOf } from '#ui/chat/send/personas/personaSettings.ts'
 import { endingOf } from '#ui/chat/send/replyWriter.ts'
@@ -12,9 +13,7 @@ import { streamingMessageIds } from '#ui/chat/send/streamingSplits.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { tellError } from '#ui/core/toast.ts'
 import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { streamUnstoredReply } from '../../unstoredReply.ts'
@@ -47,10 +46,8 @@ async function shield(node: MessageNode | undefined, position: 'before' | 'after
     ? Result.err(model.error)
     : await generateContextShieldSummary({ modelInfo: model.value, lineageMessageNodes, targetShieldMessageId: node.id, abortSignal: signal }, { chatSplitId: chatId, conversationId: chatId })
   node.contextShieldInfo = { isEnabled: true, contextSummary: summary.unwrap(({ message }) => message, () => undefined) }
-  if (summary.isErr && !signal.aborted) {
-    logError('Failed to summarize a trial chat', summary.error)
-    tellError(t('conversation.contextShieldErrorMessage.detail'))
-  }
+  if (summary.isErr && !signal.aborted)
+    reportMissingSummary(summary.error)
 }
 
 /** Sends what a chat with the persona would send, by the same steps, but stores nothing of it. */
