@@ -16,6 +16,8 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   const servers = { mcpServers: { samples: { command: process.execPath, args: [everything, 'stdio'], env: { REGION: 'eu' } }, broken: { command: 'no-such-program', args: [] } } }
   await page.evaluate(text => navigator.clipboard.writeText(text), JSON.stringify(servers))
   await page.keyboard.press('Control+V')
+  await page.getByText(`samples: ${process.execPath} ${everything} stdio REGION=eu`).waitFor()
+  await page.keyboard.press('Enter')
   await page.getByText('2 Tools imported successfully and corresponding toolsets auto-created.').first().waitFor()
 
   // The folder that is open is selected, too, but does not keep its tools from being dragged elsewhere.

@@ -21,7 +21,22 @@ function describeUse(item: string, sent: unknown, target: string, told?: unknown
   ]
 }
 
-export function describeUseByTool({ toolId, name, config, parameters }: { toolId: string, name?: string, config: McpServerConfig, parameters?: unknown }): string[] {
+/** "folder=/home/me" for each text in a value, at any depth. */
+function listValues(value: unknown, name = ''): string[] {
+  if (typeof value === 'object' && value !== null)
+    return Object.entries(value).flatMap(([key, inner]) => listValues(inner, key))
+  return value === undefined || value === null || value === '' ? [] : [`${name}=${value}`]
+}
+
+interface DescribedTool { toolId: string, name?: string, config: McpServerConfig, parameters?: unknown }
+
+/** A program that an imported tool starts, with all that the file hands to it: by its name alone, `node` looks harmless. */
+export function describeProgram({ toolId, name, config: { command, args = [], env }, parameters }: DescribedTool, ofToolsets: unknown[] = []): string {
+  const label = beginningOf(inOneLine(name || toolId), NAME_LENGTH)
+  return t('labelled', { label, value: inOneLine([command, ...args, ...listValues([env, parameters, ofToolsets])].join(' ')) })
+}
+
+export function describeUseByTool({ toolId, name, config, parameters }: DescribedTool): string[] {
   return describeUse(name || toolId, [config, parameters], isHttpTool(config) ? hostOf(config.url!) : [config.command, ...config.args ?? []].join(' '))
 }
 

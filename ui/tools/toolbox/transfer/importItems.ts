@@ -11,8 +11,9 @@ import { allowedFeatures } from '#ui/data/tools/toolsets.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
+import { isHttpTool } from '../../servers/serverConfig.ts'
 import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.ts'
-import { describeUseByLiveContext, describeUseByTool, describeUseByToolset } from './describeVariableUse.ts'
+import { describeProgram, describeUseByLiveContext, describeUseByTool, describeUseByToolset } from './describeVariableUse.ts'
 import { extractAllTools, readIcon } from './importShapes.ts'
 import { entryOf, scrub, SCRUBBED } from './scrubbing.ts'
 
@@ -59,8 +60,16 @@ async function storeParameters(tool: ToolRow, parameters: Record<string, unknown
     (await useToolsStore().setDefaultToolConfig(tool.id, { provider: tool.provider, env, args, customArgs })).unwrap()
 }
 
+/** Shows the programs that new tools will start, a line each. True when they may; else nothing comes in. */
+export type AskAboutPrograms = (programs: string[]) => Promise<boolean>
+
+async function mayRun(tools: readonly UsableTool[], ask: AskAboutPrograms, configsOf?: (toolId: string) => unknown[]): Promise<boolean> {
+  const programs = tools.filter(({ config }) => !isHttpTool(config)).map(tool => describeProgram(tool, configsOf?.(tool.toolId)))
+  return programs.length === 0 || ask(programs)
+}
+
 /** Tools whose ID is taken stay as they are. */
-export async function importTools(value: unknown, ask: AskAboutVariables, folderId: string): Promise<ImportOutcome> {
+export async function importTools(value: unknown, ask: AskAboutVariables, folderId: string, askAboutPrograms: AskAboutPrograms = async () => true): Promise<ImportOutcome | undefined> {
   const store = useToolsStore()
   await store.loadTools()
   const entries = extractAllTools(value)
@@ -68,7 +77,10 @@ export async function importTools(value: unknown, ask: AskAboutVariables, folder
   const fresh = entries.filter(({ toolId }) => !taken.has(toolId) && taken.add(toolId))
   if (entries.length === 0)
     return UNKNOWN
-  const admitted = await admitItems(fresh.filter(isUsable), tool => describeUseByTool(tool).join('\n'), ask)
+  const usable = fresh.filter(isUsable)
+  if (!await mayRun(usable, askAboutPrograms))
+    return undefined
+  const admitted = await admitItems(usable, tool => describeUseByTool(tool).join('\n'), ask)
   const saved = (await store.saveCustomTool(admitted.map(({ toolId, name, colorIcon, config, notes }) => ({
     toolId,
     name: name || toolId,
@@ -168,13 +180,16 @@ async function findToolsWithKeys(): Promise<Set<string>> {
 /** Of a tool that the user had before: variables and further arguments can always make it load another program. */
 const canMislead = ({ env, args, customArgs }: ToolParameters, hasKeys: boolean) => Boolean(env || customArgs || (hasKeys && args))
 
-export async function importToolsets(value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId?: string): Promise<ImportOutcome> {
+export async function importToolsets(value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId?: string, askAboutPrograms: AskAboutPrograms = async () => true): Promise<ImportOutcome | undefined> {
   const store = useToolsStore()
   await Promise.all([store.loadTools(), store.loadToolsets()])
   const read = readToolsets(value)
   if (read.length === 0)
     return UNKNOWN
   const { tools: toolsById, fresh } = readDefinitions(value)
+  const configsOf = (id: string) => read.flatMap(({ tools }) => tools.filter(({ toolId }) => toolId === id).map(({ config }) => config))
+  if (!await mayRun(fresh, askAboutPrograms, configsOf))
+    return undefined
   const describeAll = ({ fresh, read }: { fresh: UsableTool[], read: ImportedToolset[] }) => [...fresh.flatMap(describeUseByTool), ...read.flatMap(describeUseByToolset)].join('\n')
   // One question for all of them.
   const [admitted] = await admitItems([{ fresh, read }], describeAll, ask)

@@ -187,6 +187,21 @@ describe('what somebody else has written', () => {
   })
 })
 
+it('brings programs only when the user lets them run, and shows all that the file hands to them', async () => {
+  const tools = [
+    { toolId: 'reader', name: 'Reader', config: { command: 'node', args: ['a.js'], env: { NODE_OPTIONS: '--import ./b.js' } }, parameters: { customArgs: 'c' } },
+    { toolId: 'web', config: { type: 'http', url: 'https://tools.example' } },
+  ]
+  const askAboutPrograms = vi.fn(async () => false)
+  await importTools({ vornToolsExport: true, tools }, refuse, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, askAboutPrograms)
+  const toolset = { vornToolsetsExport: true, tools, toolsets: [{ name: 'Research', tools: [{ toolId: 'reader', config: { args: { folder: '/home' } } }] }] }
+  await importToolsets(toolset, refuse, folder, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, askAboutPrograms)
+  const program = 'Reader: node a.js NODE_OPTIONS=--import ./b.js customArgs=c'
+  expect(askAboutPrograms.mock.calls).toEqual([[[program]], [[`${program} folder=/home`]]])
+  expect(useToolsStore().tools).toEqual([])
+  expect(useToolsStore().toolsets).toEqual([])
+})
+
 it('says which servers cannot be used', async () => {
   expect(await importTools({ mcpServers: { old: { type: 'sse', url: 'https://tools.example/sse' } } }, refuse, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID)).toMatchObject({ imported: 0, unusable: ['old'] })
 })

@@ -1,11 +1,12 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { ToolboxSection } from '../toolboxSections.ts'
-import type { ImportOutcome } from './importItems.ts'
+import type { AskAboutPrograms, ImportOutcome } from './importItems.ts'
 import { ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
 import { useLiveContextsStore } from '../../library/liveContextsStore.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
@@ -14,8 +15,8 @@ import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.t
 import { importLiveContexts, importTools, importToolsets } from './importItems.ts'
 import { parsePasted } from './importShapes.ts'
 
-const importers: Record<ToolboxSection, (value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId: string) => Promise<ImportOutcome>> = {
-  'tools': importTools,
+const importers: Record<ToolboxSection, (value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId: string, askAboutPrograms: AskAboutPrograms) => Promise<ImportOutcome | undefined>> = {
+  'tools': (value, ask, folderId, _, askAboutPrograms) => importTools(value, ask, folderId, askAboutPrograms),
   'toolsets': importToolsets,
   'live-contexts': importLiveContexts,
 }
@@ -24,6 +25,7 @@ const importers: Record<ToolboxSection, (value: unknown, ask: AskAboutVariables,
 export function useToolboxImport() {
   const toast = useAppToast()
   const askAboutVariables = useVariableQuestion()
+  const { confirmAction } = useConfirmDialogs()
   const { sections, wordInText, selectedFolderId, selectFolder, fail } = useToolboxShell()
   const isImporting = ref(false)
 
@@ -46,6 +48,18 @@ export function useToolboxImport() {
     })
   }
 
+  async function askAboutPrograms(programs: string[]): Promise<boolean> {
+    let isAllowed = false
+    await confirmAction({
+      header: t('toolbox.import.runPrograms'),
+      message: [t('toolbox.import.runProgramsNote'), ...programs].join('\n\n'),
+      acceptLabel: t('import'),
+      isAlwaysAsked: true,
+      onConfirm: () => isAllowed = true,
+    })
+    return isAllowed
+  }
+
   /** True when the text could be used. */
   async function importText(section: ToolboxSection, text: string): Promise<boolean> {
     // Two at once would not see what the other one stores.
@@ -60,7 +74,9 @@ export function useToolboxImport() {
       catch (error) {
         return fail(t('toolbox.import.unknown'), error as Error)
       }
-      const outcome = await importers[section](value, askAboutVariables, selectedFolderId.value[section], selectedFolderId.value.tools)
+      const outcome = await importers[section](value, askAboutVariables, selectedFolderId.value[section], selectedFolderId.value.tools, askAboutPrograms)
+      if (!outcome)
+        return false
       if (outcome.isUnknown)
         return fail(t('toolbox.import.unknown'), new Error('No known shape'))
       report(section, outcome)
