@@ -1,7 +1,6 @@
 import { execFile, spawn } from 'node:child_process'
 import { promisify } from 'node:util'
-import { commandOnSearchPath } from '../shell/system/commandOnSearchPath.ts'
-import { resolveCommandPath } from '../shell/system/commandPaths.ts'
+import { commandOnSearchPath, findCommand } from '../shell/system/commandOnSearchPath.ts'
 import { pathExists } from '../shell/system/files.ts'
 import { interruptCommand } from '../shell/system/processGuard.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
@@ -56,7 +55,7 @@ let isInstalled = false
 export async function refuseStandIn(env: NodeJS.ProcessEnv, platform = process.platform): Promise<void> {
   if (platform !== 'darwin' || isInstalled)
     return
-  isInstalled = await resolveCommandPath('git', env) !== '/usr/bin/git' || await promisify(execFile)('xcode-select', ['-p'], { env }).then(() => true, () => false)
+  isInstalled = await findCommand('git', env) !== '/usr/bin/git' || await promisify(execFile)('xcode-select', ['-p'], { env }).then(() => true, () => false)
   if (!isInstalled)
     throw new GitError('Git is not installed. Type "xcode-select --install" in a terminal to install it.', 'The developer tools are missing')
 }

@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { addressOf } from '#shared/addresses.ts'
 import { outsideFetch } from '../shell/outsideFetch.ts'
 import { untar } from '../shell/system/archives.ts'
-import { resolveCommandPath } from '../shell/system/commandPaths.ts'
+import { findCommand } from '../shell/system/commandOnSearchPath.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
 import { renamePatiently } from '../shell/system/files.ts'
 
@@ -26,7 +26,7 @@ interface TunnelProgramOptions {
 
 /** The program that opens tunnels: the one that the user has installed, else one that is fetched at the first use. */
 export async function findTunnelProgram({ folder, env, signal, log }: TunnelProgramOptions): Promise<string> {
-  const installed = await resolveCommandPath(PROGRAM, env)
+  const installed = await findCommand(PROGRAM, env)
   if (installed)
     return installed
   const kept = join(folder, process.platform === 'win32' ? `${PROGRAM}.exe` : PROGRAM)

@@ -1,6 +1,6 @@
 import type { AdapterAgentId } from '#shared/agents/adapters.ts'
 import { askCommand } from '../../shell/system/askCommand.ts'
-import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
+import { findCommand } from '../../shell/system/commandOnSearchPath.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
 
 const LOOK_LIMIT_MS = 5000
@@ -13,7 +13,7 @@ const chosenPackage = (agentId: AdapterAgentId) => process.platform === 'win32' 
 
 /** Why the user's machine cannot run an adapter by npx; nothing when it can. */
 export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<string | undefined> {
-  if (!await resolveCommandPath('npx', env))
+  if (!await findCommand('npx', env))
     return 'Node.js with npx is not available'
   const { minimumNodeMajor } = ADAPTERS[agentId]
   // What another package needs, only its author knows.

@@ -7,7 +7,7 @@ import type { LocalProviderProbe } from './localProviders.ts'
 import { ACP_AGENT_IDS } from '#shared/agents/agentIds.ts'
 import { localAgentIdOf } from '#shared/agents/localProviders.ts'
 import { askCommand } from '../../shell/system/askCommand.ts'
-import { resolveCommandPath } from '../../shell/system/commandPaths.ts'
+import { findCommand } from '../../shell/system/commandOnSearchPath.ts'
 import { forgetLoginShellPath } from '../../shell/system/loginShellPath.ts'
 import { ACP_AGENT_CONFIGS } from '../agentCatalogue.ts'
 import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
@@ -19,7 +19,7 @@ const VERSION_LIMIT_MS = 15_000
 
 async function detectAgent(id: CodingAgentId, env: NodeJS.ProcessEnv): Promise<ACPAgentInfo> {
   const { name, detectCommand } = ACP_AGENT_CONFIGS[id]
-  if (!await resolveCommandPath(detectCommand, env))
+  if (!await findCommand(detectCommand, env))
     return { id, name, isInstalled: false, warnings: [] }
   const info: ACPAgentInfo = { id, name, isInstalled: true, warnings: [], ...id === 'claude' && { models: await readClaudeModels(env) } }
   const warn = (message: string): ACPAgentInfo => ({ ...info, warnings: [{ type: 'version_detection_failed', message }] })

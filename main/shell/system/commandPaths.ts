@@ -1,8 +1,6 @@
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
-import { execFile } from 'node:child_process'
 import { statSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
-import { promisify } from 'node:util'
+import { dirname, join } from 'node:path'
 
 const find = (path: string) => statSync(path, { throwIfNoEntry: false })
 
@@ -22,15 +20,4 @@ export function fullCommandFinder(command: string, paths: readonly ToolCommandPa
 function fixNpxPath(npxPath: string, paths: readonly ToolCommandPath[] = []): string {
   const hasNode = paths.some(({ command }) => command === 'node')
   return `${hasNode ? fullCommandFinder('node', paths) : join(dirname(npxPath), 'node')} ${npxPath}`
-}
-
-/** The first place where the system finds a command, or nothing. */
-export async function resolveCommandPath(command: string, env: NodeJS.ProcessEnv = process.env): Promise<string | undefined> {
-  try {
-    const { stdout } = await promisify(execFile)(process.platform === 'win32' ? 'where' : 'which', [basename(command)], { env })
-    return stdout.split(/\r?\n/).map(line => line.trim()).find(Boolean)
-  }
-  catch {
-    return undefined
-  }
 }

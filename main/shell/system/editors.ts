@@ -3,7 +3,7 @@ import type { DesktopLogger } from '../log/desktopLogger.ts'
 import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
 import spawn from 'cross-spawn'
-import { resolveCommandPath } from './commandPaths.ts'
+import { findCommand } from './commandOnSearchPath.ts'
 import { pathExists } from './files.ts'
 import { normalizeNativeFilePath, stripPotentialFileLocationSuffix } from './nativePaths.ts'
 import { userEnvironment } from './userEnvironment.ts'
@@ -96,7 +96,7 @@ export async function findEditors(surroundings: Surroundings): Promise<(Detected
   return KNOWN_EDITORS.flatMap(({ id, name, icon }, index) => starts[index] ? [{ id, name, icon, start: starts[index] }] : [])
 }
 
-const surroundingsOf = (env: NodeJS.ProcessEnv): Surroundings => ({ platform: process.platform, exists: existsSync, find: command => resolveCommandPath(command, env) })
+const surroundingsOf = (env: NodeJS.ProcessEnv): Surroundings => ({ platform: process.platform, exists: existsSync, find: command => findCommand(command, env) })
 
 export async function detectAvailableEditors(log: DesktopLogger): Promise<DetectedEditor[]> {
   const editors = await findEditors(surroundingsOf(await userEnvironment(log)))
