@@ -1,5 +1,5 @@
 import type { AgentClient } from '#main/agents/connectAgent.ts'
-import { appendFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -11,8 +11,9 @@ import { startEngineReleases } from '../world/engineReleases.ts'
 import { install, log } from './agentsClient.ts'
 
 const machine = `${process.arch === 'arm64' ? 'aarch64' : 'x86_64'}-${{ linux: 'unknown-linux-musl', darwin: 'apple-darwin' }[process.platform as string]}`
-const adapter = (version: string) => ({ tag: `v${version}`, files: { [`codex-acp-${machine}`]: `#!/bin/sh\necho 'codex-acp ${version}'\n` } })
-const releases = await startEngineReleases({ 'agentclientprotocol/codex-acp': [adapter('1.2.0')] })
+/** Like the real one, it refuses to tell its version. */
+const adapter = (version: string) => ({ tag: `v${version}`, files: { [`codex-acp-${machine}`]: `#!/bin/sh\necho "error: unexpected argument '$1' found" >&2\nexit 2 # ${version}\n` } })
+const releases = await startEngineReleases({ 'zed-industries/codex-acp': [adapter('1.2.0')] })
 
 beforeAll(() => {
   overrideAddresses({ gitHubApi: releases.address })
@@ -31,7 +32,7 @@ async function connect({ connect }: ReturnType<typeof open>) {
     tried.push(command.split(/[/\\]/).at(-1)!)
     if (command === 'npx')
       throw new ACPError('CONNECTION_FAILED', 'npm is offline')
-    return {} as AgentClient
+    return { version: readFileSync(command, 'utf8').match(/# (.+)/)![1] } as AgentClient
   })
   return tried
 }
@@ -40,12 +41,13 @@ it.skipIf(process.platform === 'win32')('keeps an adapter for when npx brings no
   const adapters = open()
   expect(await codexOf(adapters)).toMatchObject({ status: 'unavailable' })
   expect(await connect(adapters)).toEqual(['npx', 'codex-acp'])
-  expect(await codexOf(adapters)).toMatchObject({ status: 'fallback', version: '1.2.0' })
+  await expect.poll(() => codexOf(adapters)).toMatchObject({ status: 'fallback', version: '1.2.0' })
 
-  releases.projects['agentclientprotocol/codex-acp'] = [adapter('1.3.0')]
+  releases.projects['zed-industries/codex-acp'] = [adapter('1.3.0')]
   const { updated, failed } = await adapters.update()
   expect([updated, failed.map(({ agentId }) => agentId)]).toEqual([['codex'], ['claude']])
-  expect(await codexOf(adapters)).toMatchObject({ version: '1.3.0' })
+  await connect(adapters)
+  await expect.poll(() => codexOf(adapters)).toMatchObject({ version: '1.3.0' })
 })
 
 it.skipIf(process.platform === 'win32').each(['missing', 'wrong'] as const)('runs nothing whose checksum is %s', async (digests) => {

@@ -13,5 +13,5 @@ interface AdapterConfig {
 /** What speaks the protocol for agents that do not know it themselves. */
 export const ADAPTERS: Record<AdapterAgentId, AdapterConfig> = {
   claude: { npmPackage: '@agentclientprotocol/claude-agent-acp', minimumNodeMajor: 22, binaryName: 'claude-agent-acp' },
-  codex: { npmPackage: '@agentclientprotocol/codex-acp', binaryName: 'codex-acp', project: 'agentclientprotocol/codex-acp' },
+  codex: { npmPackage: '@agentclientprotocol/codex-acp', binaryName: 'codex-acp', project: 'zed-industries/codex-acp' },
 }

@@ -38,6 +38,9 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
       return { path, version: parseVersion(stdout) }
     }
     catch (error) {
+      // Only one that runs can refuse the question.
+      if ((error as { stderr?: string }).stderr?.includes('--version'))
+        return { path }
       log.warn(`The adapter ${path} does not run on this machine:`, error)
       return undefined
     }

@@ -15,14 +15,23 @@ export function takePrompt(splitId: string, text: string): void {
     draft.value = undefined
 }
 
+/** What was chosen to go along with prompts. */
+export const filesOf = (prompts: readonly AgentModePrompt[]): string[] => prompts.flatMap(({ selectableAttachments = [] }) => selectableAttachments.filter(({ isSelected }) => isSelected).map(({ id }) => id))
+
+/** They go along with the next prompt, if the split still has them. */
+export async function selectFiles(splitId: string, ids: readonly string[]): Promise<void> {
+  if (ids.length === 0)
+    return
+  const { chosen, load } = useSplitChoices(splitId)
+  if (chosen.attachments)
+    await load('attachments', chosen.attachments.map(attachment => ids.includes(attachment.id) ? { ...attachment, isSelected: true } : attachment))
+}
+
 /** Prompts that were not sent go back to where they were written, before what has been written since, and so does what was chosen for them. */
 export async function returnPrompts(splitId: string, prompts: readonly AgentModePrompt[]): Promise<void> {
   const field = useSplitPrompt(splitId)
   field.value = [...prompts.map(({ prompt }) => prompt), field.value].filter(text => text.trim()).join('\n\n')
   // Nobody keeps it while another conversation shows.
   useDraft(() => promptDraftKey(draftOwner(splitId) ?? splitId)).value = field.value || undefined
-  const ids = prompts.flatMap(({ selectableAttachments = [] }) => selectableAttachments.filter(({ isSelected }) => isSelected).map(({ id }) => id))
-  const { chosen, load } = useSplitChoices(splitId)
-  if (ids.length > 0 && chosen.attachments)
-    await load('attachments', chosen.attachments.map(attachment => ids.includes(attachment.id) ? { ...attachment, isSelected: true } : attachment))
+  await selectFiles(splitId, filesOf(prompts))
 }

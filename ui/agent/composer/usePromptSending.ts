@@ -13,11 +13,11 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
   const { attachmentsStore } = useSplitAttachmentsStore(splitId)
   const isSending = ref(false)
 
-  let isAsked = false
+  /** What stood in the field when the user asked for it to be sent. */
+  let asked: string | undefined
 
   /** Whether a prompt was taken. */
-  async function sendText(): Promise<boolean> {
-    const text = prompt.value
+  async function sendText(text: string): Promise<boolean> {
     if (!text.trim() && selectedAttachments(splitId).length === 0)
       return false
     await attachmentsStore.untilArrived()
@@ -26,6 +26,9 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
     if (!await agent.sendPrompt({ prompt: text, selectableAttachments }))
       return false
     takePrompt(splitId, text)
+    // It still stood before the one that was asked for meanwhile.
+    if (asked?.startsWith(text))
+      asked = asked.slice(text.length)
     if (selectableAttachments.length > 0)
       await attachmentsStore.clearAttachmentsSelection({ attachmentIds: Object.keys(revisions), expectedSelectionRevisions: revisions })
     return true
@@ -33,16 +36,19 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
 
   /** What is written and sent while a prompt is still on its way follows it. */
   async function send(): Promise<void> {
-    isAsked = true
+    asked = prompt.value
     if (isSending.value)
       return
     isSending.value = true
-    while (isAsked) {
-      isAsked = false
-      if (!await sendText())
+    while (asked !== undefined) {
+      const text = asked
+      asked = undefined
+      // Who has changed or deleted it since does not want it sent.
+      if (!prompt.value.startsWith(text) || !await sendText(text))
         break
     }
-    isAsked = isSending.value = false
+    asked = undefined
+    isSending.value = false
   }
 
   return { send, isSending, isReady: computed(() => !isSending.value && (prompt.value.trim() !== '' || selectedAttachments(splitId).length > 0)) }

@@ -74,8 +74,6 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
       lastRoot = read.gitRoot
       clear()
     }
-    if (read && chosenBranch.value && !read.branches.includes(chosenBranch.value))
-      chosenBranch.value = null
     return read
   }
 

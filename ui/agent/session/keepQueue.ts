@@ -3,10 +3,11 @@ import type { AgentModeQueuedPrompt } from './agentModeMembers.ts'
 import { watch } from 'vue'
 import { promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useDraft } from '#ui/core/drafts.ts'
+import { filesOf, selectFiles } from '../composer/returnPrompts.ts'
 
 const join = (texts: readonly (string | undefined)[]) => texts.filter(text => text?.trim()).join('\n\n') || undefined
 
-/** Prompts that wait outlive the page: on the next one they stand in the composer, before what was being written. */
+/** Prompts that wait outlive the page: on the next one they stand in the composer, before what was being written, and their files are chosen. */
 export function keepQueue(splitId: string, queue: Ref<AgentModeQueuedPrompt[]>): void {
   const kept = useDraft(() => `queue:${splitId}`)
   if (kept.value) {
@@ -14,5 +15,11 @@ export function keepQueue(splitId: string, queue: Ref<AgentModeQueuedPrompt[]>):
     written.value = join([kept.value, written.value])
     kept.value = undefined
   }
-  watch(queue, prompts => kept.value = join(prompts.map(({ prompt }) => prompt)), { deep: true, flush: 'sync' })
+  const keptFiles = useDraft(() => `queueFiles:${splitId}`)
+  void selectFiles(splitId, keptFiles.value?.split(' ') ?? [])
+  keptFiles.value = undefined
+  watch(queue, (prompts) => {
+    kept.value = join(prompts.map(({ prompt }) => prompt))
+    keptFiles.value = filesOf(prompts).join(' ') || undefined
+  }, { deep: true, flush: 'sync' })
 }

@@ -26,12 +26,12 @@ beforeEach(async () => {
   }))
 })
 
-async function build(prompt: string, { isFirst = true, ...session }: Partial<ACPSessionInfo> & { isFirst?: boolean } = {}) {
+async function build(prompt: string, { isFirst = true, hasPersona = true, ...session }: Partial<ACPSessionInfo> & { isFirst?: boolean, hasPersona?: boolean } = {}) {
   return buildPromptRequest({
     prompt,
     attachments: [{ id: 'a', isSelected: true }],
     session: { id: 's', agentId: 'opencode', availableCommands: [{ name: 'compact' }], hasMemoryTool: true, ...session } as ACPSessionInfo,
-    persona: await findPromptPersona('split'),
+    persona: hasPersona ? await findPromptPersona('split') : undefined,
     isFirst,
     signal: new AbortController().signal,
   })
@@ -49,6 +49,16 @@ it('tells the agent who asks and what it can do, but lets a command stand first'
   expect(later).not.toHaveProperty('userPersonaMemory')
   expect((await build(' /compact now')).prompt).toBe('/compact now')
   expect((await build('/etc/hosts is odd')).prompt).toContain('Mara')
+})
+
+it.each([
+  ['/home/ada/report.md: shorten it', {}, true],
+  ['/home/ada/report.md: shorten it', { availableCommands: [] }, true],
+  // It may be known in a moment.
+  ['/init', { availableCommands: [] }, false],
+  ['/home/ada/report.md: shorten it', { agentId: 'claude' }, false],
+] as const)('keeps OpenCode from taking "%s" for a command: %o', async (text, session, isHidden) => {
+  expect((await build(text, { isFirst: false, hasPersona: false, ...session } as never)).prompt).toBe(isHidden ? `\u200B${text}` : text)
 })
 
 it('gives commands and files the narrow sign that agents know', async () => {

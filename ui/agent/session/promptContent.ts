@@ -72,6 +72,12 @@ export function hasHeardOfSkills(lineage: readonly MessageNode[], session: ACPSe
   return lineage.some((node, index) => dataOfReply(node) && node.extras?.agentModeWorkspacePath !== undefined && node.extras.status !== 'error' && !isCommand(getMessageContentText(lineage[index - 1]?.content), session))
 }
 
+/** OpenCode takes all that begins with a slash for a command, and answers nothing to one that it does not know. It tells its commands only a moment after a session has begun; until then a path has a second slash. */
+function hidePath(prompt: string, { agentId, availableCommands }: ACPSessionInfo): string {
+  const mayBeCommand = availableCommands.length === 0 && !/^\s*\/\S*\//.test(prompt)
+  return agentId === 'opencode' && /^\s*\//.test(prompt) && !mayBeCommand ? `\u200B${prompt}` : prompt
+}
+
 interface PromptParts {
   prompt: string
   /** What the session does not know of the conversation. */
@@ -95,7 +101,7 @@ export async function buildPromptRequest({ prompt, earlier, attachments, session
   const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined
   return {
     sessionId: session.id,
-    prompt: [standsAlone ? undefined : earlier, skills, who, standsAlone ? `/${text.trimStart().slice(1)}` : text].filter(Boolean).join('\n\n'),
+    prompt: standsAlone ? `/${text.trimStart().slice(1)}` : hidePath([earlier, skills, who, text].filter(Boolean).join('\n\n'), session),
     ...blocks.length > 0 && { attachments: blocks },
     ...session.hasMemoryTool && persona?.memory && { userPersonaMemory: persona.memory },
   }

@@ -3,9 +3,11 @@ import type { ACPSessionInfo } from '#shared/channels/agents.ts'
 import { useEventBus } from '@vueuse/core'
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { ref } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { cleanupSplitState, useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -27,8 +29,10 @@ import { keepOffer } from '../agents/agentOffers.ts'
 import { forgetRecentFolder, lastFolder, recentFolders, rememberFolder, trustedFolders } from '../agents/lastChoices.ts'
 import { useLocalAgentProvidersStore } from '../agents/localAgentProviders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
+import { usePromptSending } from '../composer/usePromptSending.ts'
 import { useRuntimeChoices } from '../composer/useRuntimeChoices.ts'
 import { useBranchDraft } from '../git/useBranchDraft.ts'
+import { keepQueue } from './keepQueue.ts'
 import { nameAgentConversation } from './nameAgentConversation.ts'
 import { dataOfReply } from './storedTurn.ts'
 import { useAgentModeStore } from './useAgentModeStore.ts'
@@ -293,6 +297,23 @@ it('sends nothing to another agent than the one shown', async () => {
   expect(channels.lastIndexOf('agents:sendPrompt')).toBeLessThan(channels.lastIndexOf('agents:setSessionMode'))
 })
 
+it('sends what stood in the composer when one pressed Enter', async () => {
+  const { splitId } = await openAgent()
+  const prompt = useSplitPrompt(splitId)
+  const { send, isSending } = usePromptSending(splitId)
+  const begun = Promise.withResolvers<void>()
+  const create = desktop.answers['agents:createSession']!
+  desktop.answers['agents:createSession'] = request => begun.promise.then(() => create(request))
+  prompt.value = 'One'
+  void send()
+  prompt.value += 'Two'
+  void send()
+  prompt.value += ', and th'
+  begun.resolve()
+  await vi.waitFor(() => expect(isSending.value).toBe(false))
+  expect([useAgentModeStore(splitId).queuedPrompts.map(({ prompt }) => prompt), prompt.value]).toEqual([['Two'], ', and th'])
+})
+
 it('keeps prompts that wait, and gives them back when the agent dies', async () => {
   const { agent, splitId } = await openAgent('opencode')
   await agent.sendPrompt({ prompt: 'One' })
@@ -310,6 +331,16 @@ it('keeps prompts that wait, and gives them back when the agent dies', async () 
   await vi.waitFor(() => expect(useSplitPrompt(splitId).value).toBe('Three\n\nI was typing'))
   expect(agent).toMatchObject({ queuedPrompts: [], lastError: { message: 'Gone' } })
   expect(agent.turnEventsOf(useMessageTree(splitId).recursivelyFindLeafNode()!.id)).toMatchObject([{ type: 'error', content: 'Gone' }])
+})
+
+it('chooses the files of a prompt that waited again after a reload', async () => {
+  const { agent, splitId } = await openAgent()
+  const { chosen, load } = useSplitChoices(splitId)
+  await load('attachments', [{ id: 'a', isSelected: false }, { id: 'b', isSelected: false }])
+  await agent.sendPrompt({ prompt: 'One' })
+  await agent.sendPrompt({ prompt: 'Two', selectableAttachments: [{ id: 'a', isSelected: true }] })
+  keepQueue(splitId, ref([]))
+  await vi.waitFor(() => expect(chosen.attachments).toEqual([{ id: 'a', isSelected: true }, { id: 'b', isSelected: false }]))
 })
 
 it('goes on tomorrow in the same session and mode, and says when the agent has forgotten it', async () => {
@@ -519,7 +550,8 @@ it('works in the worktree that was made for it, also when that was stopped or no
 
 it('keeps the branch that a prompt is to work on until it is sent', async () => {
   const { splitId, session } = await openAgent()
-  desktop.answers['workspaceGit:getAgentModeState'] = ({ workspacePath }) => ({ isGitRepository: true, workspacePath, gitRoot: '/project', treeRoot: workspacePath, currentBranch: 'main', branches: ['main', 'dev'], forgottenStashes: [] })
+  const branches = ['main', 'dev']
+  desktop.answers['workspaceGit:getAgentModeState'] = ({ workspacePath }) => ({ isGitRepository: true, workspacePath, gitRoot: '/project', treeRoot: workspacePath, currentBranch: 'main', branches, forgottenStashes: [] })
   const setup = desktop.answers['workspaceGit:applyAgentModeSetup'] = vi.fn(() => ({ success: true, effectiveWorkspacePath: '/project', gitRoot: '/project', branch: 'dev', worktreePath: null }))
   const draft = useBranchDraft(splitId)
   await draft.refresh('/project')
@@ -544,6 +576,8 @@ it('keeps the branch that a prompt is to work on until it is sent', async () => 
   saved.chosenBranch = 'dev'
   await second.reopen()
   const reopened = useBranchDraft(second.splitId)
+  // Git says so if it is gone; the agent must not begin on another one.
+  branches.pop()
   await reopened.refresh('/project')
   expect(reopened.chosenBranch).toBe('dev')
 })
