@@ -63,6 +63,7 @@ const STORE_OPERATIONS = [
   'getChunkById',
   'search',
   'getChunksWithOverlapInfo',
+  'getVectorsOfItem',
   'getChunksWithOverlapInfoPaginated',
   'getStitchableFiles',
   'getStitchableItems',
@@ -97,6 +98,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     ...storeHandlers,
     // There may be tens of thousands.
     'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': async request => new PackedValue(await stores.ask('packDocuments', request)),
+    'knowledgeStackV2SqliteVec:getVectorsOfItem': async request => new PackedValue(await stores.ask('packVectors', request)),
     ...classic.handlers,
     'knowledgeStackV2:fetchFile': files.fetchFile,
     'knowledgeStackV2:fetchFileInfo': files.fetchFileInfo,

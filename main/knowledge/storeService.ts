@@ -11,7 +11,7 @@ import { createConnectionPool } from '../storage/connectionPool.ts'
 import { hasRules, listRunnable } from '../storage/foreignSchema.ts'
 import { forgetDeleted } from '../storage/forgetDeleted.ts'
 import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
-import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
+import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, listVectors, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
 import { copyStore, inTransaction, openStore, removeStore } from './storeFile.ts'
 import { searchStore } from './storeSearch.ts'
 import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocumentsOfChunks, listStitchableFiles, listStitchableItems } from './storeViews.ts'
@@ -20,6 +20,7 @@ import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocu
 interface StoreFileFunctions {
   /** All documents, ready for their way to the page. */
   packDocuments: (request: StoreRequest) => Uint8Array<ArrayBuffer>
+  packVectors: (request: StoreRequest & { itemId: string }) => Uint8Array<ArrayBuffer>
   /** Without what was deleted, and without the paths of this machine. */
   exportStore: (request: StoreRequest & { outputPath: string }) => StoreFileResult
   /** Makes a store from elsewhere that of this stack, which takes seconds when it is large. */
@@ -37,6 +38,8 @@ interface StoreFileFunctions {
 export type StoreFunctions = KnowledgeStoreRequests & StoreFileFunctions
 
 const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : []
+
+const VECTORS_AT_ONCE = 250
 
 const NO_DIMENSIONS = 'Vector dimensions are required'
 
@@ -109,6 +112,17 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
         return []
       throw error
     }
+  }
+
+  /** Who searches meanwhile waits for one page of them. */
+  async function vectorsOf(request: StoreRequest & { itemId: string }): Promise<Map<string, Float32Array>> {
+    const found: [string, Float32Array][] = []
+    for (let hasMore = true; hasMore; await setImmediate()) {
+      const page = listVectors(storeOf(request), request.knowledgeStackId, request.itemId, { size: VECTORS_AT_ONCE, offset: found.length })
+      found.push(...page)
+      hasMore = page.length === VECTORS_AT_ONCE
+    }
+    return new Map(found)
   }
 
   function close(matches: (path: string) => boolean): void {
@@ -232,6 +246,8 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
       : findDocumentsOfItems(storeOf(request), request.knowledgeStackId, request.itemIds),
     'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': documentsOf,
     'packDocuments': request => packValue(documentsOf(request)),
+    'knowledgeStackV2SqliteVec:getVectorsOfItem': vectorsOf,
+    'packVectors': async request => packValue(await vectorsOf(request)),
     'knowledgeStackV2SqliteVec:getDocumentItemIdsBySourceFolder': request => listItemsOfFolder(storeOf(request), request.knowledgeStackId, request.sourceFolder),
     'knowledgeStackV2SqliteVec:getChunkCountForItemId': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId).totalChunks,
     'knowledgeStackV2SqliteVec:getChunkById': request => getChunk(storeOf(request), request.chunkId),

@@ -210,6 +210,8 @@ export interface KnowledgeStoreRequests {
   'knowledgeStackV2SqliteVec:search': (request: KnowledgeStackSearchRequest) => KnowledgeStackSearchResult[]
 
   'knowledgeStackV2SqliteVec:getChunksWithOverlapInfo': Answers<{ itemId: string }, ChunkWithOverlapInfo[]>
+  /** By the texts of its chunks. */
+  'knowledgeStackV2SqliteVec:getVectorsOfItem': Answers<{ itemId: string }, Map<string, Float32Array>>
   'knowledgeStackV2SqliteVec:getChunksWithOverlapInfoPaginated': Answers<{ itemId: string, pageSize: number, pageOffset: number }, ChunkWithOverlapInfo[]>
   'knowledgeStackV2SqliteVec:getStitchableFiles': (request: StoreRequest) => StitchableFile[]
   'knowledgeStackV2SqliteVec:getStitchableItems': (request: StoreRequest) => StitchableItem[]

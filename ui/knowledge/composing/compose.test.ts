@@ -1,6 +1,6 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -75,20 +75,21 @@ async function makeStack(items: object) {
 
 it('composes files, a folder and notes, and afterwards only what has changed', async () => {
   await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
-  await writeFile(join(folder, 'crew.md'), 'Ann and Bob, who know the ferry well.')
+  const crew = 'Ann and Bob, who all know the ferry well'
+  await writeFile(join(folder, 'crew.md'), crew)
   await writeFile(join(folder, 'photo.png'), 'no text')
   const stack = await makeStack({ notes: [note('pier', 'The pier is wide enough for every ferry.')], folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
   const first = await stack.compose()
   expect(first).toMatchObject({ status: 'completed', vectorInfo: { dimensions: 2, totalFiles: 3, embeddingModel: 'e' }, notes: [{ processingStatus: 'completed' }], folders: [{ processingStatus: 'completed' }] })
   expect(await stack.documents()).toEqual({ 'times.txt': 2, 'crew.md': 1, 'pier': 2 })
 
-  await writeFile(join(folder, 'crew.md'), 'Ann, Bob and Cleo, who all know the ferry very well indeed, and the weather.')
+  await writeFile(join(folder, 'crew.md'), `${crew}, as does Cleo, and the weather.`)
   await rm(join(folder, 'times.txt'))
   await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
   embed.mockClear()
   await stack.compose()
   expect(await stack.documents()).toEqual({ 'crew.md': 2, 'pier': 2 })
-  expect(embed.mock.calls.flatMap(([texts]) => texts).join('')).not.toContain('pier')
+  expect(embed.mock.calls.flatMap(([texts]) => texts)).toEqual([', as does Cleo, and the weather.'])
 
   const search = () => desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'weather', matchCount: 5 })
   expect(await search()).toHaveLength(1)
@@ -268,13 +269,18 @@ it('composes all sources of a clone that has nothing of what was composed', asyn
 })
 
 it('does not read the finished files of a folder again when the program was killed before it had noted them', async () => {
-  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
+  const path = join(folder, 'times.txt')
+  await writeFile(path, 'The ferry leaves at nine every morning but Sunday.')
   const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
   const place = { workspaceSlug: 'default', knowledgeStackId: stack.id, folderId: 'f' }
   const noteNothing = (begunAt: string) => writeFolderManifest(place, { folderPath: folder, begunAt, completed: {} })
   await stack.compose()
   const [finished] = await desktop.store('getKnowledgeStackDocuments', { knowledgeStackId: stack.id, workspaceSlug: 'default' })
   embed.mockClear()
+  // Other words, which only shows who reads it.
+  const { mtimeMs } = await stat(path)
+  await writeFile(path, 'The ferry leaves at five every morning but Sunday.')
+  await utimes(path, new Date(), new Date(Math.floor(mtimeMs)))
   for (const [msLater, isReadAgain] of [[999, false], [1000, true]] as const) {
     await noteNothing(new Date(finished!.createdAt.getTime() + msLater).toISOString())
     await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })

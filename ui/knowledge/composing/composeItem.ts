@@ -31,6 +31,8 @@ export interface ComposeRun {
   takeEmbeddingTurn: <T>(ask: () => Promise<T>) => Promise<T>
   /** Makes the store with the first vector, and holds all others to its length. */
   ensureStore: (dimensions: number) => Promise<void>
+  /** Whether texts that the store holds keep their vectors. */
+  reusesVectors: boolean
   /** Whether the stack's vectors are of texts that the model knows as documents. */
   hasMarkedTexts: boolean
   /** The embedding service takes no more for now. */
@@ -55,6 +57,8 @@ type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 const SMALLEST_CHUNK = 200
 /** So many chunks wait with their vectors for the end of their text. */
 const MOST_HELD = 1000
+/** More vectors of an item would fill the memory: they come in one answer. */
+const MOST_REUSED = 10_000
 /** With so many items that have too long chunks it is no chance. */
 const TOO_LONG_ITEMS = 3
 
@@ -79,6 +83,21 @@ function toVector(numbers: number[]): Float32Array {
   return vector
 }
 
+/** The vectors that the store has of an item, by their texts. A file that grows stays the same but for its end. */
+async function findKnownVectors({ knowledgeStackId, reusesVectors }: ComposeRun, itemId: string): Promise<Map<string, Float32Array>> {
+  if (!reusesVectors)
+    return new Map()
+  try {
+    const count = await askStore('getChunkCountForItemId', { knowledgeStackId, itemId })
+    return count > 0 && count <= MOST_REUSED ? await askStore('getVectorsOfItem', { knowledgeStackId, itemId }) : new Map()
+  }
+  catch (error) {
+    if (!isMissingStore(error))
+      throw error
+    return new Map()
+  }
+}
+
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
 async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingMethod, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
@@ -90,6 +109,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   const timings = noTimings()
   /** Of a PDF that is resumed. */
   const stored = lastCompletedPage ? await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: item.id }) : []
+  const known = await findKnownVectors(run, item.id)
   const gaps: TextGaps = { pages: lastCompletedPage - new Set(stored.map(({ metadata }) => metadata.pageNumber)).size, files: 0 }
   const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, timings }
   const size = item.type === 'file' ? item.data.size ?? 0 : 0
@@ -119,25 +139,30 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
       await timed(timings, 'databaseWriteMs', () => store(chunks))
   }
 
+  const embed = (texts: string[]) => run.takeEmbeddingTurn(async () => {
+    signal.throwIfAborted()
+    // The model on this device needs no key.
+    if (model.providerId !== DEFAULT_EMBEDDING_MODEL_PROVIDER_ID)
+      await untilUnlocked(signal)
+    return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(texts, model, { signal, hasMarkedTexts: run.hasMarkedTexts, onBusy: run.onBusy }))
+  })
+
   async function storePending(): Promise<void> {
     const chunks = pending
     pending = []
     if (chunks.length === 0)
       return
     signal.throwIfAborted()
-    const vectors = await run.takeEmbeddingTurn(async () => {
-      signal.throwIfAborted()
-      // The model on this device needs no key.
-      if (model.providerId !== DEFAULT_EMBEDDING_MODEL_PROVIDER_ID)
-        await untilUnlocked(signal)
-      return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(chunks.map(({ chunkText }) => chunkText), model, { signal, hasMarkedTexts: run.hasMarkedTexts, onBusy: run.onBusy }))
-    })
-    await run.ensureStore(vectors[0]?.length ?? 0)
-    const missing = chunks.findIndex((_, index) => !vectors[index]?.length)
+    const newTexts = chunks.map(({ chunkText }) => chunkText).filter(text => !known.has(text))
+    const vectors = newTexts.length === 0 ? [] : await embed(newTexts)
+    // Only a new one tells that the model has changed.
+    await run.ensureStore((vectors[0] ?? known.get(chunks[0]!.chunkText))?.length ?? 0)
+    const missing = newTexts.findIndex((_, index) => !vectors[index]?.length)
     if (missing >= 0)
       throw new Error(`Missing embedding for chunk at index ${missing}`)
     signal.throwIfAborted()
-    held.push(chunks.map((chunk, index) => ({ ...chunk, vector: toVector(vectors[index]!) })))
+    const made = vectors.values()
+    held.push(chunks.map(chunk => ({ ...chunk, vector: known.get(chunk.chunkText) ?? toVector(made.next().value!) })))
     result.availableChunks += chunks.length
     isHeld &&= result.availableChunks <= MOST_HELD
     if (!isHeld)

@@ -80,7 +80,7 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
 
   const row = await changeKnowledgeStack(knowledgeStackId, async (stored) => {
     const merged = applyComposeProgressRows(stored, await fetchComposeProgress(knowledgeStackId))
-    const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, ...extras } = stored.extras ?? {}
+    const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, embedsAnew, ...extras } = stored.extras ?? {}
     return {
       ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map(item => ({ ...settle(item), gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps, isEmpty: isEmpty(stored, item) }))])),
       status: interrupt ?? (failures.ofItems.size ? 'completedWithErrors' : 'completed'),
@@ -91,7 +91,7 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
       extras: {
         ...extras,
         ...describeLastFailure(),
-        ...interrupt && { ks2ComposeResume: { interruptedAt: new Date().toISOString(), status: interrupt } },
+        ...interrupt && { ks2ComposeResume: { interruptedAt: new Date().toISOString(), status: interrupt }, embedsAnew },
         ...pauseReason && { ks2ComposePauseReason: pauseReason },
       },
     }

@@ -24,7 +24,7 @@ import { createProgressNotes } from './progressNotes.ts'
 import { isQueued, queuedItemsOf } from './queuedItems.ts'
 import { createRunFailures } from './runFailures.ts'
 import { FILES_AT_ONCE, workThrough } from './stackRun.ts'
-import { createStoreMaker, hasMarkedTexts } from './storeMaker.ts'
+import { createStoreMaker, hasMarkedTexts, reusesVectors } from './storeMaker.ts'
 
 export interface ComposeRequest {
   knowledgeStackId: string
@@ -127,6 +127,7 @@ export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, 
       tell: (itemId, status, progress, more = {}) => onProgress({ itemId, knowledgeStackId, status, progress, ...more }),
       takeEmbeddingTurn: pLimit(EMBEDDED_AT_ONCE),
       ensureStore: createStoreMaker(stack, workspaceSlug, settings.embeddingModel),
+      reusesVectors: reusesVectors(stack, settings.embeddingModel),
       hasMarkedTexts: hasMarkedTexts(stack),
       onBusy,
       tooLong: new Map(),

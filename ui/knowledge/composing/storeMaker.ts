@@ -9,6 +9,12 @@ import { askStore } from '../retrieval/askStore.ts'
 /** Those of earlier stacks came to the model as they stood, and can only be compared with more of that kind. */
 export const hasMarkedTexts = (stack: KnowledgeStackRow): boolean => stack.vectorInfo ? stack.vectorInfo.hasMarkedTexts === true : !hasClassicStore(stack)
 
+/** Not those of another model, nor when the user wants them made anew. */
+export function reusesVectors(stack: KnowledgeStackRow, model: EmbeddingModelReference): boolean {
+  const { embeddingModel, embeddingProviderId } = stack.vectorInfo ?? {}
+  return embeddingModel === model.id && embeddingProviderId === model.providerId && !hasClassicStore(stack) && !stack.extras?.embedsAnew
+}
+
 /** Makes the store with the first vector, and holds all others to its length. */
 export function createStoreMaker(stack: KnowledgeStackRow, workspaceSlug: string, model: EmbeddingModelReference): ComposeRun['ensureStore'] {
   const { id: knowledgeStackId, vectorInfo } = stack

@@ -43,7 +43,7 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
   return stillThere(await changeKnowledgeStack(stack.id, (current) => {
     const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => isKept(item) && !isRebuild ? item : queueForNewStore(item, 'needsReprocessing'))]))
     const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
-    const stale = { composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose' }
+    const stale = { composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose', embedsAnew: true }
     return { ...lists, status: 'needsReprocessing', extras: { ...extras, ...stale }, ...isRebuild && { vectorInfo: null, composeStats: null } }
   }))
 }

@@ -240,8 +240,9 @@ it('tries again what has paused by itself, and leaves alone what the user has pa
   const folder = await mkdtemp(join(homedir(), 'paused-'))
   const { id, store, fileCount } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'paused', path: folder, watchMode: 'watchCompose' }], notes: [{ id: 'n', type: 'note', processingStatus: 'pending', title: 'Ferry', content: 'It leaves at nine.' }] })
   await watchAll()
+  let count = 0
   const add = async (name: string) => {
-    await writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
+    await writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name} for the ${++count}. time.`)
     listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: name, changeType: 'added' })
   }
   const status = () => store.knowledgeStacksById.get(id)!.status
