@@ -64,7 +64,7 @@ const LONGEST_TITLE = 1000
 /** Of a coding agent. Where it is missing here, the chat asks for another one. */
 const AGENT_ID = /^(?:local:)?[\w-]+$/
 
-const rowsOf = (groups: AttachmentGroups | undefined): AttachmentRow[] => Object.values(groups ?? {}).flat().map(({ isSelected, ...row }) => row)
+const rowsOf = (groups: AttachmentGroups | undefined): AttachmentRow[] => Object.values(groups ?? {}).flat().map(({ isSelected, ...row }) => withoutForeignPlaces(row))
 const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && typeof row.name === 'string' && typeof row.type === 'string' && isPlainFileName(row.fileId)
 
 /** What live contexts had found for a message, which goes to the model again. */

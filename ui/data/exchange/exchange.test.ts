@@ -343,17 +343,22 @@ it('exports no file of a deleted message, and none that was never sent', async (
   expect((await importConversationFile(files[0]!, {})).unwrap().counts).toMatchObject({ attachments: 1, missingAttachments: 0 })
 })
 
-it('gives a conversation from elsewhere neither the variables, the library nor the searches of whoever takes it in', async () => {
+it('gives a conversation from elsewhere neither the variables, the library nor the searches of whoever takes it in, and fetches no pictures for it', async () => {
   const extras = { attachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: [] }, attachmentsStudioDynamicSelectionOverridesProject: true, promptBeforePersona: { text: '{VORN_KEY}', joined: '' }, syncState: false }
+  const picture = 'https://pictures.example/1.png'
+  const metadata = { title: 'Page', thumbnailUrl: picture, thumbnailDataUrl: 'data:image/png;base64,', openGraph: { image: picture, title: 'Page' } }
   const written = {
     type: 'vapor',
-    splits: [{ systemPrompt: { text: 'Today is {VORN_LOCAL_DATE}, {VORN_KEY}' }, rtdInfo: { isEnabled: true, provider: 'searXng', searXngParams: { endpoint: 'http://127.0.0.1/#' } }, extras, branches: [{ role: 'user', content: { text: 'Hi {VORN_key}' }, branches: [{ role: 'assistant', modelName: 'm', personaName: 'Ada', visibility: 'odd', extras: { personaContext: { name: 1 } }, content: 'Hello' }] }] }],
+    attachmentFiles: [{ fileId: 'p.json', base64Data: '' }],
+    splits: [{ userPersonaInfo: { id: 'u', avatarImageDataUrl: picture }, referencedAttachments: { webpages: [{ id: 'p', type: 'webpage', name: 'Page', fileId: 'p.json', metadata, isSelected: true }] }, systemPrompt: { text: 'Today is {VORN_LOCAL_DATE}, {VORN_KEY}' }, rtdInfo: { isEnabled: true, provider: 'searXng', searXngParams: { endpoint: 'http://127.0.0.1/#' } }, extras, branches: [{ role: 'user', content: { text: 'Hi {VORN_key}' }, branches: [{ role: 'assistant', modelName: 'm', personaName: 'Ada', visibility: 'odd', extras: { personaContext: { name: 1 } }, content: 'Hello' }] }] }],
   }
   const { id, type, hadVariables } = (await importConversationFile(new File([JSON.stringify(written)], 'x.json'), {})).unwrap()
   expect(hadVariables).toBe(true)
   // A vapor conversation would be deleted with the next reload.
   expect(type).toBeNull()
   const { splits: [split], messages } = await readConversationBundle(getWorkspaceDb(), id)
+  expect(split!.userPersonaInfo).toEqual({ id: 'u', avatarImageDataUrl: null })
+  expect((await getWorkspaceDb().select().from(schemaAttachments)).find(({ id }) => id === 'p')?.metadata).toEqual({ ...metadata, thumbnailUrl: null, openGraph: { image: null, title: 'Page' } })
   expect(split!.systemPrompt!.text).toBe('Today is {VORN_LOCAL_DATE}, { VORN_KEY}')
   expect(split!.rtdInfo).toEqual({ isEnabled: true, provider: 'searXng' })
   expect(split!.extras).toEqual({ activeLineagePath: null, isBookmarked: false, promptBeforePersona: { text: '{ VORN_KEY}', joined: '' }, syncState: false })

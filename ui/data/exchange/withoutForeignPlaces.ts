@@ -1,7 +1,23 @@
+import { isRecord } from '#shared/isRecord.ts'
 import { LIBRARY_CHOICES } from '#ui/data/projects/dynamicSelection.ts'
 
 /** The address of a search server lies in the settings by now: only old records and strangers name one here. */
 const PLACES = new Set([...LIBRARY_CHOICES, 'searXngParams'])
 
-/** A copy of what comes from elsewhere: it chooses no files of the user's library, and sends their searches to no server of its own. */
-export const withoutForeignPlaces = <T>(record: T): T => JSON.parse(JSON.stringify(record), (name, value) => PLACES.has(name) ? undefined : value) as T
+/** One that lies on a server would tell it whenever it shows. */
+const PICTURES = new Set(['avatarImageDataUrl', 'thumbnailUrl', 'thumbnail_url', 'thumbnailDataUrl', 'thumbnail_data_url'])
+/** What attached pages say of themselves; elsewhere an "image" may be a variable of the user's. */
+const PAGE_CARDS = new Set(['openGraph', 'twitter'])
+
+const isOnServer = (picture: unknown) => typeof picture === 'string' && !picture.startsWith('data:')
+
+function withoutPlace(name: string, value: unknown): unknown {
+  if (PLACES.has(name))
+    return undefined
+  if (PAGE_CARDS.has(name) && isRecord(value) && isOnServer(value.image))
+    return { ...value, image: null }
+  return PICTURES.has(name) && isOnServer(value) ? null : value
+}
+
+/** A copy of what comes from elsewhere: it chooses no files of the user's library, sends their searches to no server of its own, and fetches no pictures. */
+export const withoutForeignPlaces = <T>(record: T): T => JSON.parse(JSON.stringify(record), withoutPlace) as T

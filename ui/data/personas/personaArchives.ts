@@ -25,8 +25,6 @@ const FOLDER = 'vorn.personas'
 const PAYLOAD = 'personas.json'
 
 const record = z.record(z.string(), z.unknown()).nullish()
-/** A picture that lies on a server would tell it whenever the persona shows. */
-const extras = record.transform(given => String(given?.avatarImageDataUrl ?? 'data:').startsWith('data:') ? given : { ...given, avatarImageDataUrl: null })
 /** One that cannot be read is left out: it only names things of another workspace. */
 const choice = (field: string) => z.looseObject({ [field]: z.string().array() }).nullish().catch(null)
 const content = z.looseObject({
@@ -34,7 +32,7 @@ const content = z.looseObject({
   description: z.string().nullish(),
   systemPrompt: z.looseObject({ text: z.string() }),
   colorIcon: z.looseObject({ name: z.string().optional(), color: z.string().nullish() }).nullish().catch(null),
-  extras,
+  extras: record,
   contextShieldInfo: record,
   partialModelInfo: record,
   partialRTDInfo: record,
