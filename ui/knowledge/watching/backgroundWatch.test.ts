@@ -2,9 +2,11 @@ import type { FileFailure } from '../records/processingErrors.ts'
 import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { useEventBus } from '@vueuse/core'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText, deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
@@ -268,6 +270,24 @@ it('tries again what has paused by itself, and leaves alone what the user has pa
     await store.composeKnowledgeStackV2ById(id)
     await rm(join(folder, 'c.txt'))
   }
+})
+
+it('leaves a project with a wrong key alone while one writes in other conversations', async () => {
+  await getWorkspaceDb().insert(schemaConversationTextProjects).values({ id: 'harbour', name: 'Harbour' })
+  // More than a run reads at once.
+  await getWorkspaceDb().insert(schemaConversationTexts).values(Array.from({ length: 12 }, (_, index) => ({ id: `talk-${index}`, title: `Ferry ${index}`, projectId: 'harbour' })))
+  embed.mockRejectedValue(Object.assign(new Error('Incorrect API key provided'), { statusCode: 401 }))
+  const { id, store } = await composeStack({ conversationProjects: [{ id: 'p', processingStatus: 'pending', projectId: 'harbour', name: 'Harbour', watchMode: 'watchCompose' }] })
+  await watchAll()
+  await new Promise(resolve => setTimeout(resolve, 200))
+  await store.whenComposed(id)
+  embed.mockClear()
+  const countNotes = async () => (await fetchNotifications({ limit: 99, offset: 0 })).length
+  const before = await countNotes()
+  useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).emit({ conversationId: 'other' })
+  await new Promise(resolve => setTimeout(resolve, 1300))
+  await store.whenComposed(id)
+  expect([embed.mock.calls.length, await countNotes()]).toEqual([0, before])
 })
 
 it('composes once a day also for those who quit the program every evening', async () => {

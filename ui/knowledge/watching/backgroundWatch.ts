@@ -39,6 +39,8 @@ const RETRIED = ['error', 'paused', 'needsReprocessing']
 
 interface ChangeNote { item: WatchedItem, isQueued: boolean, members?: SourceChange['members'] }
 
+interface LookOptions { stacks?: KnowledgeStackRow[], isMeant?: (item: WatchedItem) => boolean, triesAgain?: boolean }
+
 const scheduleOf = ({ composeSettings }: KnowledgeStackRow) => toWatchComposeSchedule(composeSettings?.advanced?.watchComposeSchedule)
 
 /** Lets the stacks follow their sources: files, folders and conversations. Answers how to end that, which the program leaves to the page's end: another workspace opens with a new page. */
@@ -156,7 +158,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
       await tellChanges(stack, [note])
   }
 
-  async function noteIfChanged(stackId: string, list: FollowedList, itemId: string): Promise<void> {
+  async function noteIfChanged(stackId: string, list: FollowedList, itemId: string, triesAgain = true): Promise<void> {
     const found = findItem(stackId, list, itemId)
     if (!found)
       return
@@ -165,7 +167,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     processing.noteWhetherAway(itemId, changed.isErr)
     if (changed.isErr)
       logWarn('[ks2] a watched source could not be compared', { knowledgeStackId: stackId, itemId, error: changed.error })
-    else if (changed.value)
+    else if (changed.value && (triesAgain || !changed.value.isKnown))
       await noteChange(stackId, list, itemId, changed.value)
   }
 
@@ -224,12 +226,12 @@ export async function startBackgroundWatch(): Promise<() => void> {
     listen('knowledgeStackV2:folderWatchError', ({ knowledgeStackId, folderId, error }) => tellWatchError(knowledgeStackId, 'folders', folderId, error)),
   )
 
-  /** Looks for changes in all followed sources of these kinds. */
-  async function lookForChanges(lists: readonly FollowedList[], stacks = followingStacks(), isMeant: (item: WatchedItem) => boolean = () => true): Promise<void> {
+  /** Looks for changes in all followed sources of these kinds, and tries again what has failed. */
+  async function lookForChanges(lists: readonly FollowedList[], { stacks = followingStacks(), isMeant = () => true, triesAgain = true }: LookOptions = {}): Promise<void> {
     for (const stack of stacks) {
       for (const list of lists) {
         for (const item of followedItemsOf(stack, list).filter(isMeant))
-          await noteIfChanged(stack.id, list, item.id)
+          await noteIfChanged(stack.id, list, item.id, triesAgain)
       }
     }
   }
@@ -240,8 +242,8 @@ export async function startBackgroundWatch(): Promise<() => void> {
       queueCompose(stack.id)
   }
 
-  // They also come when a message is folded or a model chosen, and a project does not hear of what lies below it: the conversations themselves tell.
-  const lookAtConversations = useDebounceFn(() => lookForChanges(['conversations', 'conversationProjects']), CONVERSATIONS_DELAY)
+  // They also come when a message is folded or a model chosen, and a project does not hear of what lies below it: the conversations themselves tell. With a wrong key each message would cost several requests in vain.
+  const lookAtConversations = useDebounceFn(() => lookForChanges(['conversations', 'conversationProjects'], { triesAgain: false }), CONVERSATIONS_DELAY)
   stops.push(
     useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(() => void lookAtConversations()),
     useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(() => void lookAtConversations()),
@@ -291,7 +293,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
   // A stack that comes back from the archive may have missed something, a source that was locked or not followed likewise.
   stops.push(watch(followingStacks, (now, before) => {
     const known = new Map(before.map(stack => [stack.id, stack]))
-    void lookForChanges(FOLLOWED_LISTS, now.filter(({ id }) => !known.has(id)))
+    void lookForChanges(FOLLOWED_LISTS, { stacks: now.filter(({ id }) => !known.has(id)) })
     for (const stack of now) {
       const earlier = known.get(stack.id)
       if (!earlier || earlier === stack)
@@ -299,7 +301,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
       if (scheduleOf(earlier) !== scheduleOf(stack))
         queueWaiting(stack)
       const followed = new Set(FOLLOWED_LISTS.flatMap(list => followedItemsOf(earlier, list).map(({ id }) => id)))
-      void lookForChanges(FOLLOWED_LISTS, [stack], item => !followed.has(item.id) && !needsProcessing(item))
+      void lookForChanges(FOLLOWED_LISTS, { stacks: [stack], isMeant: item => !followed.has(item.id) && !needsProcessing(item) })
     }
   }))
 

@@ -67,9 +67,11 @@ async function findConversationChange(item: KnowledgeStackConversation): Promise
   return hasChanged ? { isKnown: hasFailedSince(item, parseDatabaseTimestamp(conversation.lastActivityAt ?? '').getTime()) } : undefined
 }
 
+const changedAt = ({ lastModifiedAt = '' }: KnowledgeStackFile) => parseDatabaseTimestamp(lastModifiedAt.replace('Z', '')).getTime()
+
 /** How a member was when it failed. Earlier versions did not note it; there one that is older than its failure is still the same. */
 function readFailedSource({ source, timestamp }: FileFailure, member: KnowledgeStackFile | undefined): FileFailure['source'] {
-  if (source || !member?.lastModifiedAt || parseDatabaseTimestamp(member.lastModifiedAt.replace('Z', '')).getTime() > Date.parse(timestamp))
+  if (source || !member?.lastModifiedAt || changedAt(member) > Date.parse(timestamp))
     return source
   return { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt }
 }
@@ -97,10 +99,15 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
     const source = readFailedSource(failure, membersByPath.get(failure.path))
     return source ? [[failure.path, source]] : []
   }))
-  const { toCompose, removed, added, changed } = planFolder({ ...manifest, completed: { ...manifest.completed, ...failed } }, members)
+  const completed = { ...manifest.completed, ...failed }
+  // What a paused run has never reached is no news.
+  const { ks2ComposePauseReason, ks2ComposeResume } = stack.extras ?? {}
+  const pausedAt = ks2ComposePauseReason && needsProcessing(item) ? Date.parse((ks2ComposeResume as { interruptedAt?: string } | undefined)?.interruptedAt ?? '') : -Infinity
+  const reached = members.filter(member => completed[member.path] || !(changedAt(member) <= pausedAt))
+  const { toCompose, removed, added, changed } = planFolder({ ...manifest, completed }, reached)
   if (removed.length > 0 || toCompose.some(member => !isStreaming(member.path)))
     return { members: { added: added.length, changed: changed.length, removed: removed.length } }
-  return hasFailed ? { isKnown: true } : undefined
+  return hasFailed || reached.length < members.length ? { isKnown: true } : undefined
 }
 
 /** Compares a source with what the stack has read of it. */
