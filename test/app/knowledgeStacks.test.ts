@@ -38,6 +38,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('button', { name: 'Add Note' }).click()
   await noteField.fill('For a stack that is dropped')
   await page.getByRole('button', { name: 'Discard Changes' }).click()
+  await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Discard' }).click()
   await create()
   await page.getByLabel('Title').fill('Ferry')
   await page.getByRole('button', { name: 'Notes' }).click()

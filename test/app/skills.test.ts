@@ -50,6 +50,7 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.getByRole('dialog', { name: 'Overwrite changes?' }).getByRole('button', { name: 'Cancel' }).click()
   expect(readFileSync(file, 'utf8')).toContain('Fourth')
   await page.getByRole('button', { name: 'Discard Changes' }).click()
+  await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Discard' }).click()
   await expect.poll(() => instructions.inputValue()).toBe('# Second\nThird\nFourth')
   // Also while the program does not run.
   await instructions.fill('# Sixth')

@@ -67,6 +67,7 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.getByText('Tool updated').first().waitFor()
   await page.getByRole('textbox', { name: 'Notes' }).fill('Not mine')
   await page.getByRole('button', { name: 'Discard Changes' }).click()
+  await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Discard' }).click()
   await expect.poll(() => page.getByRole('textbox', { name: 'Notes' }).inputValue()).toBe('Mine')
   await page.getByRole('main').getByRole('button', { name: 'More actions' }).click()
   await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
