@@ -165,6 +165,20 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await page.keyboard.type('abc')
   expect(await document.getByRole('table').last().getByRole('cell').or(document.getByRole('table').last().getByRole('columnheader')).allTextContents()).toEqual(['abc', '', '', '', '', ''])
 
+  // What a model wrote for a place in the text goes back there when it is taken out again.
+  await page.keyboard.press('Control+End')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('/writer')
+  await page.keyboard.press('Enter')
+  const writer = page.getByRole('form', { name: 'Forge Writer' })
+  await writer.getByRole('textbox').fill('A greeting')
+  await page.keyboard.press('Enter')
+  await writer.getByRole('button', { name: 'Insert' }).click()
+  await writer.getByRole('group').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+z')
+  await writer.getByRole('group').getByText('You said').waitFor()
+  await writer.getByRole('button', { name: 'Discard' }).click()
+
   // Outside of the document these keys fold the sidebar and open a split.
   await document.getByText('Badge', { exact: true }).dblclick()
   await page.keyboard.press('Control+b')

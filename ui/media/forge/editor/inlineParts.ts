@@ -1,5 +1,5 @@
 import type { Node as DocumentNode } from '@tiptap/pm/model'
-import { Mark, Node } from '@tiptap/core'
+import { Mark, Node, nodeInputRule } from '@tiptap/core'
 import { DOMSerializer } from '@tiptap/pm/model'
 import { t } from '#ui/core/i18n/i18n.ts'
 
@@ -9,6 +9,9 @@ export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag,
 
 /** The source stands beside the drawing, or alone where the formula could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
+
+/** Typed as in messages. Prices stay text; so does "$2x$", behind which a digit may still follow. */
+const TYPED_FORMULA = /(?:^|[\s(])(\$(?!\d[^\\^_=]*\$)([^\s$](?:[^$]*[^\s$])?)\$)$/
 
 /** A formula, drawn as in messages. */
 export const formula = Node.create({
@@ -21,6 +24,9 @@ export const formula = Node.create({
     { tag: '.katex-display', priority: 60, getAttrs: element => ({ formula: formulaOf(element), isDisplay: true }) },
     { tag: '.katex, span.math-error', getAttrs: element => ({ formula: formulaOf(element) }) },
   ],
+  addInputRules() {
+    return [nodeInputRule({ find: TYPED_FORMULA, type: this.type, getAttributes: ([,, formula]) => ({ formula }) })]
+  },
   renderHTML: ({ node: { attrs } }) => ['span', { class: attrs.isDisplay ? 'katex-display' : 'katex' }, ['annotation', attrs.formula as string]],
   addNodeView: () => ({ node: { attrs } }) => {
     const dom = Object.assign(document.createElement('span'), { textContent: attrs.formula as string })

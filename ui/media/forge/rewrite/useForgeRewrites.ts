@@ -92,7 +92,12 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
     if (rewrittenRange(current.state))
       current.view.dispatch(setRewrittenRange(current.state.tr, null))
   }
-  onScopeDispose(() => running.value?.abort())
+  onScopeDispose(() => {
+    if (!running.value)
+      return
+    running.value.abort()
+    report(t('forge.rewriteFailed'))
+  })
 
   return {
     preview,
