@@ -93,9 +93,23 @@ function fold(node: Html, index: number, parent: Parents): RootContent[] | undef
   return siblings
 }
 
+const MENTIONED = new RegExp(`^</?(?:${COLLAPSING_TAG_NAMES.filter(name => !name.startsWith('tool')).join('|')})[\\s>]`, 'i')
+
+/** Somebody writes about the tag: it stands in a table, or behind words on its line. */
+function isMentioned({ value }: Html, index: number, parent: Parents): boolean {
+  if (!MENTIONED.test(value) || (parent.type !== 'tableCell' && parent.type !== 'paragraph'))
+    return false
+  const before = parent.children.slice(0, index).map(node => node.type === 'break' ? '\n' : toString(node)).join('')
+  return parent.type === 'tableCell' || /\S[^\S\n]*$/.test(before)
+}
+
 export function collapsingTagsStep() {
   return (tree: Root): void => visit(tree, 'html', (node, index, parent) => {
-    if (parent && index !== undefined && fold(node, index, parent))
+    if (!parent || index === undefined)
+      return
+    if (isMentioned(node, index, parent))
+      parent.children[index] = { type: 'text', value: node.value }
+    else if (fold(node, index, parent))
       return [SKIP, index + 1]
   })
 }

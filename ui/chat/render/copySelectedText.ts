@@ -1,6 +1,6 @@
 /** What reads differently from how it stands on the page. */
-const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name], .remote-picture, .vorn-crew-mention, .shown-diff'
-const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul'
+const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name], .remote-picture, .vorn-crew-mention, .shown-diff, .math-error'
+const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
 
 /** Turns a copy of rendered text into what one pastes: formulas as their source, where the page has them twice, whole paths, and the code that is folded away. */
 export function makeReadable(content: Element): void {

@@ -2,6 +2,7 @@ import type { Root } from 'mdast'
 import type { Processor } from 'unified'
 import type { VFile } from 'vfile'
 import { SKIP, visit } from 'unist-util-visit'
+import { changeLines } from './changeLines.ts'
 
 /** Would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
 const HIDING = ['htmlFlow', 'htmlText', 'codeIndented', 'definition', 'headingAtx', 'setextUnderline', 'thematicBreak', 'characterEscape', 'characterReference', 'hardBreakEscape']
@@ -11,7 +12,6 @@ export function promptSyntax(this: Processor): void {
   (this.data().micromarkExtensions ??= []).push({ disable: { null: HIDING } })
 }
 
-const FENCE = /^[\s>*+\-\d.)]*(`{3,}|~{3,})/
 /** Lines whose indentation says to what they belong. */
 const STRUCTURED = /^\s*(?:[*+>|-]|\d{1,9}[.)])(?:\s|$)/
 
@@ -26,16 +26,7 @@ export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\
 
 /** Keeps the spaces at both ends of each line outside code. */
 export function keepSpaces(prompt: string): string {
-  let fence: string | undefined
-  return prompt.split('\n').map((line) => {
-    const marker = FENCE.exec(line)?.[1]
-    if (marker || fence) {
-      if (!fence || marker?.startsWith(fence))
-        fence = fence ? undefined : marker
-      return line
-    }
-    return !line.trim() || STRUCTURED.test(line) ? line : line.replace(/^[ \t]+|[ \t]+$/g, standInFor)
-  }).join('\n')
+  return changeLines(prompt, (line, isFenced) => isFenced || !line.trim() || STRUCTURED.test(line) ? line : line.replace(/^[ \t]+|[ \t]+$/g, standInFor))
 }
 
 /** Emphasis by one sign or by underscores is mostly code: `a*b*c`, `__init__`. */

@@ -1,6 +1,7 @@
 import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
 import { showUnclosedComments } from './codeRanges.ts'
 import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
+import { keepPipesInCells } from './keepPipesInCells.ts'
 import { createMarkdownProcessor } from './markdownProcessor.ts'
 import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
@@ -58,6 +59,8 @@ export async function renderMarkdown({ markdown, modules, isDollarText, texts, .
   text = joinEmphasis(isPrompt ? keepSpaces(text) : showUnclosedComments(text), isPrompt)
   if (modules.includes('collapse') && !isPrompt)
     text = separateAsides(text)
+  if (modules.includes('gfm'))
+    text = keepPipesInCells(text, modules.includes('math') && !isDollarText)
   if (modules.includes('math'))
     text = normalizeMathDelimiters(text, { isDollarText, isPrompt })
   const html = String(await processorFor(modules, isPrompt).process({ value: text, data: { render, brokenDiagrams } }))

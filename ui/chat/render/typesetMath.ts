@@ -1,4 +1,5 @@
 import katex from 'katex'
+import 'katex/contrib/mhchem'
 
 /** A formula as HTML with MathML beside it. Throws with a message that says what cannot be read. */
 export function typesetMath(formula: string, displayMode: boolean): string {
