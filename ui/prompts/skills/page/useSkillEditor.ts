@@ -30,6 +30,10 @@ interface SkillEditorOptions {
 
 const copyOf = (draft: SkillDraft): SkillDraft => ({ ...draft, tags: [...draft.tags] })
 
+/** Blanks on a line of their own do not come back from the file. */
+const readBack = (text: string) => text.trim().replaceAll(/^[^\S\n]+$/gm, '')
+const isSame = (text: string, other: string) => readBack(text) === readBack(other)
+
 const skillText = z.object({ description: z.string(), instructions: z.string() })
 /** With the text that it changes: the file may be another one by then. */
 const keptDraft = skillText.extend({ skillId: z.string(), tags: z.string().array(), copyOf: z.string().optional(), before: skillText.optional(), isContested: z.boolean().optional() })
@@ -70,12 +74,12 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
       return
     const current = { description: now.description, instructions: readSkillInstructions(content!) }
     for (const key of ['description', 'instructions'] as const) {
-      const [before, text] = [stored.value[key].trim(), current[key].trim()]
-      if (text === before)
+      const [before, text] = [stored.value[key], current[key].trim()]
+      if (isSame(text, before))
         continue
-      if (draft[key].trim() === before)
+      if (isSame(draft[key], before))
         draft[key] = text
-      isContested.value ||= draft[key].trim() !== text
+      isContested.value ||= !isSame(draft[key], text)
       stored.value[key] = text
     }
   }
