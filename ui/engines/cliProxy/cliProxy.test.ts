@@ -94,6 +94,17 @@ describe('the providers of coding services', () => {
     expect(await names()).toEqual(expected)
   })
 
+  it('are the same for chats when somebody has signed out and in again', async () => {
+    const ids = async () => (await providers()).map(({ id }) => id).sort()
+    await syncCLIProxyProviders()
+    const before = await ids()
+    for (const accounts of [[account('openai')], [account('claude'), account('openai')]]) {
+      desktop.accounts = accounts
+      await syncCLIProxyProviders()
+    }
+    expect([before.length, await ids()]).toEqual([2, before])
+  })
+
   it('are not touched in a locked workspace, where nobody can read whose they are', async () => {
     await syncCLIProxyProviders()
     await saveSettingValueByKey(PASSPHRASE_META_KEY, JSON.stringify((await createLockRecord('secret', 1000)).meta))

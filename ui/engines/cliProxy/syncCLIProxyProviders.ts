@@ -91,7 +91,7 @@ async function sync(): Promise<boolean> {
   const mayAdd = proxy.mayAddProviders || providers.size > 0
   for (const service of signedIn) {
     if (mayAdd && listed.has(service) && !providers.has(service))
-      (await upsertLanguageModelProvider(vendorIdOf(service), { ...linkOf(service), name: CODING_SERVICES[service], logo: CODING_SERVICE_ICONS[service] ?? null }, { assertMutationAllowed })).unwrap()
+      (await upsertLanguageModelProvider(vendorIdOf(service), { ...linkOf(service), name: CODING_SERVICES[service], logo: CODING_SERVICE_ICONS[service] ?? null }, { id: vendorIdOf(service), assertMutationAllowed })).unwrap()
   }
   return authenticatedServices.every(({ providerKey, authenticated }) => !authenticated || listed.has(providerKey))
 }

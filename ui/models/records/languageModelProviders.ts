@@ -21,7 +21,7 @@ export async function fetchLanguageModelProvidersByProviderId(providerId: string
   return decryptProviderSecrets(await readRows().where(eq(providers.providerId, providerId)))
 }
 
-async function insertProviders(records: NewProviderRecord[], { assertMutationAllowed }: ProviderWriteOptions = {}): Promise<ProviderRecord[]> {
+async function insertProviders(records: (NewProviderRecord & { id?: string })[], { assertMutationAllowed }: ProviderWriteOptions = {}): Promise<ProviderRecord[]> {
   const rows = await encryptProviderSecrets(records)
   assertMutationAllowed?.()
   return rows.length === 0 ? [] : decryptProviderSecrets(await getWorkspaceDb().insert(providers).values(rows).returning())
@@ -58,15 +58,20 @@ export function deleteLanguageModelProvider(id: string, { assertMutationAllowed 
   })
 }
 
+interface UpsertOptions extends ProviderWriteOptions {
+  /** Of a new row. Chats find a provider by it that was deleted and comes back. */
+  id?: string
+}
+
 /** Keeps one record of a vendor whose provider the program manages by itself. */
-export function upsertLanguageModelProvider(providerId: string, record: NewProviderRecord, options: ProviderWriteOptions = {}): Promise<Result<ProviderRecord>> {
+export function upsertLanguageModelProvider(providerId: string, record: NewProviderRecord, { id, ...options }: UpsertOptions = {}): Promise<Result<ProviderRecord>> {
   return Result.from(async () => {
     options.assertMutationAllowed?.()
     const [stored] = await fetchLanguageModelProvidersByProviderId(providerId)
     options.assertMutationAllowed?.()
     if (stored)
       return (await updateLanguageModelProviderById(stored.id, record, options)).unwrap()
-    const [inserted] = await insertProviders([record], options)
+    const [inserted] = await insertProviders([{ ...record, id }], options)
     if (!inserted)
       throw new Error('Failed to create new language model provider')
     return inserted

@@ -83,7 +83,7 @@ export async function pairWithHalyx({ workspaceId, workspaceName, isWorkspaceCur
     callbacks?.onPairingApproved?.(grant)
     await halyx.setAccessToken({ workspaceId, token: grant.token, baseUrl: grant.runtimeBaseUrl })
     const record = recordOf(grant)
-    const provider = (await upsertLanguageModelProvider(HALYX_VENDOR_ID, record, { assertMutationAllowed })).unwrap()
+    const provider = (await upsertLanguageModelProvider(HALYX_VENDOR_ID, record, { id: HALYX_VENDOR_ID, assertMutationAllowed })).unwrap()
     saved = provider
 
     try {
@@ -95,7 +95,7 @@ export async function pairWithHalyx({ workspaceId, workspaceName, isWorkspaceCur
       })
       assertMutationAllowed()
       const listed = { ...record, models: models.map(model => ({ ...model, status: model.status ?? 'available' as const })) }
-      return { provider: (await upsertLanguageModelProvider(HALYX_VENDOR_ID, listed, { assertMutationAllowed })).unwrap(), modelDiscovery: 'available' }
+      return { provider: (await upsertLanguageModelProvider(HALYX_VENDOR_ID, listed, { id: HALYX_VENDOR_ID, assertMutationAllowed })).unwrap(), modelDiscovery: 'available' }
     }
     catch (error) {
       assertMutationAllowed()
