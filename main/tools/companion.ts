@@ -4,9 +4,13 @@ import type { ConfigStore } from '../shell/configStore.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { startCompanionServer } from './companionServer.ts'
 import type { Tunnel } from './tunnel.ts'
+import { setTimeout as wait } from 'node:timers/promises'
 import { createOrder } from '#shared/createOrder.ts'
 
 const RECORD = 'remoteConnector'
+
+/** From one opening of a tunnel to the next. */
+export const TUNNEL_PAUSE_MS = 60_000
 
 /** The token lies there encrypted, one character for each byte. */
 type StoredConnection = Partial<RemoteConnection>
@@ -52,6 +56,37 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     await Promise.all([endingTunnel?.stop(), endingServer && endSessions()])
   }
 
+  /**
+   * The program of a tunnel may end at any time, and the next tunnel has another address. This waits outside of the
+   * order, which would hold up the settings.
+   */
+  async function keepTunnel(opened: Tunnel, lender: NonNullable<typeof server>, signal: AbortSignal): Promise<void> {
+    const isWanted = () => server === lender && !signal.aborted
+    const show = (next?: Tunnel) => {
+      tunnel = next
+      live = live && { ...live, tunnelUrl: next?.url }
+    }
+    let openedAt = Date.now()
+    let current: Tunnel | undefined = opened
+    while (true) {
+      await current?.ended
+      if (!isWanted())
+        return
+      if (current)
+        log.warn('The tunnel has ended')
+      show()
+      await wait(Math.max(0, openedAt + TUNNEL_PAUSE_MS - Date.now()), undefined, { signal, ref: false }).catch(() => {})
+      if (!isWanted())
+        return
+      openedAt = Date.now()
+      current = await openTunnel(lender.port, signal).catch((error: Error) => void log.warn('No new tunnel could be opened:', error.message))
+      // Meanwhile the service may have been turned off or begun anew.
+      if (!isWanted())
+        return current?.stop()
+      show(current)
+    }
+  }
+
   async function become({ token, rememberToken, enableTunneling, webPage }: RemoteConnectorRequest, signal: AbortSignal): Promise<RemoteConnectorAnswer> {
     log.info('Becoming remote connector with...', { rememberToken, enableTunneling })
     const fail = (errorType: 'service' | 'tunneling', error: unknown): RemoteConnectorAnswer => {
@@ -89,6 +124,8 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     const running = { localUrl, startedAt: new Date().toISOString(), ...tunnel && { tunnelUrl: tunnel.url } }
     store.set(RECORD, { ...kept, ...running })
     live = { ...running, token, enableTunneling, autoConnect: rememberToken, webPage }
+    if (tunnel)
+      void keepTunnel(tunnel, server, signal)
     return { status: 200, data: { localUrl, port, token, tunnelUrl: tunnel?.url } }
   }
 

@@ -17,7 +17,12 @@ interface TunnelOptions {
   timeout?: number
 }
 
-export interface Tunnel { url: string, stop: () => Promise<void> }
+export interface Tunnel {
+  url: string
+  /** Resolves when its program ends, by itself too. */
+  ended: Promise<void>
+  stop: () => Promise<void>
+}
 
 /** Gives a port of this machine a public address. */
 export async function openTunnel({ port, folder, guard, log, signal, timeout = ADDRESS_LIMIT_MS }: TunnelOptions): Promise<Tunnel> {
@@ -29,6 +34,7 @@ export async function openTunnel({ port, folder, guard, log, signal, timeout = A
   const child = spawn(program, ['tunnel', '--no-autoupdate', '--url', `http://127.0.0.1:${port}`], { env, stdio: ['ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32', windowsHide: true })
   guard.watch(child)
   const stop = () => endServerProcess(child)
+  const ended = new Promise<void>(resolve => child.once('exit', () => resolve()))
 
   log.info('Waiting for tunnel URL...')
   const address = Promise.withResolvers<string>()
@@ -48,7 +54,7 @@ export async function openTunnel({ port, folder, guard, log, signal, timeout = A
   try {
     const url = await address.promise
     log.info(`Tunnel is ready at \`${url}\``)
-    return { url, stop }
+    return { url, ended, stop }
   }
   catch (error) {
     await stop()

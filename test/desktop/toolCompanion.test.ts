@@ -12,6 +12,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '#main/shell/channelRegistry.ts'
 import { createConfigStore } from '#main/shell/configStore.ts'
 import { createSecureStore } from '#main/shell/secureStore.ts'
+import { TUNNEL_PAUSE_MS } from '#main/tools/companion.ts'
 import { recordsOf } from '#main/tools/logins/loginRecords.ts'
 import { createToolsArea } from '#main/tools/toolsArea.ts'
 import { overrideAddresses } from '#shared/addresses.ts'
@@ -191,6 +192,31 @@ describe('the tools area with its companion server', () => {
     open()
     await area.init!()
     expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject(expected.status === 200 ? expected : { status: 404, failure: expected })
+    vi.unstubAllEnvs()
+  })
+
+  it('opens a new tunnel when its program has ended, and none once it is off', async () => {
+    // Each run has another address, as those of the real one.
+    await writeFile(join(folder, 'cloudflared'), `#!/bin/sh\necho $$ >> ${folder}/runs\necho "https://run-$$.trycloudflare.com" >&2\nexec sleep 60\n`)
+    await chmod(join(folder, 'cloudflared'), 0o755)
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+    const runs = async () => (await readFile(join(folder, 'runs'), 'utf8')).trim().split('\n').map(Number)
+    const address = async () => (await ask('tools:getRemoteConnectionInfo')).data?.tunnelUrl
+    const now = vi.spyOn(Date, 'now')
+    await become({ enableTunneling: true })
+    const [first] = await runs()
+    expect(await address()).toBe(`https://run-${first}.trycloudflare.com`)
+
+    now.mockReturnValue(Date.now() + TUNNEL_PAUSE_MS)
+    process.kill(first!)
+    await vi.waitFor(async () => expect(await address()).toBe(`https://run-${(await runs())[1]}.trycloudflare.com`), { timeout: 10_000 })
+
+    // One that ends at once is not begun anew all the time.
+    process.kill((await runs())[1]!)
+    await vi.waitFor(async () => expect(await address()).toBeUndefined())
+    await ask('tools:stopBeingRemoteConnector')
+    now.mockRestore()
+    expect(await runs()).toHaveLength(2)
     vi.unstubAllEnvs()
   })
 
