@@ -1,7 +1,7 @@
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readlink, symlink, unlink } from 'node:fs/promises'
-import { dirname, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import { AGENT_NATIVE_SKILLS_DIRS } from '#shared/skills/agentSkillFolders.ts'
 
 interface AgentLinksOptions {
@@ -24,8 +24,10 @@ export function createAgentLinks({ skillsFolder, homeFolder, log }: AgentLinksOp
       await work(join(homeFolder, folder)).catch(error => log.debug('Skills are not linked there:', error))
   }
 
-  /** Whether a link was made here, also before the program's own folder was moved: then it leads to nothing. */
-  const isOwn = (target: string): boolean => target.startsWith(skillsFolder + sep) || !existsSync(target)
+  /** As the program's folder for skills ends, wherever it was before. */
+  const ownEnding = join(sep, basename(dirname(skillsFolder)), basename(skillsFolder))
+  /** Whether a link was made here, also before the program's own folder was moved. Other links lead to nothing while their disk is away. */
+  const isOwn = (target: string): boolean => target.startsWith(skillsFolder + sep) || (dirname(target).endsWith(ownEnding) && !existsSync(target))
 
   return {
     /** Also in the folders of agents that are not installed yet. */

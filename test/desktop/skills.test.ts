@@ -3,7 +3,7 @@ import type { StandIn } from '#test/world/standIn.ts'
 import { createHash } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createSkillStore } from '#main/skills/skillStore.ts'
 import { builtInSkills } from '#registries/skills.ts'
@@ -156,13 +156,16 @@ describe('links for coding agents', () => {
   const all = (what: unknown) => agentFolders.map(() => what)
 
   it('come and go with the skill, and leave alone what the user keeps there', async () => {
-    const [first, second, third] = agentFolders.map(folder => join(home, folder))
+    const [first, second, third, fourth] = agentFolders.map(folder => join(home, folder))
     put(join(first!, 'my-skill', 'SKILL.md'), 'the user\'s own')
     mkdirSync(second!, { recursive: true })
     symlinkSync('/tmp/other', join(second!, 'mine'))
-    symlinkSync('/tmp/moved/skills/my-skill', join(second!, 'my-skill'))
+    // The program's own, from before its folder was moved.
+    symlinkSync(join('/tmp/moved', basename(dirname(skills)), 'skills/my-skill'), join(second!, 'my-skill'))
     mkdirSync(third!, { recursive: true })
     symlinkSync(home, join(third!, 'my-skill'))
+    mkdirSync(fourth!, { recursive: true })
+    symlinkSync('/tmp/disk-that-is-away/skills/my-skill', join(fourth!, 'my-skill'))
     await create('my-skill')
 
     expect((await sync(['my-skill'], ['my-skill', ' ', 'gone'])).data).toEqual({ linked: ['my-skill'], unlinked: ['gone'] })
@@ -174,8 +177,9 @@ describe('links for coding agents', () => {
     expect((await sync(['my-skill'], [])).data).toEqual({ linked: [], unlinked: [] })
     rmSync(join(skills, 'my-skill'), { recursive: true })
     expect((await sync([])).data).toEqual({ linked: [], unlinked: expect.arrayContaining(builtInIds) })
-    expect(linksNamed('my-skill')).toEqual(['real', undefined, 'link', ...all(undefined).slice(3)])
+    expect(linksNamed('my-skill')).toEqual(['real', undefined, 'link', 'link', ...all(undefined).slice(4)])
     expect(readlinkSync(join(third!, 'my-skill'))).toBe(home)
+    expect(readlinkSync(join(fourth!, 'my-skill'))).toBe('/tmp/disk-that-is-away/skills/my-skill')
     expect(readlinkSync(join(second!, 'mine'))).toBe('/tmp/other')
     expect(readFileSync(join(first!, 'my-skill', 'SKILL.md'), 'utf8')).toBe('the user\'s own')
   })
