@@ -2,7 +2,7 @@ import type { Browser } from 'puppeteer-core'
 import { rmSync } from 'node:fs'
 import { access, mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import { homedir, hostname } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { browserFlags } from './browserFlags.ts'
 import { findBrowsers, snapOf } from './browserLookup.ts'
@@ -52,7 +52,7 @@ async function launch(executablePath: string, { window, userDataPath, log, ...su
   const profilePath = join(profilesFolder(executablePath, userDataPath), profileName(window !== undefined))
   const forgotten = forgottenPath(userDataPath, window !== undefined)
   if (await access(forgotten).then(() => true, () => false))
-    await rm(profilePath, { recursive: true, force: true }).catch(error => log.warn('The browser keeps something of before:', (error as Error).message))
+    await Promise.all([profilePath, ...cacheFoldersOf(profilePath)].map(folder => rm(folder, { recursive: true, force: true }))).catch(error => log.warn('The browser keeps something of before:', (error as Error).message))
   // Where there is a window, its page still has to get what it needs.
   if (!window)
     await rm(forgotten, { force: true })
@@ -102,6 +102,17 @@ async function launch(executablePath: string, { window, userDataPath, log, ...su
 function profilesFolder(browser: string, userDataPath: string): string {
   const snap = snapOf(browser)
   return snap ? join(homedir(), 'snap', snap, 'common', basename(userDataPath)) : userDataPath
+}
+
+/** A profile among the user's settings has its cache, with pages and searches, among the user's caches. */
+function cacheFoldersOf(profilePath: string): string[] {
+  const [{ XDG_CONFIG_HOME, XDG_CACHE_HOME }, home] = [process.env, homedir()]
+  const places: Partial<Record<NodeJS.Platform, [settings: string, caches: string]>> = {
+    linux: [XDG_CONFIG_HOME || join(home, '.config'), XDG_CACHE_HOME || join(home, '.cache')],
+    darwin: [join(home, 'Library', 'Application Support'), join(home, 'Library', 'Caches')],
+  }
+  const [settings, caches] = places[process.platform] ?? []
+  return settings && caches && profilePath.startsWith(settings + sep) ? [join(caches, relative(settings, profilePath))] : []
 }
 
 export async function closeBrowser(browser: Browser): Promise<void> {
