@@ -2,13 +2,11 @@ import type { FileFailure } from '../records/processingErrors.ts'
 import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { useEventBus } from '@vueuse/core'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
-import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
-import { createNewConversationText, deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { announceConversation, createNewConversationText, deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { activateWorkspaceDatabaseClient, getActiveWorkspaceDbHandle, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
@@ -284,7 +282,7 @@ it('leaves a project with a wrong key alone while one writes in other conversati
   embed.mockClear()
   const countNotes = async () => (await fetchNotifications({ limit: 99, offset: 0 })).length
   const before = await countNotes()
-  useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).emit({ conversationId: 'other' })
+  announceConversation({ id: 'other' })
   await new Promise(resolve => setTimeout(resolve, 1300))
   await store.whenComposed(id)
   expect([embed.mock.calls.length, await countNotes()]).toEqual([0, before])
