@@ -80,11 +80,13 @@ async function complete(body: any, response: ServerResponse): Promise<void> {
 
 /** What the newest models no longer take. */
 function refusalOf(body: any): string | undefined {
-  const { model, messages, thinking } = body
+  const { model, messages, thinking, tools = [] } = body
   if (messages.at(-1).role === 'assistant')
     return 'This model does not support assistant message prefill. The conversation must end with a user message.'
   if (thinking?.type === 'disabled' && /-5-[6-9]$/.test(model))
     return '"thinking.type.disabled" is not supported for this model.'
+  if (tools.length === 0 && /"type":"tool_(?:use|result)"/.test(JSON.stringify(messages)))
+    return 'Requests which include `tool_use` or `tool_result` blocks must define tools.'
   const isBoundElsewhere = ({ content }: Message, position: number) => Array.isArray(content) && content.some(({ type, signature }) => type === 'thinking' && signature !== signatureOf(body, position))
   if (messages.some(isBoundElsewhere))
     return 'Invalid `signature` in `thinking` block. The block is bound to a different conversation.'

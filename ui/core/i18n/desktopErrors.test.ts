@@ -14,8 +14,8 @@ it('knows what the desktop process says, to the letter', () => {
 })
 
 it('leaves as it is what it does not know or others have said, and sizes out', () => {
-  i18n.global.setLocaleMessage('de-DE' as typeof BASE_LOCALE, { labelled: '{label}: {value}', desktopErrors: { noRoom: 'Kein Platz', toolServerRefuses: 'Prüfe den Schlüssel' } } as never)
+  i18n.global.setLocaleMessage('de-DE' as typeof BASE_LOCALE, { labelled: '{label}: {value}', desktopErrors: { noRoom: 'Kein Platz', fullDisk: 'Die Platte ist voll', toolServerRefuses: 'Prüfe den Schlüssel' } } as never)
   i18n.global.locale.value = 'de-DE' as typeof BASE_LOCALE
-  const said = ['There is not enough free space: 1,200 MB are needed', 'The server refuses access. Check its key: Key 7: expired', 'Something else: new']
-  expect(said.map(translateDesktopError)).toEqual(['Kein Platz', 'Prüfe den Schlüssel: Key 7: expired', 'Something else: new'])
+  const said = ['There is not enough free space: 1,200 MB are needed', 'The server refuses access. Check its key: Key 7: expired', 'Something else: new', 'SQLITE_FULL: database or disk is full']
+  expect(said.map(translateDesktopError)).toEqual(['Kein Platz', 'Prüfe den Schlüssel: Key 7: expired', 'Something else: new', 'Die Platte ist voll'])
 })

@@ -8,6 +8,9 @@ const keys = new Map(Object.entries(texts).map(([key, text]) => [text, key]))
  * it may name. What somebody else has said stands behind a colon and stays.
  */
 export function translateDesktopError(text: string): string {
+  // A browser's own database says it in this way.
+  if (text.includes('database or disk is full'))
+    return t('desktopErrors.fullDisk')
   const [, said = '', details] = /^(.*?)(?:: (.*))?$/s.exec(text) ?? []
   const key = keys.get(said)
   if (!key)

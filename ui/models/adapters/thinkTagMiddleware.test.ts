@@ -1,4 +1,4 @@
-import type { LanguageModelV4, LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
+import type { LanguageModelV4, LanguageModelV4CallOptions, LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import { ReadableStream } from 'node:stream/web'
 import { wrapLanguageModel } from 'ai'
 import { describe, expect, it } from 'vitest'
@@ -13,8 +13,8 @@ function wrap({ deltas = [], content = [] }: { deltas?: string[], content?: Lang
 }
 
 /** The events in short, pieces of the same kind joined. */
-async function stream(deltas: string[]) {
-  const { stream } = await wrap({ deltas }).doStream(options)
+async function stream(deltas: string[], params: LanguageModelV4CallOptions = options) {
+  const { stream } = await wrap({ deltas }).doStream(params)
   const events: string[] = []
   for await (const part of stream) {
     if (!('delta' in part))
@@ -34,9 +34,16 @@ const twoReasonings = ['reasoning-start reasoning-0', 'reasoning-delta: why', 'r
 describe('think tags', () => {
   it.each([
     ['cut into letters', letters('<think>why</think>\nBecause 1 < 2'), ['text-start 1', ...twoReasonings, 'text-delta: \nBecause 1 < 2', 'text-end 1']],
-    ['between texts, with blanks and capitals', ['So < THINK >w', 'hy</ think>', 'yes'], ['text-start 1', 'text-delta: So ', ...twoReasonings, 'text-delta: yes', 'text-end 1']],
+    ['between texts, with blanks and capitals', ['So\n< THINK >w', 'hy</ think>', 'yes'], ['text-start 1', 'text-delta: So\n', ...twoReasonings, 'text-delta: yes', 'text-end 1']],
     ['left open', ['<think>why'], ['text-start 1', ...twoReasonings, 'text-end 1']],
     ['spoken of in code', ['Use `<think>` and `</think>`.\n```\n<think>x</think>\n```'], ['text-start 1', 'text-delta: Use `<think>` and `</think>`.\n```\n<think>x</think>\n```', 'text-end 1']],
+    ...[
+      'Look for the <think> tag. Then </think> ends it.',
+      'The model writes "<think>" or (<think>x</think>).',
+      'Mostly\n- <code> and <think>x</think>',
+      '1. Write:\n   ```xml\n<think>',
+      '````md\n```\n<think>x</think>\n```\n````',
+    ].map((text): [string, string[], string[]] => ['spoken of', letters(text), ['text-start 1', `text-delta: ${text}`, 'text-end 1']]),
     ['never opened', letters('why</think>yes'), ['text-start 1', 'text-delta: why', 'reasoning-start reasoning-0', 'reasoning-end reasoning-0', 'text-delta: yes', 'text-end 1']],
     ['as headings', letters('\n**[Reasoning]** why\n---\n**[Answer]** Because'), ['text-start 1', 'reasoning-start reasoning-0', 'reasoning-delta:  why', 'reasoning-end reasoning-0', 'text-delta:  Because', 'text-end 1']],
     ['as headings that are spoken of', ['Write **[Reasoning]** x **[Answer]** y'], ['text-start 1', 'text-delta: Write **[Reasoning]** x **[Answer]** y', 'text-end 1']],
@@ -45,6 +52,12 @@ describe('think tags', () => {
     ['only begun', ['a <thi'], ['text-start 1', 'text-delta: a <thi', 'text-end 1']],
   ])('%s', async (_, deltas, events) => {
     expect(await stream(deltas)).toEqual(events)
+  })
+
+  it('are text in code that has begun in the first half of a reply', async () => {
+    const half = { role: 'assistant' as const, content: [{ type: 'text' as const, text: 'So:\n```xml\n' }] }
+    expect(await stream(['<think>x</think>'], { prompt: [half] })).toContain('text-delta: <think>x</think>')
+    expect(await stream(['<think>why</think>'], { prompt: [{ ...half, content: [{ type: 'text', text: 'It is ' }] }] })).toContain('reasoning-delta: why')
   })
 
   it('are taken out of a whole answer', async () => {

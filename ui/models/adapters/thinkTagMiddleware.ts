@@ -1,9 +1,10 @@
-import type { LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
+import type { LanguageModelV4CallOptions, LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
 import { THINK_TAG_NAMES } from '#ui/data/conversations/reasoningText.ts'
 
 const names = THINK_TAG_NAMES.join('|')
 const TAG = new RegExp(`<\\s*(?:(/)\\s*)?(?:${names})\\s*>`, 'i')
+const OPENING = new RegExp(`<\\s*(?:${names})\\s*>`, 'i')
 const CLOSING = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'i')
 
 /** Some models write headings in place of the tags. They count only at the beginning of a reply, so that others may speak of them. */
@@ -24,16 +25,35 @@ function findTagBeginning(text: string, isReasoning: boolean): number {
   return THINK_TAG_NAMES.some(name => `</${name}>`.startsWith(beginning) || (!isReasoning && `<${name}>`.startsWith(beginning))) ? start : -1
 }
 
-/** Whether a text ends within code, where a tag is only spoken of. */
+/** A line that begins or ends a block of code, also in a list or a quote. */
+const FENCE = /^(?:[ \t>]|[-*+][ \t]|\d+[.)][ \t])*(`{3,}(?!.*`)|~{3,})(.*)/
+
 function endsInCode(text: string): boolean {
-  const fences = text.match(/^ {0,3}(?:```|~~~)/gm)?.length ?? 0
-  return fences % 2 === 1 || (text.slice(text.lastIndexOf('\n') + 1).match(/`+/g)?.length ?? 0) % 2 === 1
+  const lines = text.split('\n')
+  let open = ''
+  for (const line of lines) {
+    const [, signs = '', rest = ''] = FENCE.exec(line) ?? []
+    if (!open)
+      open = signs
+    else if (signs.startsWith(open) && !rest.trim())
+      open = ''
+  }
+  return open !== '' || (lines.at(-1)!.match(/`+/g)?.length ?? 0) % 2 === 1
+}
+
+/** A word and a blank, or an opening sign. */
+const IN_SENTENCE = /\S[ \t]+$|["'“‘«(]$/
+
+/** Whether a tag behind this text is only spoken of. Else all that follows it, or all that was said before, would be folded away. */
+function isSpokenOf(text: string, isClosing: boolean): boolean {
+  const line = text.slice(text.lastIndexOf('\n') + 1)
+  return IN_SENTENCE.test(line) || (isClosing && OPENING.test(line))
 }
 
 type Controller = Pick<TransformStreamDefaultController<LanguageModelV4StreamPart>, 'enqueue'>
 
-/** Follows one text of a reply and tells its reasoning apart. */
-function createTagReader(textId: string) {
+/** Follows one text of a reply and tells its reasoning apart. A reply that goes on may have begun in the middle of code. */
+function createTagReader(textId: string, half: string) {
   let buffer = ''
   /** What was sent as text. */
   let shown = ''
@@ -84,10 +104,11 @@ function createTagReader(textId: string) {
       if (!tag)
         break
       const isClosing = isReasoning || tag[1] === '/'
-      const isSpokenOf = !isReasoning && (endsInCode(shown + buffer.slice(0, tag.index)) || (isClosing && count > 0))
-      send(controller, buffer.slice(0, tag.index + (isSpokenOf ? tag[0].length : 0)))
+      const before = shown + buffer.slice(0, tag.index)
+      const isText = !isReasoning && ((isClosing && count > 0) || isSpokenOf(before, isClosing) || endsInCode(half + before))
+      send(controller, buffer.slice(0, tag.index + (isText ? tag[0].length : 0)))
       buffer = buffer.slice(tag.index + tag[0].length)
-      if (isSpokenOf)
+      if (isText)
         continue
       switchOver(controller, isClosing)
       closing = CLOSING
@@ -111,12 +132,12 @@ function createTagReader(textId: string) {
   }
 }
 
-function separateReasoning(): TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart> {
+function separateReasoning(half: string): TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart> {
   const readers = new Map<string, ReturnType<typeof createTagReader>>()
   return new TransformStream({
     transform(part, controller) {
       if (part.type === 'text-delta') {
-        const reader = readers.get(part.id) ?? createTagReader(part.id)
+        const reader = readers.get(part.id) ?? createTagReader(part.id, half)
         readers.set(part.id, reader)
         reader.add(controller, part.delta)
         return
@@ -131,9 +152,9 @@ function separateReasoning(): TransformStream<LanguageModelV4StreamPart, Languag
 }
 
 /** A whole text in the pieces that a stream of it would have. */
-function splitWholeText(text: string): LanguageModelV4Content[] {
+function splitWholeText(text: string, half: string): LanguageModelV4Content[] {
   const pieces: { type: 'text' | 'reasoning', text: string }[] = []
-  const reader = createTagReader('')
+  const reader = createTagReader('', half)
   const controller: Controller = {
     enqueue(part) {
       if (part?.type === 'reasoning-start' && part.providerMetadata === WAS_TEXT)
@@ -155,17 +176,23 @@ function splitWholeText(text: string): LanguageModelV4Content[] {
   return pieces.filter(piece => piece.text.trim()).map(piece => ({ ...piece, text: piece.text.replace(/^\n+/, '') }))
 }
 
+/** What a reply that goes on has said already. */
+function halfIn({ prompt }: LanguageModelV4CallOptions): string {
+  const last = prompt.at(-1)
+  return last?.role === 'assistant' ? last.content.map(part => part.type === 'text' ? part.text : '').join('') : ''
+}
+
 /** Makes reasoning of what a model writes between think tags or headings. */
 export function thinkTagReasoningMiddleware(): LanguageModelMiddleware {
   return {
     specificationVersion: 'v4',
-    async wrapGenerate({ doGenerate }) {
+    async wrapGenerate({ doGenerate, params }) {
       const result = await doGenerate()
-      return { ...result, content: result.content.flatMap(part => part.type === 'text' ? splitWholeText(part.text) : [part]) }
+      return { ...result, content: result.content.flatMap(part => part.type === 'text' ? splitWholeText(part.text, halfIn(params)) : [part]) }
     },
-    async wrapStream({ doStream }) {
+    async wrapStream({ doStream, params }) {
       const result = await doStream()
-      return { ...result, stream: result.stream.pipeThrough(separateReasoning()) }
+      return { ...result, stream: result.stream.pipeThrough(separateReasoning(halfIn(params))) }
     },
   }
 }

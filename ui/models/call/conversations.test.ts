@@ -105,7 +105,7 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   })
 
   it.runIf(['openaiCompatible', 'ollamaRemote'].includes(vendorId))('takes for reasoning what only ends with a think tag', async () => {
-    const { last } = await talk('m-ok', { prompt: 'Hm </think> Hello' })
+    const { last } = await talk('m-ok', { prompt: 'Hm\n</think> Hello' })
     expect(partsOf(last)).toEqual([['reasoning', 'You said: Hm'], ['text', 'Hello']])
   })
 

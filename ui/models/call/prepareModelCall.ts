@@ -18,6 +18,7 @@ import { askToGoOn } from './askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
 import { toClientSettings } from './clientSettings.ts'
 import { fitPromptMiddleware } from './fitPrompt.ts'
+import { formerTools } from './formerTools.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
 import { normalizeModelParams } from './modelParams.ts'
@@ -42,6 +43,13 @@ function toolSettings(tools: Tools, { toolChoice }: CallParams, stepLimit: numbe
     // A model that must call a tool in every step would never answer.
     prepareStep: ({ stepNumber }: { stepNumber: number }) => choice === 'required' && stepNumber > 0 ? { toolChoice: 'auto' as const } : undefined,
   }
+}
+
+/** It may still call a tool that it had before. Told that there is none, it answers. */
+function settingsWithoutTools(vendorId: string, messages: ModelMessage[], stepLimit: number) {
+  // Claude refuses a conversation with calls unless their tools are named.
+  const tools = vendorId === 'anthropic' ? formerTools(messages) : {}
+  return { ...Object.keys(tools).length > 0 && { tools, toolChoice: 'none' as const }, stopWhen: isStepCount(Math.min(stepLimit, 3)) }
 }
 
 function refuseToolsOfMultiAgentModel(vendorId: string, modelId: string, tools: Tools): void {
@@ -112,8 +120,7 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     isStreaming: purpose?.streaming !== false,
     options: {
       ...toClientSettings(vendorId, call.params),
-      // Without tools it may still call one that it had before. Told that there is none, it answers.
-      ...hasTools ? toolSettings(allTools, call.params, stepLimit) : { stopWhen: isStepCount(Math.min(stepLimit, 3)) },
+      ...hasTools ? toolSettings(allTools, call.params, stepLimit) : settingsWithoutTools(vendorId, call.messages, stepLimit),
       model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware }),
       messages: call.messages,
       allowSystemInMessages: true,

@@ -7,9 +7,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startAnthropic } from '#test/world/anthropic.ts'
 import { startGemini } from '#test/world/gemini.ts'
 import { startOllama } from '#test/world/ollama.ts'
+import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startOpenRouter } from '#test/world/openRouter.ts'
 import { startEvents } from '#test/world/serverSentEvents.ts'
-import { startStandIn } from '#test/world/standIn.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { fetchOpenRouterModels } from '../discovery/openRouterModels.ts'
 import { buildLanguageModelProvider } from '../providers/buildLanguageModelProvider.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
@@ -27,6 +28,7 @@ const servers = {
   googleGenerative: [startGemini, '/v1beta'],
   openRouter: [startOpenRouter, '/api/v1'],
   ollamaRemote: [startOllama, ''],
+  openaiCompatible: [startOpenAICompatible, '/v1'],
 } as const
 
 let server: StandIn
@@ -78,6 +80,19 @@ it.each(['anthropic', 'googleGenerative'] as const)('%s is asked to go on with h
   expect(await ask('m-ok', half, { doContinue: true })).toMatch(/^You said: Go on/)
 })
 
+it('goes on with Claude without the tools that it has called', async () => {
+  await connect('anthropic', 'm-ok')
+  const call = { toolCallId: 'a', toolName: 'look_up' }
+  expect(await ask('m-ok', [
+    { role: 'user', content: 'How is it?' },
+    { role: 'assistant', content: [{ type: 'tool-call', ...call, input: {} }] },
+    { role: 'tool', content: [{ type: 'tool-result', ...call, output: { type: 'text', value: 'Sunny' } }] },
+    { role: 'assistant', content: 'Sunny.' },
+    { role: 'user', content: 'And now?' },
+  ])).toBe('You said: And now?')
+  expect(server.requests.at(-1)!.body).toMatchObject({ tools: [{ name: 'look_up' }], tool_choice: { type: 'none' } })
+})
+
 it('an engine goes on with the text itself', async () => {
   await connect('ollamaRemote', 'm-ok')
   expect(await ask('m-ok', half, { doContinue: true })).toBe('You said: Count')
@@ -119,4 +134,12 @@ it.each([
   const { start, streamingMessage } = useMessageStreaming()
   await start([{ role: 'user', content: 'Hello' }], { modelInfo: { id: 'm-ok', providerId: 'record' } })
   expect(streamingMessage.value).toMatchObject({ status, parts: [{ text: 'It has 12,000 people, and a harbour.' }], sources: [{ url: 'https://town.example' }] })
+})
+
+it('a chat model behind a gateway may draw', async () => {
+  const images = [{ type: 'image_url', image_url: { url: 'data:image/png;base64,iVBORw0KGgo=' } }]
+  await connect('openaiCompatible', 'm-ok', (_, response) => sendJson(response, { id: '1', choices: [{ index: 0, message: { content: '', images } }] }))
+  const { start, streamingMessage } = useMessageStreaming()
+  await start([{ role: 'user', content: 'Draw' }], { modelInfo: { id: 'm-ok', providerId: 'record' } })
+  expect(streamingMessage.value).toMatchObject({ status: 'finishedStreaming', files: [{ mediaType: 'image/png', base64: 'iVBORw0KGgo=' }] })
 })

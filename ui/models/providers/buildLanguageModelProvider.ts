@@ -2,10 +2,12 @@ import type { EnvironmentVariable } from '#ui/core/environments/environmentConfi
 import type { ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import type { LanguageModelProvider } from './languageModelProvider.ts'
+import { describeMissingVariables } from '#ui/core/environments/foreignVariables.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { Result } from '#ui/core/result.ts'
 import { normalizeModelParams } from '../call/modelParams.ts'
 import { listProviderModels } from '../discovery/listProviderModels.ts'
+import { isLocalHost } from '../registry/isLocalHost.ts'
 import { mergeRegistryModels } from './mergeRegistryModels.ts'
 import { isOllamaCompatibleProvider } from './providerKinds.ts'
 import { createVendorProvider } from './vendorProviders.ts'
@@ -29,6 +31,14 @@ function substituteCredentials(credentials: ProviderCredentials, variables: Envi
   return { ...substituteFields(credentials, CREDENTIAL_FIELDS, variables), ...customHeaders ? { customHeaders: substituteHeaders(customHeaders, variables) } : {} }
 }
 
+/** A server of one's own may need no key. */
+function requireVariables(credentials: ProviderCredentials, extras: Record<string, unknown>): void {
+  const address = EXTRA_FIELDS.map(field => extras[field])
+  const missing = describeMissingVariables(isLocalHost(String(extras.inferenceEndpoint)) ? address : [address, credentials])
+  if (missing)
+    throw new Error(missing)
+}
+
 interface BuildOptions {
   /** Custom logos of this record's models, by model id. */
   modelLogos?: Record<string, string>
@@ -42,6 +52,7 @@ export function buildLanguageModelProvider(record: ProviderRecord, environmentVa
     const storedExtras = (record.extras ?? {}) as Record<string, unknown>
     const credentials = substituteCredentials(storedCredentials, environmentVariables)
     const extras = substituteFields(storedExtras, EXTRA_FIELDS, environmentVariables)
+    requireVariables(credentials, extras)
 
     const [vendor, listed] = await Promise.all([createVendorProvider(vendorId, { credentials, extras }), listProviderModels({ ...record, credentials, extras })])
     if (!vendor)

@@ -1,6 +1,6 @@
 import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
-import { OpenAICompatibleChatLanguageModel } from '@ai-sdk/openai-compatible'
 import { retrievalMetadataExtractor } from '../adapters/citations.ts'
+import { DrawingChatModel } from '../adapters/drawingChatModel.ts'
 
 interface OpenAICompatibleChatSettings {
   name: string
@@ -33,7 +33,7 @@ export function createOpenAICompatibleChatProvider<Base extends Partial<Provider
     return url.href
   }
 
-  const chatModel = (modelId: string): LanguageModelV4 => new OpenAICompatibleChatLanguageModel(modelId, {
+  const chatModel = (modelId: string): LanguageModelV4 => new DrawingChatModel(modelId, {
     provider: `${name}.chat`,
     url: urlOf,
     headers: () => ({ ...apiKey ? { Authorization: `Bearer ${apiKey}` } : {}, ...headers }),

@@ -5,12 +5,8 @@ import { findNonOllamaModelDetailsRegistry, findOllamaModelDetailsFromRegistry }
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 
-function notConfigured(): never {
-  throw new Error('Provider not configured')
-}
-
-/** Stands for a record that nothing can be called with, so that its models keep their names. */
-export function placeholderProvider(record: ProviderRecord, modelLogos: Record<string, string> = {}): LanguageModelProvider {
+/** Stands for a record that nothing can be called with, so that its models keep their names. Whoever calls one learns the reason. */
+export function placeholderProvider(record: ProviderRecord, reason: Error, modelLogos: Record<string, string> = {}): LanguageModelProvider {
   const { id, name, providerId: vendorId, credentials, models, extras, logo, createdAt } = record
   const isHalyx = vendorId === HALYX_VENDOR_ID
 
@@ -32,6 +28,10 @@ export function placeholderProvider(record: ProviderRecord, modelLogos: Record<s
     }
   }
 
+  function refuse(): never {
+    throw reason
+  }
+
   return {
     id,
     name,
@@ -41,9 +41,9 @@ export function placeholderProvider(record: ProviderRecord, modelLogos: Record<s
     metadata: {
       providerId: vendorId,
       credentials,
-      coreInferenceProvider: notConfigured,
-      imageGenerationModel: notConfigured,
-      coreLanguageModel: notConfigured,
+      coreInferenceProvider: refuse,
+      imageGenerationModel: refuse,
+      coreLanguageModel: refuse,
       extras: { ...extras, placeholder: true, ...isHalyx ? { unavailable: true } : {} },
       logo,
     },

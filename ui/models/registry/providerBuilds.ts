@@ -33,7 +33,7 @@ export function createProviderBuilds() {
     const built = await buildLanguageModelProvider(record, envVars, { modelLogos: logos })
     if (built.isErr)
       logWarn('Provider "%s" cannot be used', record.name, built.error)
-    return built.unwrap(provider => provider, () => placeholderProvider(record, logos))
+    return built.unwrap(provider => provider, reason => placeholderProvider(record, reason, logos))
   }
 
   function rebuild({ records, modelLogos, envVars, environment }: BuildInputs): void {

@@ -74,7 +74,19 @@ describe('the registry of models', () => {
     expect(registry.findModelAndProvider({ modelId: 'm-ok', providerId: id! })).toMatchObject({ model: { name: 'Good', providerSpecificId: `${id}::m-ok` }, provider: { name: 'Own server' } })
     expect(registry.findCoreLanguageModel({ id: 'm-ok', providerId: id! })().coreLanguageModel).toMatchObject({ modelId: 'm-ok' })
     expect(registry.findModelAndProvider({ modelId: 'm', providerId: broken! }).model?.name).toBe('M')
-    expect(() => registry.findCoreLanguageModel({ id: 'm', providerId: broken! })()).toThrow('Provider not configured')
+    expect(() => registry.findCoreLanguageModel({ id: 'm', providerId: broken! })()).toThrow('no web address')
+  })
+
+  it('says which variable a provider lacks, and that its own server may do without a key', async () => {
+    const { registry, ids } = await openRegistry(
+      { ...own(), extras: { inferenceEndpoint: '{VORN_SERVER}/v1' } },
+      { ...own(), providerId: 'openai', credentials: { apiKey: '{VORN_KEY}' }, extras: {} },
+      { ...own(), credentials: { apiKey: '{VORN_KEY}' } },
+    )
+    const call = (index: number) => registry.findCoreLanguageModel({ id: 'm-ok', providerId: ids[index]! })().coreLanguageModel
+    expect(() => call(0)).toThrow('no variable SERVER')
+    expect(() => call(1)).toThrow('no variable KEY')
+    expect(call(2)).toMatchObject({ modelId: 'm-ok' })
   })
 
   it('misses no model whose provider is still being prepared', async () => {

@@ -102,10 +102,10 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       errorMessage: error,
       contextLimitMessage: t('conversation.contextSizeError.detail'),
       tooSlowMessage: t('oneShot.shadowPersonaTooSlow'),
-      fallbackMessage: t('conversation.sendErrorMessage.summary'),
+      fallbackMessage: t('modelCall.failed'),
     })
     failures.set(id, { message, replies })
-    useAppToast().add({ severity, summary: t('conversation.sendErrorMessage.summary'), detail: message, life: ERROR_LIFE_MS })
+    useAppToast().add({ severity, summary: t('shadowPersonas.title', {}, 1), detail: message, life: ERROR_LIFE_MS })
   }
 
   /** Runs what waits for the conversation on the screen, unless the workspace is locked. A run that the end of the page cuts off begins anew with the next page. */
