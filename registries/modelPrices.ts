@@ -1,12 +1,13 @@
 // Written by scripts/updateModelFacts.ts.
 
 /**
- * US dollars for a million tokens: read, written, read from the prompt cache, written into it.
+ * US dollars for a million tokens: read, written, read from the prompt cache, written into it, drawn.
  * Before them stands the pattern of the names that the price counts for, when there are more than the key.
- * Behind them stands what counts instead from a day on, or for prompts above a number of tokens; the last that applies does.
+ * Behind them stands what counts instead from a day on, between two times of each day (UTC), or for prompts above a number
+ * of tokens; the last that applies does.
  */
 export type PriceLine = (string | number | null | PriceStep)[]
-export interface PriceStep { from?: string, above?: number, amounts: (number | null)[] }
+export interface PriceStep { from?: string, between?: [string, string], above?: number, amounts: (number | null)[] }
 
 export const modelPrices: Record<string, Record<string, PriceLine>> = {
   "openai": {
@@ -78,7 +79,7 @@ export const modelPrices: Record<string, Record<string, PriceLine>> = {
     "gpt-chat-latest": [5,30,0.5],
     "gpt-image-1": [5,40,1.25],
     "gpt-image-1-mini": [2,8,0.2],
-    "gpt-image-1.5": ["^gpt-image-1\\.5$|^gpt-image-1\\.5-2025-12-16$",5,10,1.25],
+    "gpt-image-1.5": ["^gpt-image-1\\.5$|^gpt-image-1\\.5-2025-12-16$",5,10,1.25,null,32],
     "gpt-image-2": ["^gpt-image-2$|^gpt-image-2-2026-04-21$",5,30,1.25],
     "gpt-image-2.5-flare": ["^gpt-image-2\\.5-flare$|^gpt-image-2\\.5-flare-2026-09-08$",5,30,1.25],
     "gpt-image-2.5-sunburst": ["^gpt-image-2\\.5-sunburst$|^gpt-image-2\\.5-sunburst-2026-09-08$",5,30,1.25],
@@ -157,7 +158,7 @@ export const modelPrices: Record<string, Record<string, PriceLine>> = {
     "gemini-2.0-flash": ["gemini-2\\.0-flash$|gemini-2\\.0-flash-0|gemini-2\\.0-flash-exp|gemini-2\\.0-flash-thinking|gemini-2\\.0-flash-latest",0.1,0.4,0.025],
     "gemini-2.0-flash-lite": ["gemini-2\\.0-flash-lite",0.075,0.3],
     "gemini-2.5-flash": ["^gemini-2\\.5-flash$|^gemini-2\\.5-flash-latest$|^gemini-2\\.5-flash-preview-09-2025$",0.3,2.5,0.03],
-    "gemini-2.5-flash-image": ["^gemini-2\\.5-flash-image$|^gemini-2\\.5-flash-image-preview$",0.3,2.5],
+    "gemini-2.5-flash-image": ["^gemini-2\\.5-flash-image$|^gemini-2\\.5-flash-image-preview$",0.3,2.5,null,null,30],
     "gemini-2.5-flash-lite": ["^gemini-2\\.5-flash-lite$|^(?=.*(?:^gemini-2\\.5-flash-lite-preview))(?=.*(?:^(?!.*-[tT][tT][sS](?:$|-))))",0.1,0.4,0.01],
     "gemini-2.5-flash-lite-preview-tts": [0.5,10],
     "gemini-2.5-flash-preview": ["gemini-2\\.5-flash-preview-05-20|gemini-2\\.5-flash-preview-04-17|^gemini-2\\.5-flash-preview-05-20:thinking$|^gemini-2\\.5-flash-preview$|^gemini-2\\.5-flash-preview:thinking$",0.15,0.6],
@@ -165,11 +166,11 @@ export const modelPrices: Record<string, Record<string, PriceLine>> = {
     "gemini-2.5-pro": ["^(?=.*(?:^gemini-2\\.5-pro))(?=.*(?:^(?!.*-[tT][tT][sS](?:$|-))))",1.25,10,0.125,{"above":200000,"amounts":[2.5,15,0.25]}],
     "gemini-2.5-pro-tts": ["^gemini-2\\.5-pro-tts$|^gemini-2\\.5-pro-preview-tts$",1,20],
     "gemini-3-flash-preview": ["^gemini-3-flash-preview$|^gemini-3-flash-preview-",0.5,3,0.05],
-    "gemini-3-pro-image-preview": ["^gemini-3-pro-image$|^gemini-3-pro-image-preview",2,12],
+    "gemini-3-pro-image-preview": ["^gemini-3-pro-image$|^gemini-3-pro-image-preview",2,12,null,null,120],
     "gemini-3-pro-preview": ["^gemini-3-pro-preview|^gemini-3-pro-text-preview$",2,12,0.2,{"above":200000,"amounts":[4,18,0.4]}],
-    "gemini-3.1-flash-image-preview": ["^gemini-3\\.1-flash-image$|^gemini-3\\.1-flash-image-preview",0.5,3],
+    "gemini-3.1-flash-image-preview": ["^gemini-3\\.1-flash-image$|^gemini-3\\.1-flash-image-preview",0.5,3,null,null,60],
     "gemini-3.1-flash-lite": ["^gemini-3\\.1-flash-lite$|^gemini-3\\.1-flash-lite-preview",0.25,1.5,0.025],
-    "gemini-3.1-flash-lite-image": ["^gemini-3\\.1-flash-lite-image",0.25,1.5],
+    "gemini-3.1-flash-lite-image": ["^gemini-3\\.1-flash-lite-image",0.25,1.5,null,null,30],
     "gemini-3.1-flash-live-preview": ["^gemini-3\\.1-flash-live-preview",0.75,4.5],
     "gemini-3.1-pro-preview": ["^gemini-3\\.1-pro-preview|^gemini-pro-latest$",2,12,0.2,{"above":200000,"amounts":[4,18,0.4]}],
     "gemini-3.5-flash": ["^gemini-3\\.5-flash$|^gemini-3\\.5-flash-preview|^gemini-3\\.5-flash-\\d",1.5,9,0.15],
@@ -191,14 +192,14 @@ export const modelPrices: Record<string, Record<string, PriceLine>> = {
     "gemma-4-26b-a4b-it-maas": [0.15,0.6,0.015],
   },
   "deepseek": {
-    "deepseek-chat": ["^deepseek-chat|^deepseek-chat-v3-0324$",0.135,0.55,0.035],
-    "deepseek-flash": [0.15,0.6,0.003],
-    "deepseek-reasoner": ["^deepseek-reasoner$|^deepseek-r1|^deepseek-r1-0528$",0.135,0.55,0.035],
+    "deepseek-chat": ["^deepseek-chat|^deepseek-chat-v3-0324$",0.135,0.55,0.035,{"between":["00:30","16:30"],"amounts":[0.27,1.1,0.07]}],
+    "deepseek-flash": [0.15,0.6,0.003,{"between":["01:00","04:00"],"amounts":[0.3,1.2,0.006]},{"between":["06:00","10:00"],"amounts":[0.3,1.2,0.006]}],
+    "deepseek-reasoner": ["^deepseek-reasoner$|^deepseek-r1|^deepseek-r1-0528$",0.135,0.55,0.035,{"between":["00:30","16:30"],"amounts":[0.55,2.19,0.14]}],
     "deepseek-v3.1-terminus": [0.27,0.95,0.13],
     "deepseek-v3.2": [0.2288,0.3432],
     "deepseek-v3.2-exp": [0.27,0.41],
-    "deepseek-v4-flash": ["^deepseek-v4-flash",0.15,0.6,0.003],
-    "deepseek-v4-pro": ["^deepseek-v4-pro",0.66,1.98,0.022],
+    "deepseek-v4-flash": ["^deepseek-v4-flash",0.15,0.6,0.003,{"between":["01:00","04:00"],"amounts":[0.3,1.2,0.006]},{"between":["06:00","10:00"],"amounts":[0.3,1.2,0.006]}],
+    "deepseek-v4-pro": ["^deepseek-v4-pro",0.66,1.98,0.022,{"between":["01:00","04:00"],"amounts":[1.32,3.96,0.044]},{"between":["06:00","10:00"],"amounts":[1.32,3.96,0.044]}],
   },
   "groq": {
     "deepseek-r1-distill-llama-70b": [0.75,0.99],

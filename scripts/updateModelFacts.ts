@@ -84,28 +84,31 @@ function findPriced(list: string, modelId: string): ModelInfo | undefined {
 
 type Amounts = (number | null)[]
 
-/** What is read, written, read from the cache and written into it, for a prompt that is longer than the limit. */
-function amountsOf({ input_mtok, output_mtok, cache_read_mtok, cache_write_mtok }: ModelPrice, limit = 0): Amounts {
-  const amounts = [input_mtok, output_mtok, cache_read_mtok, cache_write_mtok].map(price => typeof price === 'object' ? price.tiers.findLast(({ start }) => start <= limit)?.price ?? price.base : price ?? null)
+/** What is read, written, read from the cache, written into it and drawn, for a prompt that is longer than the limit. */
+function amountsOf({ input_mtok, output_mtok, cache_read_mtok, cache_write_mtok, output_image_mtok }: ModelPrice, limit = 0): Amounts {
+  const amounts = [input_mtok, output_mtok, cache_read_mtok, cache_write_mtok, output_image_mtok].map(price => typeof price === 'object' ? price.tiers.findLast(({ start }) => start <= limit)?.price ?? price.base : price ?? null)
   return amounts.slice(0, amounts.findLastIndex(amount => amount !== null) + 1)
 }
 
 /** Some vendors take more for a very long prompt. */
 const limitsOf = (price: ModelPrice) => [...new Set(Object.values(price).flatMap(part => typeof part === 'object' ? part.tiers.map(({ start }) => start) : []))].sort((a, b) => a - b)
 
-/** What counts today, whatever the time of day, and what is known to come. */
-function currentPrices({ prices }: ModelInfo): { from?: string, price: ModelPrice }[] {
+interface CurrentPrice { from?: string, between?: [string, string], price: ModelPrice }
+
+/** What counts today, what is known to come, and what counts at some hours of each day. */
+function currentPrices({ prices }: ModelInfo): CurrentPrice[] {
   if (!Array.isArray(prices))
     return [{ price: prices }]
   const today = new Date().toISOString().slice(0, 10)
   const dated = prices.flatMap(({ constraint, prices: price }) => !constraint ? [{ from: '', price }] : constraint.type === 'start_date' ? [{ from: constraint.start_date, price }] : [])
   const current = dated.findLast(({ from }) => from <= today)
-  return [{ price: current?.price ?? {} }, ...dated.filter(({ from }) => from > today)]
+  const hourly = prices.flatMap(({ constraint, prices: price }): CurrentPrice[] => constraint?.type === 'time_of_date' ? [{ between: [constraint.start_time.slice(0, 5), constraint.end_time.slice(0, 5)], price }] : [])
+  return [{ price: current?.price ?? {} }, ...dated.filter(({ from }) => from > today), ...hourly]
 }
 
 function readPrices(list: string) {
   return Object.fromEntries(priceListOf(list).models.flatMap((model) => {
-    const [{ amounts }, ...steps] = currentPrices(model).flatMap(({ from, price }) => [undefined, ...limitsOf(price)].map(above => ({ from, above, amounts: amountsOf(price, above) }))) as [{ amounts: Amounts }, ...object[]]
+    const [{ amounts }, ...steps] = currentPrices(model).flatMap(({ price, ...when }) => [undefined, ...limitsOf(price)].map(above => ({ ...when, above, amounts: amountsOf(price, above) }))) as [{ amounts: Amounts }, ...object[]]
     if (!amounts[0] && !amounts[1])
       return []
     const pattern = patternOf(model.match)
@@ -178,12 +181,13 @@ export interface CatalogueModel {
 export const modelCatalogue: Record<string, CatalogueModel[]>`
 
 const PRICES_TYPE = `/**
- * US dollars for a million tokens: read, written, read from the prompt cache, written into it.
+ * US dollars for a million tokens: read, written, read from the prompt cache, written into it, drawn.
  * Before them stands the pattern of the names that the price counts for, when there are more than the key.
- * Behind them stands what counts instead from a day on, or for prompts above a number of tokens; the last that applies does.
+ * Behind them stands what counts instead from a day on, between two times of each day (UTC), or for prompts above a number
+ * of tokens; the last that applies does.
  */
 export type PriceLine = (string | number | null | PriceStep)[]
-export interface PriceStep { from?: string, above?: number, amounts: (number | null)[] }
+export interface PriceStep { from?: string, between?: [string, string], above?: number, amounts: (number | null)[] }
 
 export const modelPrices: Record<string, Record<string, PriceLine>>`
 

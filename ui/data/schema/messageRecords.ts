@@ -2,11 +2,16 @@
 export interface StoredTextContent { text?: string, reasoningDetails?: unknown, [field: string]: unknown }
 
 export interface TokenUsage {
+  /** Those of the cache are among them. */
   promptTokens: number
   completionTokens: number
   totalTokens: number
   cacheReadInputTokens?: number
   cacheCreationInputTokens?: number
+  /** Of those written into the cache: they stay there for an hour and cost more. */
+  keptForHourTokens?: number
+  /** Of the completion: they were drawn. */
+  pictureTokens?: number
 }
 
 export interface ToolCallTokensUsage extends Pick<TokenUsage, 'promptTokens' | 'completionTokens' | 'totalTokens'> {

@@ -44,6 +44,8 @@ describe('token usage', () => {
     [{ inputTokens: 10, outputTokens: 5 }, { promptTokens: 10, completionTokens: 5, totalTokens: 15 }],
     [{ promptTokens: 10, inputTokens: 99, completionTokens: Number.NaN, totalTokens: Number.NaN }, { promptTokens: 10, completionTokens: 0, totalTokens: 10 }],
     [{ inputTokens: 1, outputTokens: 1, inputTokenDetails: { cacheReadTokens: 7, cacheWriteTokens: 0 } }, { promptTokens: 1, completionTokens: 1, totalTokens: 2, cacheReadInputTokens: 7, cacheCreationInputTokens: 0 }],
+    [{ outputTokens: 9, raw: { candidatesTokensDetails: [{ modality: 'TEXT', tokenCount: 2 }, { modality: 'IMAGE', tokenCount: 7 }] } }, { promptTokens: 0, completionTokens: 9, totalTokens: 9, pictureTokens: 7 }],
+    [{ inputTokens: 9, raw: { cache_creation: { ephemeral_5m_input_tokens: 1, ephemeral_1h_input_tokens: 5 } } }, { promptTokens: 9, completionTokens: 0, totalTokens: 9, keptForHourTokens: 5 }],
   ])('reads %o', (usage, normalized) => {
     expect(normalizeTokenUsage(usage)).toEqual(normalized)
   })

@@ -1,7 +1,7 @@
 import type { PriceLine, PriceStep } from '#registries/modelPrices.ts'
 
 /** US dollars for a token. */
-export interface TokenPrice { input: number, output: number, cacheRead?: number, cacheWrite?: number }
+export interface TokenPrice { input: number, output: number, cacheRead?: number, cacheWrite?: number, picture?: number }
 
 /** Whose price lists count for a vendor, the first that knows a model. */
 const LISTS: Record<string, string[]> = {
@@ -31,10 +31,10 @@ function findLine(list: Record<string, PriceLine>, modelId: string): PriceLine |
 
 const isStep = (part: PriceLine[number]): part is PriceStep => typeof part === 'object' && part !== null
 
-/** What counts today for a prompt of this length. */
+/** What counts now for a prompt of this length. */
 function amountsOf(line: PriceLine, promptTokens: number): PriceLine {
-  const today = new Date().toISOString().slice(0, 10)
-  const step = line.filter(isStep).findLast(({ from = '', above = 0 }) => from <= today && promptTokens >= above)
+  const [today = '', time = ''] = new Date().toISOString().split('T')
+  const step = line.filter(isStep).findLast(({ from = '', between: [start, end] = ['', '~'], above = 0 }) => from <= today && start <= time && time < end && promptTokens >= above)
   return step?.amounts ?? line.filter(part => !isStep(part) && typeof part !== 'string')
 }
 
@@ -43,6 +43,6 @@ export function findListPrice(vendorId: string, modelId: string, promptTokens = 
   const line = LISTS[vendorId]?.map(name => findLine(lists?.[name] ?? {}, modelId)).find(found => found !== undefined)
   if (!line)
     return undefined
-  const [input, output, cacheRead, cacheWrite] = amountsOf(line, promptTokens).map(price => price === null ? undefined : Number(price) / 1e6)
-  return { input: input ?? 0, output: output ?? 0, cacheRead, cacheWrite }
+  const [input, output, cacheRead, cacheWrite, picture] = amountsOf(line, promptTokens).map(price => price === null ? undefined : Number(price) / 1e6)
+  return { input: input ?? 0, output: output ?? 0, cacheRead, cacheWrite, picture }
 }

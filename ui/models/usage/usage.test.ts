@@ -101,6 +101,19 @@ describe('prices', () => {
     expect(['2026-12-31', '2027-01-01'].map(day => vi.setSystemTime(day) && costs('gemini-3.8-flash', 'googleGenerative', 1_000_000))).toEqual(['0.750', '1.500'])
   })
 
+  it('rise at the hours at which most people ask', () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const costs = ['00:59:59', '01:00:00', '04:00:00'].map(time => vi.setSystemTime(`2026-12-29T${time}Z`) && costOf({ providerType: 'deepseek', modelId: 'deepseek-v4-pro' }))
+    expect(costs.map(cost => cost.toFixed(2))).toEqual(['4.62', '9.24', '4.62'])
+  })
+
+  it('are others for pictures, and for what the prompt cache keeps for an hour', () => {
+    const { calculateCostFromTokens } = useTokenCost()
+    expect(calculateCostFromTokens({ providerType: 'googleGenerative', modelId: 'gemini-3-pro-image', promptTokens: 0, completionTokens: 1220, pictureTokens: 1120 }).totalCostInUSD).toBeCloseTo((100 * 12 + 1120 * 120) / 1e6, 8)
+    expect(calculateCostFromTokens({ providerType: 'anthropic', modelId: 'claude-sonnet-4-5', promptTokens: 3000, completionTokens: 0, cacheCreationInputTokens: 3000, keptForHourTokens: 2000 }).totalCostInUSD).toBeCloseTo((1000 * 3.75 + 2000 * 6) / 1e6, 8)
+  })
+
   it('take less for what comes out of the prompt cache', () => {
     const cost = useTokenCost().calculateCostFromTokens({ providerType: 'anthropic', modelId: 'claude-sonnet-4-5', promptTokens: 6025, completionTokens: 100, cacheReadInputTokens: 5000 })
     expect(cost.totalCostInUSD).toBeCloseTo((1025 * 3 + 5000 * 0.3 + 100 * 15) / 1e6, 8)

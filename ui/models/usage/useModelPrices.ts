@@ -9,6 +9,7 @@ import { loadPriceLists } from './priceLists.ts'
 const modelPrice = z.looseObject({
   input_cost_per_token: z.number().optional(),
   output_cost_per_token: z.number().optional(),
+  output_cost_per_image_token: z.number().optional(),
   cache_read_input_token_cost: z.number().optional(),
   cache_creation_input_token_cost: z.number().optional(),
   mode: z.string().optional(),

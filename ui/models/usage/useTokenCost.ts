@@ -1,3 +1,4 @@
+import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { TokenPrice } from './priceLists.ts'
 import { logInfo, logNotice, logWarn } from '#ui/core/log/log.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
@@ -17,17 +18,12 @@ const PRICE_KEY_PREFIXES: Record<string, string> = {
 /** Under which name the prices list a vendor's model. */
 export const priceKeyOf = (vendorId: string, modelId: string): string => `${PRICE_KEY_PREFIXES[vendorId] ?? ''}${modelId}`
 
-interface TokenCostRequest {
+interface TokenCostRequest extends Omit<TokenUsage, 'totalTokens'> {
   /** The vendor's id. */
   providerType: string
   modelId: string
   /** Vendors may answer with a dated version of the model that was asked for. */
   modelIdInResponse?: string
-  /** Those of the cache are among them. */
-  promptTokens: number
-  completionTokens: number
-  cacheReadInputTokens?: number
-  cacheCreationInputTokens?: number
 }
 
 /** All 0 means that the cost is not known: whoever shows it then shows none. */
@@ -44,11 +40,18 @@ export function useTokenCost() {
       return undefined
     const current = prices.getModelPrice(priceKeyOf(providerType, modelId))
     return current
-      ? { input: current.input_cost_per_token ?? 0, output: current.output_cost_per_token ?? 0, cacheRead: current.cache_read_input_token_cost, cacheWrite: current.cache_creation_input_token_cost }
+      ? {
+          input: current.input_cost_per_token ?? 0,
+          output: current.output_cost_per_token ?? 0,
+          cacheRead: current.cache_read_input_token_cost,
+          cacheWrite: current.cache_creation_input_token_cost,
+          picture: current.output_cost_per_image_token,
+        }
       : findListPrice(providerType, modelId, promptTokens)
   }
 
-  function calculateCostFromTokens({ providerType, modelId, modelIdInResponse, promptTokens, completionTokens, cacheReadInputTokens = 0, cacheCreationInputTokens = 0 }: TokenCostRequest): TokenCost {
+  function calculateCostFromTokens({ providerType, modelId, modelIdInResponse, ...usage }: TokenCostRequest): TokenCost {
+    const { promptTokens, completionTokens, cacheReadInputTokens = 0, cacheCreationInputTokens = 0, keptForHourTokens = 0, pictureTokens = 0 } = usage
     if (isOllamaCompatibleProvider(providerType)) {
       logNotice(`Ignoring token cost calculation for provider ${providerType}. Provider not supported.`)
       return { ...FREE }
@@ -62,10 +65,10 @@ export function useTokenCost() {
     const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse, promptTokens)) ?? findPrice(providerType, modelId, promptTokens)
     if (!price?.input || !price.output)
       return { ...FREE }
-    const { input, output, cacheRead = input, cacheWrite = input } = price
+    const { input, output, cacheRead = input, cacheWrite = input, picture = output } = price
     const newTokens = Math.max(0, promptTokens - cacheReadInputTokens - cacheCreationInputTokens)
-    const inputCostInUSD = newTokens * input + cacheReadInputTokens * cacheRead + cacheCreationInputTokens * cacheWrite
-    const outputCostInUSD = completionTokens * output
+    const inputCostInUSD = newTokens * input + cacheReadInputTokens * cacheRead + (cacheCreationInputTokens - keptForHourTokens) * cacheWrite + keptForHourTokens * 2 * input
+    const outputCostInUSD = (completionTokens - pictureTokens) * output + pictureTokens * picture
     return { inputCostInUSD, outputCostInUSD, totalCostInUSD: inputCostInUSD + outputCostInUSD }
   }
 
