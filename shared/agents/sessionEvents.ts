@@ -1,3 +1,4 @@
+import type { ACPConfigOption } from './configOptions.ts'
 import type { ACPPlanEntry } from './planSummary.ts'
 
 export interface ACPFileDiff {
@@ -6,6 +7,8 @@ export interface ACPFileDiff {
   diff: string
   /** Of a long diff only its beginning is kept; so many lines follow. */
   omittedLines?: number
+  /** All lines that such a diff has changed. */
+  lineCounts?: { additions: number, deletions: number }
 }
 
 /** One call of a tool as far as it has come. Each update brings all of it, so that it can replace the last one. */
@@ -38,7 +41,8 @@ export type ACPSessionNews
     | { type: 'usage', usage: ACPUsage }
     | { type: 'tool_call', toolCall: ACPToolCallInfo }
     | { type: 'plan', plan: { entries: ACPPlanEntry[] } }
-    | { type: 'current_mode_update', modeId: string | null }
+    /** The agent has changed its settings by itself; it tells all of them, or its mode alone. */
+    | { type: 'current_mode_update', modeId: string | null, configOptions?: ACPConfigOption[] }
     | { type: 'available_commands', commands: ACPAvailableCommand[] }
 
 export type ACPStreamUpdate = ACPSessionNews & {

@@ -10,6 +10,8 @@ it.each([
   ['user_message_chunk', text('[Request interrupted by user for tool use]'), undefined],
   ['user_message_chunk', text('[draft] Read <session_context>'), '[draft] Read <session_context>'],
   ['user_message_chunk', [text('See '), { type: 'image', data: '' }, text('this')], 'See this'],
+  ['user_message_chunk', { type: 'image', data: '' }, '[Image]'],
+  ['user_message_chunk', { type: 'resource', annotations: { audience: ['assistant'] } }, undefined],
   ['user_message_chunk', { ...text('Called the Read tool'), annotations: { audience: ['assistant'] } }, undefined],
   ['agent_message_chunk', text('[MODE_UPDATE] plan'), undefined],
   ['agent_message_chunk', text(''), undefined],

@@ -29,13 +29,21 @@ function textOf({ content, text }: Fields): string {
   return blocks.filter(isRecord).filter(block => block.type === 'text' && isForUser(block)).map(({ text }) => text ?? '').join('')
 }
 
+/** What stands for a piece of a prompt without text. */
+function describeFile({ content }: Fields): string {
+  const file = blocksOf(content).filter(isRecord).find(block => block.type !== 'text' && isForUser(block))
+  return file ? file.type === 'image' ? '[Image]' : '[File]' : ''
+}
+
 function readMessage(type: 'user_message' | 'agent_message', update: Fields): ACPSessionNews | undefined {
   const content = textOf(update)
   if (OWN_NOTE.test(content))
     return undefined
   const messageId = trimmed(update.messageId)
-  if (type === 'user_message')
-    return content ? { type, content, ...messageId && { messageId } } : undefined
+  if (type === 'user_message') {
+    const told = content || describeFile(update)
+    return told ? { type, content: told, ...messageId && { messageId } } : undefined
+  }
   const contentBlocks = blocksOf(update.content)
   const hasMore = contentBlocks.some(block => isRecord(block) && block.type !== 'text')
   return content || hasMore ? { type, content, ...messageId && { messageId }, ...contentBlocks.length > 0 && { contentBlocks } } : undefined
@@ -77,10 +85,8 @@ export function readUpdate(session: AgentSession, update: Fields): ACPSessionNew
     }
     case 'config_option_update':
     case 'config_options_update': {
-      const lastModeId = session.currentModeId
       applyConfigUpdate(session, update)
-      if (session.currentModeId !== lastModeId)
-        return { type: 'current_mode_update', modeId: session.currentModeId }
+      return { type: 'current_mode_update', modeId: session.currentModeId, configOptions: session.configOptions }
     }
   }
 }

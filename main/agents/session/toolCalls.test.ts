@@ -23,9 +23,10 @@ it.each([
     updates: [
       { toolCallId: 'call_h9', kind: 'execute', title: 'echo hi', status: 'in_progress', content: [{ type: 'terminal', terminalId: 'call_h9' }], rawInput: { command: 'echo hi' } },
       { toolCallId: 'call_h9', _meta: { terminal_output_delta: { data: 'h' } } },
+      { toolCallId: 'call_h9', _meta: { terminal_output_delta: { data: '\n' } } },
       { toolCallId: 'call_h9', name: 'exec_command', status: 'completed', rawOutput: { exit_code: 0 }, _meta: { terminal_output_delta: { data: 'i\n' } } },
     ],
-    call: { toolId: 'call_h9', toolName: 'execute', title: 'echo hi', kind: 'execute', toolArgs: { command: 'echo hi' }, status: 'completed', output: 'hi\n' },
+    call: { toolId: 'call_h9', toolName: 'execute', title: 'echo hi', kind: 'execute', toolArgs: { command: 'echo hi' }, status: 'completed', output: 'h\ni\n' },
   },
   {
     agent: 'Gemini, which describes a command before it runs and has no input',
@@ -80,6 +81,18 @@ it.each([
   expect(calls.update({ toolCallId: 'a', status: 'completed', _meta: { claudeCode: { toolName } } }).mayGoOn).toBe(mayGoOn)
 })
 
+it('keeps calls apart that a model server names alike', () => {
+  const calls = createToolCalls()
+  const edit = (title: string) => [
+    calls.update({ sessionUpdate: 'tool_call', toolCallId: 'call_0', title, status: 'pending' }),
+    calls.update({ sessionUpdate: 'tool_call_update', toolCallId: 'call_0', status: 'completed' }),
+  ]
+  const [[, first], [second, done]] = [edit('a.txt'), edit('b.txt')] as const
+  expect(first).toMatchObject({ toolId: 'call_0', title: 'a.txt' })
+  expect(second!.toolId).not.toBe('call_0')
+  expect(done).toMatchObject({ toolId: second!.toolId, title: 'b.txt', status: 'completed' })
+})
+
 it('names a call by its id only when nothing else does', () => {
   const calls = createToolCalls()
   expect(calls.update({ toolCallId: 'read_file-12', kind: 'other' }).toolName).toBe('read file')
@@ -88,12 +101,12 @@ it('names a call by its id only when nothing else does', () => {
 })
 
 it.each([
-  ['a long new file', '', 1000, '@@ -0,0 +1,400 @@\n+new 0\n', 600],
+  ['a long new file', '', 1000, '@@ -0,0 +1,400 @@\n+new 0\n', 600, { additions: 1000, deletions: 0 }],
   // The search for what both share would take seconds.
-  ['two texts that share nearly nothing', `a\n${'old\n'.repeat(20_000)}`, 20_000, '@@ -1,400 +1,1 @@\n a\n-old\n', 39_601],
-])('keeps the beginning of the diff of %s', (_, oldText, length, beginning, omittedLines) => {
+  ['two texts that share nearly nothing', `a\n${'old\n'.repeat(20_000)}`, 20_000, '@@ -1,400 +1,1 @@\n a\n-old\n', 39_601, { additions: 20_000, deletions: 20_000 }],
+])('keeps the beginning of the diff of %s', (_, oldText, length, beginning, omittedLines, lineCounts) => {
   const newText = `${oldText.slice(0, 2)}${Array.from({ length }, (_, index) => `new ${index}\n`).join('')}`
   const [diff] = createToolCalls().update({ toolCallId: 'a', content: [{ type: 'diff', path, oldText, newText }] }).diffs!
   expect(diff!.diff).toContain(beginning)
-  expect(diff!.omittedLines).toBe(omittedLines)
+  expect(diff).toMatchObject({ omittedLines, lineCounts })
 })

@@ -68,6 +68,8 @@ function outputOf(update: Fields): string | undefined {
   return firstText(rawOutput, raw.aggregated_output, raw.formatted_output, raw.stdout, raw.stderr, raw.text, contentText(update.content), raw.output, raw.error, update.output, update.result)
 }
 
+const hasEnded = (call: ACPToolCallInfo | undefined) => call?.status === 'completed' || call?.status === 'failed'
+
 /** With these Claude lets itself be woken later. */
 const WAKING_TOOLS: readonly unknown[] = ['Monitor', 'CronCreate', 'ScheduleWakeup']
 
@@ -89,8 +91,20 @@ interface KeptCall extends ACPToolCallInfo {
 export function createToolCalls() {
   const calls = new Map<string, KeptCall>()
 
+  /** Some model servers name the call of each step alike, and agents pass that on. Under the agent's name, the call that it means now. */
+  const renamed = new Map<string, string>()
+
+  function idOf({ sessionUpdate, ...update }: Fields): string {
+    const given = firstText(update.toolCallId, update.id) ?? ''
+    const id = renamed.get(given) ?? given
+    if (sessionUpdate !== 'tool_call' || !hasEnded(calls.get(id)))
+      return id
+    renamed.set(given, `${given}-${calls.size}`)
+    return renamed.get(given)!
+  }
+
   function update(update: Fields): ACPToolCallInfo {
-    const toolId = firstText(update.toolCallId, update.id) ?? ''
+    const toolId = idOf(update)
     const last: Partial<KeptCall> = calls.get(toolId) ?? {}
     const status = STATUSES[String(update.status)] ?? last.status ?? 'pending'
     const title = firstText(update.title) ?? last.title
@@ -99,7 +113,7 @@ export function createToolCalls() {
     const ownName = firstName(fieldsOf(meta.claudeCode).toolName, update.toolName) ?? last.ownName
     const functionName = firstName(meta.toolName, update.name) ?? last.functionName
     const toolArgs = [update.rawInput, update.toolInput, update.input, update.args, update.arguments, update.params].find(isFilled)
-    const piece = textOf(fieldsOf(meta.terminal_output_delta).data)
+    const piece = fieldsOf(meta.terminal_output_delta).data
     // Before a call runs, its text only describes it.
     const output = status === 'pending' ? undefined : piece ? (last.output ?? '') + piece : outputOf(update)
     const call: KeptCall = {
@@ -125,10 +139,13 @@ export function createToolCalls() {
     update,
     /** Of what an agent leaves open at the end of its turn nobody will hear any more. What still runs after a turn that ended well was meant to, such as a server. */
     endOpenCalls(isTurnDone = false): ACPToolCallInfo[] {
-      const open = [...calls.values()].filter(({ status }) => status === 'pending' || status === 'executing')
+      const open = [...calls.values()].filter(call => !hasEnded(call))
       return open.map(({ toolId, status }) => update({ toolCallId: toolId, status: isTurnDone && status === 'executing' ? 'completed' : 'failed' }))
     },
-    clear: () => calls.clear(),
+    clear() {
+      calls.clear()
+      renamed.clear()
+    },
   }
 }
 

@@ -33,7 +33,9 @@ export function unifiedDiff(path: string, oldText: string, newText: string): ACP
   const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, { context: CONTEXT_LINES, timeout: SEARCH_LIMIT_MS })
   let room = LINE_LIMIT
   let omittedLines = 0
-  const hunks = (patch?.hunks ?? [roughHunk(oldText, newText)]).flatMap((hunk) => {
+  const wholeHunks = patch?.hunks ?? [roughHunk(oldText, newText)]
+  const countAll = (sign: string) => wholeHunks.reduce((sum, { lines }) => sum + lines.filter(line => line.startsWith(sign)).length, 0)
+  const hunks = wholeHunks.flatMap((hunk) => {
     // Agents send parts of files, which say nothing about a file's last line.
     const allLines = hunk.lines.filter(line => !line.startsWith('\\'))
     const lines = allLines.slice(0, room)
@@ -44,5 +46,5 @@ export function unifiedDiff(path: string, oldText: string, newText: string): ACP
     return lines.length > 0 ? [{ ...hunk, lines, oldLines: count(' -'), newLines: count(' +') }] : []
   })
   const diff = formatPatch({ oldFileName: path, newFileName: path, oldHeader: undefined, newHeader: undefined, hunks }, FILE_HEADERS_ONLY)
-  return { path, diff, ...omittedLines > 0 && { omittedLines } }
+  return { path, diff, ...omittedLines > 0 && { omittedLines, lineCounts: { additions: countAll('+'), deletions: countAll('-') } } }
 }

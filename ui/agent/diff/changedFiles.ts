@@ -12,7 +12,7 @@ function countDiffLines(diff: string): { additions: number, deletions: number } 
 /** Changes file by file. Each shows for itself: a later one may undo an earlier one. */
 export function changedFilesOf(diffs: readonly ACPFileDiff[]): ChangedFile[] {
   return [...Map.groupBy(diffs, ({ path }) => path)].map(([path, diffs]) => {
-    const counts = diffs.map(({ diff }) => countDiffLines(diff))
+    const counts = diffs.map(({ diff, lineCounts }) => lineCounts ?? countDiffLines(diff))
     return { path, diffs, additions: counts.reduce((sum, { additions }) => sum + additions, 0), deletions: counts.reduce((sum, { deletions }) => sum + deletions, 0) }
   })
 }

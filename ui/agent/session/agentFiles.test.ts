@@ -20,6 +20,9 @@ it('keeps what an agent sends, and names the files for which there is no room', 
   vi.spyOn(useWorkspacesStore(), 'activeWorkspace', 'get').mockReturnValue({ slug: 'default' } as never)
   const file = { type: 'resource', resource: { uri: 'file:///work/report.txt', text: 'Done', mimeType: 'text/plain' } }
   expect([await saveAgentFiles([file, file]), toasts.value]).toMatchObject([[{ isSelected: true }], []])
+  // Two plots begin alike.
+  const plots = ['One', 'Two'].map(end => ({ type: 'image', mimeType: 'text/plain', data: btoa('Plot '.repeat(99) + end) }))
+  expect(await saveAgentFiles(plots)).toHaveLength(2)
 
   await getWorkspaceDb().run(sql`CREATE TRIGGER isFull BEFORE INSERT ON attachments BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
   expect(await saveAgentFiles([file])).toEqual([])

@@ -33,7 +33,7 @@ function toFile({ type, uri, name, description, data, mimeType, resource }: Cont
 /** Keeps the files of a reply in the library, each once. */
 export async function saveAgentFiles(sent: readonly unknown[]): Promise<AttachmentReference[]> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
-  const blocks = new Map((sent as ContentBlock[]).map(block => [JSON.stringify([block.type, block.uri ?? block.resource?.uri ?? block.data?.slice(0, 200)]), block]))
+  const blocks = new Map((sent as ContentBlock[]).map(block => [JSON.stringify([block.type, block.uri ?? block.resource?.uri ?? block.data]), block]))
   const files = [...blocks.values()].flatMap((block) => {
     try {
       return toFile(block)

@@ -19,12 +19,24 @@ const OWN_CONTEXT = /^\u200B?\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conv
 /** What was attached comes back beside the prompt, in the words of the agent. */
 const OWN_ATTACHMENT = /^\s*(?:\[|<context ref=")?vorn:\/\/attachments\//
 
-/** Agents tell a prompt piece by piece. */
+/** So the desktop process tells a piece without text. */
+const FILE = /^\[(?:Image|File)\]$/
+
+const hasText = ({ content }: { content: string }) => !FILE.test(content) && content.replace(OWN_CONTEXT, '').trim() !== ''
+
+/** Agents tell a prompt piece by piece. A file stands only for a prompt that has no text. */
 function joinPrompts(updates: readonly ACPStreamUpdate[]): ACPStreamUpdate[] {
   const joined: ACPStreamUpdate[] = []
-  for (const update of updates.filter(update => update.type !== 'user_message' || !OWN_ATTACHMENT.test(update.content))) {
+  for (const told of updates) {
+    const update = told.type === 'user_message' && OWN_ATTACHMENT.test(told.content) ? { ...told, content: '[File]' } : told
     const last = joined.at(-1)
-    if (update.type === 'user_message' && last?.type === 'user_message' && last.messageId && last.messageId === update.messageId)
+    if (update.type !== 'user_message' || last?.type !== 'user_message')
+      joined.push(update)
+    else if (!hasText(last))
+      joined[joined.length - 1] = update
+    else if (FILE.test(update.content))
+      continue
+    else if (last.messageId && last.messageId === update.messageId)
       joined[joined.length - 1] = { ...last, content: last.content + update.content }
     else
       joined.push(update)

@@ -241,9 +241,10 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     running = undefined
     isCancelling.value = false
     plans.end()
+    const attachments = (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => [])
     const outcome: TurnOutcome = answer.isErr
-      ? { status: 'error', errorMessage: answer.error.message }
-      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, endReason: END_REASONS[answer.value.stopReason ?? ''], attachments: (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => []) }
+      ? { status: 'error', errorMessage: answer.error.message, attachments }
+      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, endReason: END_REASONS[answer.value.stopReason ?? ''], attachments }
     if (answer.isErr)
       void session.fail(answer.error)
     else

@@ -1,10 +1,11 @@
 import type { ACPErrorInstance } from '#shared/agents/acpError.ts'
+import type { ACPConfigOption } from '#shared/agents/configOptions.ts'
 import type { ACPSessionInfo, CreateSessionRequest } from '#shared/channels/agents.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { SessionListener } from './agentEvents.ts'
 import { onScopeDispose, ref, shallowRef } from 'vue'
-import { canChangeFolder } from '#shared/agents/agentIds.ts'
+import { canChangeFolder, isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { createOrder } from '#shared/createOrder.ts'
 import { SEND_ERROR_LIFE_MS } from '#ui/chat/send/reportSendError.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -26,6 +27,8 @@ const MOST_SESSIONS = 30
 interface SplitSessionOptions extends SessionListener {
   /** The agent has changed its mode by itself, such as after a plan. */
   onModeChange: (modeId: string) => void
+  /** Or another setting, such as its model. */
+  onSettingsChange: (session: ACPSessionInfo) => void
 }
 
 type AgentModeUsage = NonNullable<ChatSplitExtras['agentModeLatestUsage']>
@@ -35,7 +38,7 @@ const TOKEN_COUNTS = ['inputTokens', 'outputTokens', 'cachedReadTokens', 'cached
 const isUnknown = (error: unknown) => error instanceof AgentRequestError && error.status === 404
 
 /** The agent's session that belongs to a split. One is open at a time; the agent remembers the others. */
-export function createSplitSession(splitId: string, { onModeChange, ...listener }: SplitSessionOptions) {
+export function createSplitSession(splitId: string, { onModeChange, onSettingsChange, ...listener }: SplitSessionOptions) {
   const conversation = useActiveTextConversationSession()
   const split = conversation.availableSplits.find(({ id }) => id === splitId)
   // Some splits have lost their agent. Whoever takes them over begins anew, and is told what stands there.
@@ -90,12 +93,11 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
           takeUsage(update.usage)
           listener.onUpdate(update)
         }
-        else if (update.type !== 'current_mode_update') {
-          listener.onUpdate(update)
+        else if (update.type === 'current_mode_update') {
+          takeSettings(session, update)
         }
-        else if (update.modeId && update.modeId !== session.modeState.currentModeId) {
-          currentSession.value = { ...session, modeState: { ...session.modeState, currentModeId: update.modeId } }
-          onModeChange(update.modeId)
+        else {
+          listener.onUpdate(update)
         }
       },
       onEnd() {
@@ -103,6 +105,18 @@ export function createSplitSession(splitId: string, { onModeChange, ...listener 
         listener.onEnd()
       },
     })
+  }
+
+  function takeSettings(session: ACPSessionInfo, { modeId, configOptions }: { modeId: string | null, configOptions?: ACPConfigOption[] }): void {
+    // The program itself makes the list of local models.
+    if (configOptions && !isLocalAgentId(session.agentId)) {
+      session = currentSession.value = { ...session, configOptions }
+      onSettingsChange(session)
+    }
+    if (modeId && modeId !== session.modeState.currentModeId) {
+      currentSession.value = { ...session, modeState: { ...session.modeState, currentModeId: modeId } }
+      onModeChange(modeId)
+    }
   }
 
   /** The agents name the numbers alike; what one leaves out is kept from before. */

@@ -246,6 +246,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
       inForce.workspacePath = workspacePath
       await keepOnSplit(splitId, { workspacePath })
     },
+    takeModel,
     takeMode: (modeId: string): void => take('modeId', modeId),
     /** A session may begin with less than was chosen for it. */
     takeStart(info: ACPSessionInfo): void {

@@ -682,7 +682,10 @@ it('shows the model that the agent takes in place of the chosen one', async () =
   desktop.answers['agents:setSessionModel'] = () => Promise.reject(Object.assign(new Error('Not in your plan'), { data: sessionWith('c') }))
   expect(await agent.choose({ modelId: 'a' })).toBe(false)
   expect([modelId.value, agent.lastError?.message]).toEqual(['c', 'Not in your plan'])
-  expect((await reopen()).setup.modelId).toBe('c')
+  // It may also change it later.
+  desktop.tell('s', { type: 'current_mode_update', modeId: null, configOptions: sessionWith('b').configOptions })
+  expect(modelId.value).toBe('b')
+  expect((await reopen()).setup.modelId).toBe('b')
 })
 
 it('begins in no mode that the agent does not offer, and keeps one that it offers in this folder alone', async () => {
@@ -879,6 +882,13 @@ it('brings over what the agent remembers, and keeps what stands when it remember
     { type: 'user_message', messageId: '1', content: 'this' },
     call('a', 'completed', 'seen'),
     text('There it is'),
+    // Prompts without a text, with the program's own words and without.
+    { type: 'user_message', content: '<available_skills>\n</available_skills>' },
+    { type: 'user_message', content: '[Image]' },
+    text('A cat'),
+    { type: 'user_message', content: 'vorn://attachments/documents' },
+    { type: 'user_message', content: '[Image]' },
+    text('A bill'),
     { type: 'user_message', content: 'Thanks' },
   ]
   desktop.answers['agents:loadSession'] = (request) => {
@@ -897,14 +907,14 @@ it('brings over what the agent remembers, and keeps what stands when it remember
   desktop.answers['agents:loadSession'] = load
   expect(await agent.loadSession({ agentId: 'opencode', sessionId: 'old', workspacePath: '/elsewhere' })).toBe(true)
   const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
-  expect(await said()).toEqual(['Look at this', 'There it is', 'Thanks'])
+  expect(await said()).toEqual(['Look at this', 'There it is', '[Image]', 'A cat', '[Image]', 'A bill', 'Thanks'])
   expect(agent.turnEventsOf((await fetchChatSplitMessages(splitId))[1]!.id)).toHaveLength(2)
   expect(session.activeConversation.isTransient).toBe(false)
   expect(agent.setup.workspacePath).toBe('/elsewhere')
 
   history.splice(0)
   expect(await agent.reloadFromAgent()).toBe(false)
-  expect(await said()).toHaveLength(3)
+  expect(await said()).toHaveLength(7)
   history.push({ type: 'user_message', content: 'New' })
   expect(await agent.reloadFromAgent()).toBe(true)
   expect(await said()).toEqual(['New'])

@@ -28,6 +28,7 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
   const session = createSplitSession(splitId, {
     onUpdate: update => turns.record(update),
     onModeChange: modeId => setup.takeMode(modeId),
+    onSettingsChange: session => setup.takeModel(session),
     onPermission: request => permissions.value = [...dropPermission(request.requestId), request],
     onPermissionEnd: dropPermission,
     onEnd: () => permissions.value = [],

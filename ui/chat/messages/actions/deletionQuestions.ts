@@ -1,6 +1,10 @@
+import type { InjectionKey } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+
+/** For a kind of chat that has something of its own to say about a deletion. */
+export const deletionNote: InjectionKey<(ids: readonly string[]) => string | undefined> = Symbol('deletionNote')
 
 /** What is asked before messages are deleted: always, where Shift may be a part of what was pressed. */
 export function useDeletionQuestions({ isAlwaysAsked = false } = {}) {
