@@ -7,6 +7,8 @@ import { streamSplitOneOffMessage } from '#ui/chat/messageActions/streamSplitOne
 import { useSplit } from '#ui/chat/send/split.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { usePersonasStore } from '../library/personasStore.ts'
+import { useShadowPersonasStore } from '../shadow/shadowPersonasStore.ts'
 import { extractMemory } from '../users/memories/extractMemory.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -37,7 +39,12 @@ it('lets all that is said to a persona stay with its provider, whoever asks', as
 
   const ids = { chatSplitId: splitId, conversationId: session.activeConversation.id }
   const { shield, branches } = useSplit(splitId)
+  const watcher = (await usePersonasStore().savePersona({ name: 'Eve', systemPrompt: { text: 'You take notes.' } })).unwrap()
+  const watching = useShadowPersonasStore()
+  const { id } = (await watching.saveShadowPersona({ name: 'Log', personaId: watcher.id, config: { updateTrigger: 'manual' } })).unwrap();
+  (await watching.attachShadowPersona(id)).unwrap()
   const ways = {
+    watching: () => watching.triggerProcessing(),
     summary: () => shield.generateMessageContextShieldSummary(split.leafNode!),
     memory: () => extractMemory({ node: split.leafNode!, splitId, conversationId: ids.conversationId, signal: new AbortController().signal }),
     rewriting: () => streamSplitOneOffMessage(ids, { refId: split.leafNode!.id, newMessage: { role: 'user', content: 'Shorter' } }),

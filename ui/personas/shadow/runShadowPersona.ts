@@ -12,6 +12,7 @@ import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScope
 import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personas/personaSettings.ts'
 import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
 import { findChosenModel, firstChosen } from '#ui/chat/split/findChosenModel.ts'
+import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { buildMessageTree } from '#ui/chat/tree/buildMessageTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -53,8 +54,10 @@ interface ShadowRunRequest {
 
 const nameOf = (info: ModelInfo | null | undefined) => (info && useLanguageModelsRegistryStore().findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model?.name) ?? 'Unknown Model'
 
+interface WatchedTalk extends SplitTalk { splitId: string, lastReply?: MessageNode }
+
 /** What was said last on the newest branch, whichever branch is on the screen. */
-async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_MESSAGES }: ShadowPersonaConfig, tokens: number): Promise<SplitTalk[]> {
+async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_MESSAGES }: ShadowPersonaConfig, tokens: number): Promise<WatchedTalk[]> {
   const split = (await findConversationTextChatSplitWithMessagesById(splitId)).unwrap()
   if (!split)
     return []
@@ -71,7 +74,17 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   const texts = messages.map(({ role, content }) => ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string })
   const spoken = texts.filter(({ content }) => content)
   const { messages: fitting, isShortened } = shortenTalk(spoken, tokens)
-  return [{ messages: fitting.map(({ role, content }) => ({ role, text: content })), isShortened, modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
+  const lastReply = lineage.findLast(({ role, extras }) => role === ASSISTANT_ROLE && !extras?.sentAsAssistant)
+  return [{ splitId, lastReply, messages: fitting.map(({ role, content }) => ({ role, text: content })), isShortened, modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
+}
+
+/** The persona's own, else the one that has answered in the first split: that may be a persona's, and not the split's. */
+async function findModel({ partialModelInfo }: PersonaRow, splits: readonly WatchedTalk[]): Promise<ModelInfo> {
+  const chosen = firstChosen(partialModelInfo)
+  if (chosen)
+    return (await findChosenModel(chosen)).unwrap().modelInfo
+  const { splitId, lastReply } = splits.find(({ lastReply }) => lastReply) ?? splits[0]!
+  return (await modelForTask(splitId, undefined, lastReply)).unwrap()
 }
 
 async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode): Promise<ExtraContext> {
@@ -106,7 +119,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   const splits = (await Promise.all(splitIds.map(id => readSplit(id, config, tokens)))).flat()
   if (!splits.some(({ messages }) => messages.some(({ role }) => role !== 'system')))
     throw new Error(t('shadowPersonas.nothingSaid'))
-  const { modelInfo } = (await findChosenModel(firstChosen(persona.partialModelInfo, ...splits.map(split => split.modelInfo)))).unwrap()
+  const modelInfo = await findModel(persona, splits)
 
   // Neither is stored: what the steps find for them must not change the conversation that is watched.
   const node = (role: string, text: string): MessageNode => ({ ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }), id: generateId(), role, content: [{ type: 'text', text }] })
