@@ -13,7 +13,7 @@ it.each([
   ['елка', 'Ёлка', true],
   ['ΣΟΦΟΣ', 'σοφός', true],
   ['don\'t café', 'The cafe\u0301 we don’t forget', true],
-  ['"a-b"', '„a–b“', true],
+  ['"a-b" "c"', '„a–b“ «c»', true],
   ['abc', 'ＡＢＣ', true],
   ['がく 한국', `${'がく'.normalize('NFD')}、${'한국어'.normalize('NFD')}`, true],
   ['दिन', 'दन', false],

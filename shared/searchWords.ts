@@ -5,7 +5,7 @@ const ANY_ACCENT = new RegExp(ACCENTS, 'g')
 /** Here lie the signs that others stand for: capitals, letters with accents, wide ones, curly quotes. */
 const BLOCKS = [[0x21, 0x2AF], [0x370, 0x6D3], [0x1E00, 0x1FFF], [0x2010, 0x2020], [0xFF01, 0xFF5E]] as const
 /** Signs that Unicode does not take apart, behind what they count as. */
-const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟', '-‐‑‒–—―']
+const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟«»', '-‐‑‒–—―']
 const PLAIN = new Map(ALSO.flatMap(([plain, ...others]) => others.map(other => [other, plain!])))
 /** Letters that many write as two. */
 const IN_TWO: Record<string, string> = { ss: 'ßẞ', ae: 'æÆäÄ', oe: 'œŒöÖ', ue: 'üÜ' }

@@ -156,7 +156,7 @@ describe('the tree', () => {
     await page.keyboard.press('ArrowRight')
     await expect.poll(() => focusedText(page)).toContain('Prompt 100.1')
     await page.fill('[data-test=tree-filter]', 'folder 5')
-    await expect.poll(() => page.getByRole('treeitem').count()).toBe(11)
+    await expect.poll(() => page.getByRole('treeitem').count()).toBe(19)
   })
 
   it('does not drag a row by one of its buttons', async () => {

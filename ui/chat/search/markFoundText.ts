@@ -4,15 +4,19 @@ import { createSearchPattern } from './searchPattern.ts'
 
 const MARKED_MS = 5000
 
-/** Shows for a moment where a message has the text that led to it, else the first of its words that is there. */
-export async function markFoundText(messageId: string, text: string): Promise<void> {
+/** Marks for a moment the text that led to a message, else the first of its words that is there. Who has scrolled on meanwhile is not called back. */
+export async function markFoundText(messageId: string, text: string, touched: AbortSignal): Promise<void> {
   const message = document.getElementById(`message-${messageId}`)
-  const patterns = [text, ...text.split(/\s+/)].flatMap(piece => createSearchPattern(piece, { matchCase: false, wholeWords: false, regex: false }) ?? [])
-  const marked = message && patterns.values().map(pattern => highlightMatch(message, pattern, 0)).find(Boolean)
+  const marked = message && [text, ...text.split(/\s+/)].values().map((piece) => {
+    const pattern = createSearchPattern(piece, { matchCase: false, wholeWords: false, regex: false })
+    return pattern && highlightMatch(message, pattern, 0)
+  }).find(Boolean)
   if (!marked)
     return
-  setTimeout(removeHighlight, MARKED_MS, message)
+  // Another search may have marked something else there meanwhile.
+  setTimeout(() => marked.isConnected && removeHighlight(message), MARKED_MS)
   revealHighlight(marked)
   await nextTick()
-  scrollHighlightIntoView(marked)
+  if (!touched.aborted)
+    scrollHighlightIntoView(marked)
 }
