@@ -9,7 +9,7 @@ import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.
 import { describeModelError } from './describeModelError.ts'
 import { saveRunUsage, startResponseClock, tearsTexts } from './modelRun.ts'
 import { addTokenUsage, normalizeTokenUsage } from './normalizeTokenUsage.ts'
-import { hasBrokenOff } from './replyEnd.ts'
+import { finishReasonOf } from './replyEnd.ts'
 
 /** Reads a reply piece by piece and reports each piece at once. */
 export async function readModelStream(run: ModelRun): Promise<void> {
@@ -104,8 +104,9 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         return false
       }
       case 'finish': {
+        const finishReason = finishReasonOf(event)
         // An adapter that never heard why the reply ended says "other" without the provider's word for it.
-        if (hasBrokenOff(event) || (event.finishReason === 'other' && !event.rawFinishReason)) {
+        if (finishReason === 'error' || (finishReason === 'other' && !event.rawFinishReason)) {
           fail(new NoOutputGeneratedError())
           return true
         }
@@ -118,7 +119,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
           providerMetadata,
           sources: sources.length > 0 ? sources : toResponseSources({ providerMetadata }),
           files,
-          finishReason: event.finishReason,
+          finishReason,
         })
         saveRunUsage(run, { usage, steps, timing, modelIdInResponse })
         steps = []

@@ -6,11 +6,16 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 
 export type EndReason = Exclude<NonNullable<MessageExtras['endReason']>, 'refused'>
 
-/** Claude rests in a long search; Gemini gives up in the middle of a text. Their adapters call both an end. */
-const PAUSES = ['pause_turn', 'LANGUAGE', 'OTHER']
+/** Adapters take these for an end like any other, or do not know them. Claude rests in a long search, Gemini gives up in the middle of a text, other servers fail. */
+const BROKEN_OFF = ['pause_turn', 'LANGUAGE', 'OTHER', 'error', 'abort', 'insufficient_system_resource']
+const TOO_LONG = /^(?:model_length|max_tokens)$/i
 
-/** Whether the provider would have had more to say and can be asked to go on. */
-export const hasBrokenOff = ({ finishReason, rawFinishReason = '' }: { finishReason: string, rawFinishReason?: string }): boolean => ['interrupted', 'error'].includes(finishReason) || PAUSES.includes(rawFinishReason)
+/** Why a reply ended. "error" means that there would have been more, and that the provider can be asked to go on. */
+export function finishReasonOf({ finishReason, rawFinishReason = '' }: { finishReason: string, rawFinishReason?: string }): string {
+  if (finishReason === 'interrupted' || BROKEN_OFF.includes(rawFinishReason))
+    return 'error'
+  return TOO_LONG.test(rawFinishReason) ? 'length' : finishReason
+}
 
 /** Why a reply is not all that the model could have said, though nothing failed. */
 export function endReasonOf({ finishReason, files }: Pick<StreamingMessageUpdate, 'finishReason' | 'files'>, parts: readonly MessagePart[]): EndReason | null {

@@ -6,7 +6,7 @@ import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.
 import { describeModelError } from './describeModelError.ts'
 import { saveRunUsage, startResponseClock, tearsTexts } from './modelRun.ts'
 import { addTokenUsage, normalizeTokenUsage } from './normalizeTokenUsage.ts'
-import { hasBrokenOff } from './replyEnd.ts'
+import { finishReasonOf } from './replyEnd.ts'
 
 /** Asks a model that does not stream and reports its reply in one piece. */
 export async function requestWholeReply(run: ModelRun): Promise<void> {
@@ -56,8 +56,9 @@ export async function requestWholeReply(run: ModelRun): Promise<void> {
   const { providerMetadata } = result.finalStep
   attachReasoningProviderOptions({ parts: replyParts.parts, reasoningOutputs: replyParts.reasoningOutputs, providerMetadata })
   const found = { files: result.files, sources: result.sources.length > 0 ? result.sources : toResponseSources({ providerMetadata }) }
-  if (hasBrokenOff(result))
-    return report('error', { ...found, error: describeModelError(new NoOutputGeneratedError()), finishReason: 'error' })
+  const finishReason = finishReasonOf(result)
+  if (finishReason === 'error')
+    return report('error', { ...found, error: describeModelError(new NoOutputGeneratedError()), finishReason })
   const usage = normalizeTokenUsage(result.usage)
-  report('finishedGenerating', { ...found, usage, timing: clock.read(usage?.completionTokens), providerMetadata, finishReason: result.finishReason })
+  report('finishedGenerating', { ...found, usage, timing: clock.read(usage?.completionTokens), providerMetadata, finishReason })
 }

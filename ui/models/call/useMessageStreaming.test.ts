@@ -83,6 +83,7 @@ describe('answers that are none', () => {
     ['an error among the pieces of a reply', stream(`${begun}data: {"object":"error","message":"The GPU has hung","code":500}\n\ndata: [DONE]\n\n`), /The GPU has hung/],
     ['half a line of JSON', stream(`${begun}data: {"id":"1","cho\n\n`), /cannot be read/],
     ['a stream without its end mark', stream(begun), /broke off/],
+    ['a server that gives up', stream(`${begun}data: {"id":"1","choices":[{"index":0,"delta":{},"finish_reason":"abort"}]}\n\ndata: [DONE]\n\n`), /broke off/],
   ])('reports %s as an error', async (_, answer, message) => {
     await connect(startStandIn(answer))
     const updates = await run('m-ok', { maxRetries: 1 })
@@ -323,6 +324,7 @@ describe('a one-off message', () => {
 
   it.each([
     ['length', /token limit/],
+    ['model_length', /token limit/],
     ['content_filter', /withheld the rest/],
   ])('takes no half answer for a whole one, unless it may (%s)', async (reason, message) => {
     await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(`data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: { content: 'Half' }, finish_reason: reason }] })}\n\ndata: [DONE]\n\n`)))
