@@ -197,10 +197,14 @@ it('gives the passages of what it cannot give whole behind the whole documents',
   }])
 })
 
-it('says when nothing fits closely enough', async () => {
+it('says once when nothing fits closely enough, or a browser alone has no stacks', async () => {
   const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'], Crew: ['Ann steers the ferry.'] }, { querySettingsMode: 'custom', similarityThreshold: 0.5 })
   expect((await send('What do cats eat?')).records).toEqual([])
-  expect(await warnings()).toEqual([expect.stringMatching(/Harbour, Crew.+lower threshold/)])
+  await send('Thanks!')
+  vi.stubGlobal('desktopApi', undefined)
+  await send('When does the ferry leave?')
+  await send('And who steers it?')
+  expect(await warnings()).toEqual([expect.stringMatching(/Harbour, Crew.+lower threshold/), expect.stringContaining('desktop app only')])
 })
 
 it('looks for the words alone while the embedding service is away, and says so, as of a stack that has nothing yet', async () => {

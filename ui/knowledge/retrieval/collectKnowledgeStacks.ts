@@ -1,11 +1,12 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
 import { keepChunks } from './keptChunks.ts'
 import { resolveEffectiveKnowledgeStacksInfo } from './querySettings.ts'
-import { queryKnowledgeStacks } from './queryStacks.ts'
+import { queryKnowledgeStacks, warnOnce } from './queryStacks.ts'
 
 /** Searches the chosen stacks before the model is asked, or gives the model tools for it. Whatever fails, the reply comes. */
 export async function collectKnowledgeStacks(context: MiddlewareContext): Promise<MiddlewareContext> {
@@ -14,6 +15,10 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
   const { prompt, visibleUserQuery: query } = resolvePrompt(lineageMessageNodes)
   if (!knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds.length)
     return context
+  if (!globalThis.desktopApi) {
+    warnOnce(chatSplitId, t('knowledgeStack.sources.desktopOnly'))
+    return context
+  }
 
   const settings = await resolveEffectiveKnowledgeStacksInfo(knowledgeStacksContext.knowledgeStacksInfo)
   // Later steps see how it is searched in the end.

@@ -54,16 +54,20 @@ function warn(stage: string, message: string, knowledgeStackId?: string): void {
 /** Its chunks come one after another. Those of a stack that only takes in changes stay until then. */
 const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processing' && !stack.vectorInfo?.totalChunks && !hasClassicStore(stack)
 
-/** It may be left so for weeks, which one need not read with every reply. */
-const toldHalfway = new Set<string>()
+const told = new Set<string>()
+
+/** For what may stay so for weeks: one need not read it with every reply. */
+export function warnOnce(key: string, message: string, knowledgeStackId?: string): void {
+  if (!told.has(key))
+    warn('search', message, knowledgeStackId)
+  told.add(key)
+}
 
 function tellMissingPart(stack: KnowledgeStackRow): void {
   if (isComposedAnew(stack))
     return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
-  if (!isLeftHalfway(stack) || toldHalfway.has(stack.id))
-    return
-  toldHalfway.add(stack.id)
-  warn('search', t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
+  if (isLeftHalfway(stack))
+    warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
 }
 
 const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
@@ -137,7 +141,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
   const chunks = documents.length > 0 ? documents : found
   // The lowest threshold leaves out what nobody would miss, and a model that searches by itself may ask in other words.
   if (chunks.length === 0 && answering.length > 0 && similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && settings.mode === 'push')
-    warn('search', t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
+    warnOnce(`${context.chatSplitId} ${similarityThreshold}`, t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
   return {
     chunks,
     totalChunksRetrieved: found.length,

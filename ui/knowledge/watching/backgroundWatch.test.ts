@@ -23,7 +23,7 @@ const embed = vi.hoisted(() => vi.fn())
 const DAY = vi.hoisted(() => 24 * 60 * 60_000)
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
-vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, hourly: 500, daily: DAY, manual: null }, FILE_RETURN_DELAY: 100, FOLDER_LOOK: { delay: 20, maxWait: 200 } }))
+vi.mock('./composeSchedule.ts', async original => ({ ...await original<object>(), WATCH_COMPOSE_DELAYS: { immediate: 50, hourly: 500, daily: DAY, manual: null }, FILE_RETURN_DELAY: 100, FIRST_LOOK_MS: 300, FOLDER_LOOK: { delay: 20, maxWait: 200 } }))
 
 const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
 
@@ -200,6 +200,25 @@ it('tells once for each stack what has changed while the program did not run, an
   window.dispatchEvent(new Event('online'))
   await expect.poll(status).toBe('completed')
   await store.whenComposed(id)
+})
+
+it('catches up with other stacks while a drive does not answer', async () => {
+  const folder = await mkdtemp(join(homedir(), 'drives-'))
+  const followFile = async (name: string) => {
+    const path = join(folder, name)
+    await writeFile(path, 'The ferry leaves at nine.')
+    const stack = await composeStack({ files: [{ id: name, processingStatus: 'pending', name, path, loadMode: 'sync' }] })
+    await writeFile(path, 'The ferry leaves at half past ten.')
+    return () => stack.store.knowledgeStacksById.get(stack.id)!.files![0]!.size
+  }
+  const ask = desktopApi!.sendAndReceive as (...args: unknown[]) => Promise<unknown>
+  // The newest stack comes first.
+  const near = await followFile('near.txt')
+  const far = await followFile('far.txt')
+  vi.stubGlobal('desktopApi', { ...desktopApi, sendAndReceive: (...args: unknown[]) => String(args[1]).endsWith('far.txt') ? new Promise(() => {}) : ask(...args) })
+  await watchAll()
+  await expect.poll(near).toBe(34)
+  expect(far()).toBe(25)
 })
 
 it('keeps a followed file that its program writes anew, and lets one go that was deleted', async () => {

@@ -1,7 +1,7 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { FollowedList, SourceChange, WatchedItem } from './changedSources.ts'
 import type { WatchComposeSchedule } from './composeSchedule.ts'
-import { until, useDebounceFn, useEventBus, useEventListener } from '@vueuse/core'
+import { promiseTimeout, until, useDebounceFn, useEventBus, useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { createOrder } from '#shared/createOrder.ts'
 import { afterTime } from '#ui/core/afterTime.ts'
@@ -26,7 +26,7 @@ import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { findSourceChange, FOLLOWED_LISTS, followedItemsOf } from './changedSources.ts'
-import { FILE_RETURN_DELAY, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
+import { FILE_RETURN_DELAY, FIRST_LOOK_MS, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
 import { forgetConversations } from './forgetConversations.ts'
 import { forgetMessages } from './forgetMessages.ts'
 import { tellClassicFailures } from './tellClassicFailures.ts'
@@ -122,8 +122,8 @@ export async function startBackgroundWatch(): Promise<() => void> {
     await useNotificationLogger().exposeInfo({ message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what, metadata: { knowledgeStackId: stack.id, itemIds: notes.map(note => note.item.id) } })
   }
 
-  /** By stack what the first look finds. It may be so much that one would read nothing else. */
-  let firstNotes: Map<string, ChangeNote[]> | undefined = new Map()
+  /** What the first look at a stack finds, as long as it goes on. It may be so much that one would read nothing else. */
+  const firstNotes = new Map<string, ChangeNote[]>()
 
   /** Sources that changed while their stack was composed. */
   const deferred = new Set<string>()
@@ -152,8 +152,9 @@ export async function startBackgroundWatch(): Promise<() => void> {
     }
     const isQueued = (list === 'files' || item.watchMode === 'watchCompose') && queueCompose(stackId)
     const note = { item, isQueued, members }
-    if (isNew && firstNotes)
-      firstNotes.set(stackId, [...firstNotes.get(stackId) ?? [], note])
+    const notes = firstNotes.get(stackId)
+    if (isNew && notes)
+      notes.push(note)
     else if (isNew)
       await tellChanges(stack, [note])
   }
@@ -305,17 +306,6 @@ export async function startBackgroundWatch(): Promise<() => void> {
     }
   }))
 
-  // What has changed while the program did not run, and what had waited for its compose.
-  await lookForChanges(FOLLOWED_LISTS)
-  const found = firstNotes
-  firstNotes = undefined
-  for (const [stackId, notes] of found) {
-    const stack = store.knowledgeStacksById.get(stackId)
-    if (stack)
-      await tellChanges(stack, notes)
-  }
-  followingStacks().forEach(queueWaiting)
-
   // What failed without a network is tried again.
   stops.push(useEventListener(window, 'online', async () => {
     for (const stack of followingStacks()) {
@@ -325,6 +315,22 @@ export async function startBackgroundWatch(): Promise<() => void> {
       }
     }
   }))
+
+  /** Finds what has changed in a stack while the program did not run, and composes what had waited for it. */
+  async function catchUp(stackId: string): Promise<void> {
+    const notes: ChangeNote[] = []
+    firstNotes.set(stackId, notes)
+    await lookForChanges(FOLLOWED_LISTS, { stacks: followingStacks().filter(({ id }) => id === stackId) })
+    firstNotes.delete(stackId)
+    const stack = followingStacks().find(({ id }) => id === stackId)
+    if (stack && notes.length > 0)
+      await tellChanges(stack, notes)
+    if (stack)
+      queueWaiting(stack)
+  }
+  // Not all at once: the lists of many large folders would fill the memory.
+  for (const { id } of followingStacks())
+    await Promise.race([catchUp(id), promiseTimeout(FIRST_LOOK_MS)])
 
   return () => {
     isOn = false
