@@ -149,6 +149,11 @@ it('restores a backup as a whole or not at all, and packs nothing that was delet
     ;(await ui.useWorkspacesStore().createWorkspaceOnly({ name: 'Later' })).unwrap()
     const single = await ui.openBackup(await ui.packBrowserWorkspaces({ slugs: ['later'] }))
     const all = await ui.useWorkspacesStore().importZippedWorkspaceFile(await ui.packBrowserWorkspaces({}))
+    // One bit within a packed file: its text would be another one.
+    const bytes = new Uint8Array(await archive.arrayBuffer())
+    const name = 'default/attachments/a'
+    const place = new TextDecoder('latin1').decode(bytes).indexOf(name) + name.length + 1
+    const damaged = await ui.openBackup(new Blob([bytes.with(place, bytes[place]! ^ 1)]))
     await write('New')
     await ui.writeWorkspaceFile('workspaces/default/attachments/b', 'new')
 
@@ -171,10 +176,10 @@ it('restores a backup as a whole or not at all, and packs nothing that was delet
       })
       void backup.restore({ keepsLocations: false })
     })
-    const refusals = [single, all].map(refused => refused.isErr && refused.error.message)
+    const refusals = [single, all, damaged].map(refused => refused.isErr && refused.error.message)
     return { missing: backup.missing, refusals, hasDeleted: packed.includes('deleted secret'), hasOld: packed.includes('Old'), reason: failed.isErr && failed.error.message, titles, names }
   })
-  expect(outcome).toEqual({ missing: ['Later'], refusals: [expect.stringContaining('no backup of all data'), expect.stringContaining('no single workspace')], hasDeleted: false, hasOld: true, reason: 'in use', titles: ['Old', 'New'], names: ['a', 'b'] })
+  expect(outcome).toEqual({ missing: ['Later'], refusals: [expect.stringContaining('no backup of all data'), expect.stringContaining('no single workspace'), 'The archive is damaged or no ZIP file'], hasDeleted: false, hasOld: true, reason: 'in use', titles: ['Old', 'New'], names: ['a', 'b'] })
 
   await page.reload()
   await page.waitForFunction(() => 'getWorkspaceDb' in globalThis)

@@ -36,7 +36,8 @@ async function moveFile({ from, to }: Move): Promise<void> {
   await file.move(folder, name)
 }
 
-async function carryOut(moves: Move[]): Promise<void> {
+/** The folders are those that it empties or begins to fill. Without the plan, the next start would take an empty one for a workspace, and new files for old ones. */
+async function carryOut(moves: Move[], folders: string[]): Promise<void> {
   const done: Move[] = []
   try {
     for (const move of moves) {
@@ -47,11 +48,12 @@ async function carryOut(moves: Move[]): Promise<void> {
   catch (error) {
     for (const { from, to } of done)
       await moveFile({ from: to, to: from }).catch(undoError => logWarn('A file could not be put back', to, undoError))
-    await removeOpfsEntry(PLAN)
     throw error
   }
-  // Without the plan, the next start would not take new files for old ones.
-  await removeOpfsEntry(PLAN)
+  finally {
+    await Promise.all(folders.map(removeEmptyFolders))
+    await removeOpfsEntry(PLAN)
+  }
 }
 
 async function removeEmptyFolders(path: string): Promise<void> {
@@ -82,8 +84,7 @@ async function replace(old: string[], arriving: Move[]): Promise<void> {
   for (const { from: folder, to } of arriving)
     moves.push(...(await filesBelow(folder)).map(from => ({ from, to: to + from.slice(folder.length) })))
   await writeOpfsTextFile(PLAN, JSON.stringify(moves))
-  await carryOut(moves)
-  await Promise.all(old.map(removeEmptyFolders))
+  await carryOut(moves, [...old, ...arriving.flatMap(({ from, to }) => [from, to])])
   await removeOpfsDirectory(aside).catch(error => logWarn('Replaced data could not be removed; the next start tries again', error))
 }
 
@@ -97,8 +98,7 @@ export async function finishBrowserMoves(): Promise<void> {
       return
     const moves = tryParseJson(await (await readOpfsFile(PLAN))?.text() ?? '') as Move[] | undefined
     if (moves)
-      await carryOut(moves)
-    await removeEmptyFolders('workspaces')
+      await carryOut(moves, ['workspaces'])
     await Promise.all(left.filter(name => UNFINISHED.test(name)).map(removeOpfsDirectory))
   }).catch(error => logWarn('What an earlier page has left could not be finished', error))
 }

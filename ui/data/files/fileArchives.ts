@@ -1,9 +1,11 @@
 import type { Zippable } from 'fflate'
-import { unzip, zip } from 'fflate'
+import { zip } from 'fflate'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { notFound, readOpfsFile, walkOpfsFiles, writeOpfsFile } from './opfsFiles.ts'
 import { splitStoragePath } from './storagePathKind.ts'
+import { readZipEntries, unpackEntry } from './zipEntries.ts'
 
 export function packFiles(files: Zippable): Promise<Blob> {
   return new Promise((resolve, reject) => zip(files, (error, data) => error ? reject(error) : resolve(new Blob([data as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))))
@@ -21,13 +23,16 @@ export function zipFolderForDownload(folder: string, fileName: string): Promise<
   })
 }
 
-/** Unpacks an archive into a folder of the browser's storage. An entry that points outside of it fails the whole. */
+function refuseDamaged(cause: unknown): never {
+  throw new Error(t('desktopErrors.damagedArchive'), { cause })
+}
+
+/** Unpacks an archive into a folder of the browser's storage. An entry that is damaged or points outside of it fails the whole. */
 export async function unzipToOpfsDirectory(archive: Blob, folder: string): Promise<void> {
-  const data = new Uint8Array(await archive.arrayBuffer())
-  const entries = await new Promise<Record<string, Uint8Array>>((resolve, reject) => unzip(data, (error, files) => error ? reject(error) : resolve(files)))
-  const files = Object.entries(entries).filter(([path]) => !path.endsWith('/')).map(([path, bytes]) => ({ path: splitStoragePath(path).join('/'), bytes }))
-  for (const { path, bytes } of files)
-    await writeOpfsFile(`${folder}/${path}`, bytes as Uint8Array<ArrayBuffer>)
+  const entries = await readZipEntries(archive).catch(refuseDamaged)
+  const files = entries.map(entry => ({ entry, path: splitStoragePath(entry.filename).join('/') }))
+  for (const { entry, path } of files)
+    await writeOpfsFile(`${folder}/${path}`, await unpackEntry(entry).catch(refuseDamaged))
 }
 
 function download(readFile: () => Promise<File>): Promise<Result<string>> {

@@ -101,12 +101,3 @@ export async function walkOpfsFiles(path: string): Promise<string[]> {
   const below = await Promise.all(entries.map(entry => entry.kind === 'file' ? [entry.path] : walkOpfsFiles(entry.path)))
   return below.flat()
 }
-
-/** Folders of the browser's storage cannot be renamed: the files are copied, then the old folder goes. */
-export async function moveOpfsDirectory(path: string, newPath: string): Promise<void> {
-  const prefix = splitStoragePath(path).join('/')
-  await ensureOpfsDirectory(newPath)
-  for (const file of await walkOpfsFiles(path))
-    await writeOpfsFile(`${newPath}${file.slice(prefix.length)}`, (await readOpfsFile(file))!)
-  await removeOpfsDirectory(path)
-}

@@ -10,7 +10,7 @@ import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
 import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
 import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
 import { moveWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { moveOpfsDirectory, opfsDirectoryExists } from '#ui/data/files/opfsFiles.ts'
+import { opfsDirectoryExists } from '#ui/data/files/opfsFiles.ts'
 import { readWorkspaceTextFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { workspaceInsert } from '#ui/data/schema/rowSchemas.ts'
 
@@ -54,7 +54,7 @@ export async function moveWorkspaceFolder(slug: string, newSlug: string): Promis
       return
     }
     await openBrowserDatabase(dbPath).close()
-    await moveOpfsDirectory(sourcePath, destinationPath)
+    await replaceBrowserFolders([], [{ from: sourcePath, to: destinationPath }])
   })
 }
 

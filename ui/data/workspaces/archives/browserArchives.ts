@@ -6,7 +6,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 import { openBrowserDatabase, withoutWriteAheadLog } from '#ui/data/database/browserDatabase.ts'
 import { holdUnfinished, newImportFolder, replaceBrowserFolders } from '#ui/data/database/browserMoves.ts'
 import { packFiles, unzipToOpfsDirectory } from '#ui/data/files/fileArchives.ts'
-import { moveOpfsDirectory, readOpfsDirectory, readOpfsFile, removeOpfsDirectory, walkOpfsFiles, writeOpfsFile } from '#ui/data/files/opfsFiles.ts'
+import { readOpfsDirectory, readOpfsFile, removeOpfsDirectory, walkOpfsFiles, writeOpfsFile } from '#ui/data/files/opfsFiles.ts'
 
 const DATABASE = 'vorn.cloud.db'
 const SCRATCH_PATH = 'lost-found/packed.db'
@@ -64,7 +64,7 @@ async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive>
   const folder = newImportFolder()
   const letGo = await holdUnfinished()
   const close = () => removeOpfsDirectory(folder).catch(error => logWarn('Failed to remove temporary restore data', folder, error)).finally(letGo)
-  const place = (name: string, slug: string) => moveOpfsDirectory(`${folder}/${name}`, fullWorkspacePath(slug))
+  const place = (name: string, slug: string) => replaceBrowserFolders([], [{ from: `${folder}/${name}`, to: fullWorkspacePath(slug) }])
   try {
     await unzipToOpfsDirectory(archive, folder)
     signal?.throwIfAborted()
