@@ -76,6 +76,7 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     'agents:respondToPermission': request => answer(() => sessions.respondToPermission(request)),
     'agents:setSessionMode': request => answer(() => sessions.setSessionMode(request)),
     'agents:setSessionModel': async request => ({ ...await answer(() => sessions.setSessionModel(request)), data: sessions.findSession(request.sessionId) }),
+    'agents:findSession': ({ sessionId }) => answer(() => sessions.findSession(sessionId)),
     'agents:createCheckpoint': ({ sessionId }) => answer(() => sessions.createCheckpoint(sessionId)),
     'agents:restoreCheckpoint': request => answer(() => sessions.restoreCheckpoint(request)),
     'agents:terminateSession': request => answer(() => sessions.terminateSession(request)),

@@ -10,6 +10,7 @@ import { createOrder } from '#shared/createOrder.ts'
 import { SEND_ERROR_LIFE_MS } from '#ui/chat/send/reportSendError.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
@@ -55,6 +56,8 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   let isOutdated = false
   /** It has heard nothing that stands below this message, before the next prompt tells it. Null: nothing at all. */
   let heardUntil: string | null | undefined
+  /** It was open before this page was, and may lack what was chosen since. */
+  let isFound = false
   /** As it was asked for; the agent may write it in another way. */
   let openFolder: string | undefined
   let stopListening = () => {}
@@ -151,6 +154,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   async function take({ workspacePath }: CreateSessionRequest, opened: Promise<ACPSessionInfo>): Promise<ACPSessionInfo> {
     const info = await opened
     openFolder = workspacePath
+    isFound = false
     isOutdated = false
     heardUntil = lastReplies?.[info.id] === '' ? null : undefined
     adopt(info)
@@ -161,7 +165,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   async function load(id: string, start: CreateSessionRequest): Promise<ACPSessionInfo> {
     const isOpen = currentSession.value?.id === id && !isOutdated
     const isMoving = start.workspacePath !== openFolder && canChangeFolder(start.agentId)
-    if (isOpen && !isMoving)
+    if (isOpen && !isMoving && !isFound)
       return currentSession.value!
     if (!isOpen)
       await close()
@@ -264,6 +268,17 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     sessionId.value = null
     await keepOnSplit(splitId, { agentSessionId: null, extras: { agentModeLastReplies: {}, agentModeLatestUsage: null } })
   }
+
+  /** After the page was loaded anew, the agent may still go on by itself. */
+  async function findOpen(id: string): Promise<void> {
+    const info = await requestAgents('agents:findSession', { sessionId: id }).catch(error => void logWarn('[agentMode] An open session could not be found', error))
+    if (!info || currentSession.value || isCreatingSession.value || sessionId.value !== id)
+      return
+    isFound = true
+    adopt(info)
+  }
+  if (sessionId.value && isRunningAsApp)
+    void findOpen(sessionId.value)
 
   return {
     sessionId,

@@ -196,7 +196,7 @@ it('works where the screen says, shows what the agent does and writes it down wh
 })
 
 it('shows and keeps what the agent does without a prompt, and lets one stop it', async () => {
-  const { agent, splitId, session } = await openAgent()
+  const { agent, splitId, session, reopen } = await openAgent()
   const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
   const ready: ACPSessionNews = { type: 'usage', usage: { used: 1, size: 2, cost: { amount: 1, currency: 'USD' } } }
   const background: ACPSessionNews = { type: 'tool_call', toolCall: { toolId: 'a', toolName: 'Bash', status: 'completed', mayGoOn: true } }
@@ -239,7 +239,19 @@ it('shows and keeps what the agent does without a prompt, and lets one stop it',
   session.startTransientConversation({})
   await new Promise(resolve => setTimeout(resolve))
   desktop.emit('sessionEnded', { sessionId: 's1' })
-  await vi.waitFor(() => expect(useAgentModeStore(splitId)).not.toBe(agent))
+  await session.loadConversation({ conversationTextId: id })
+  expect(useAgentModeStore(splitId)).not.toBe(agent)
+
+  // A page that was loaded anew finds it, too.
+  desktop.answers['agents:findSession'] = ({ sessionId }) => desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId })
+  const again = await reopen()
+  await vi.waitFor(() => expect(again.currentSession).not.toBeNull())
+  desktop.tell('s1', text('And again'), ready)
+  await vi.waitFor(async () => expect((await said()).at(-1)).toBe('And again'))
+  // What was chosen meanwhile reaches it with the next prompt.
+  await untilIdle(again)
+  await again.sendPrompt({ prompt: 'Three' })
+  expect(desktop.asked('loadSession')).toHaveLength(1)
 })
 
 it('takes the first agent that is installed while a split waits for one', async () => {
