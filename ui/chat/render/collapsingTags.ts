@@ -95,12 +95,15 @@ function fold(node: Html, index: number, parent: Parents): RootContent[] | undef
 
 const MENTIONED = new RegExp(`^</?(?:${COLLAPSING_TAG_NAMES.filter(name => !name.startsWith('tool')).join('|')})[\\s>]`, 'i')
 
-/** Somebody writes about the tag: it stands in a table, or behind words on its line. */
+/** Here a tag can only be a word. */
+const WORDING = ['tableCell', 'heading', 'strong', 'emphasis', 'delete', 'link']
+
+/** Somebody writes about the tag: it stands in a table or heading, or behind words on its line. */
 function isMentioned({ value }: Html, index: number, parent: Parents): boolean {
-  if (!MENTIONED.test(value) || (parent.type !== 'tableCell' && parent.type !== 'paragraph'))
+  if (!MENTIONED.test(value))
     return false
-  const before = parent.children.slice(0, index).map(node => node.type === 'break' ? '\n' : toString(node)).join('')
-  return parent.type === 'tableCell' || /\S[^\S\n]*$/.test(before)
+  const before = () => parent.children.slice(0, index).map(node => node.type === 'break' ? '\n' : toString(node)).join('')
+  return WORDING.includes(parent.type) || (parent.type === 'paragraph' && /\S[^\S\n]*$/.test(before()))
 }
 
 export function collapsingTagsStep() {

@@ -15,7 +15,9 @@ it.each([
   ['an aside within another as a part of it', '<thinking>\nSo\n<reflection>\nHm\n</reflection>\nYes\n</thinking>\n**Done**', /<details[^<]*<summary[^<]*<\/summary><div[^>]*>So\s+Hm\s+Yes\s*<\/div><\/details>\s*<p[^>]*><strong>Done/],
   ['a sentence in a table as a cell that may break', '| a | b |\n|---|---|\n| 11 months | As long as it takes them |', /<td>11 months<\/td>\s*<td class="long-cell">/],
   ['"|" in code and formulas as a part of its cell', '| a | b |\n|---|---|\n| `x | y` | $|z|$ |\n| `p` | $5 | $6 |', /<td><code[^>]*>x \| y<\/code><\/td>\s*<td>.*application\/x-tex">\\vert\{\}z\\vert\{\}<[\s\S]*<td>\$5<\/td>/],
+  ['"|" in the code of a head, and in a quote', '> | `a || b` | c |\n> |---|---|\n> | `x | y` | z |', /<th><code[^>]*>a \|\| b<\/code><\/th>\s*<th>c<[\s\S]*<td><code[^>]*>x \| y<\/code><\/td>\s*<td>z</],
   ['a tag of thoughts in a sentence as a word', 'Look for the <think> tag. Then </think> ends it.', /<p[^>]*>Look for the &#x3C;think> tag\. Then &#x3C;\/think> ends it\.<\/p>/],
+  ['a tag of thoughts in a heading and in bold as a word', '## The <think> tag\n\n**<think>** begins it', /The &#x3C;think> tag<[\s\S]*<strong>&#x3C;think><\/strong>/],
   ['headings below those of the page and the message', '# One\n\n###### Six', /<h1[^>]* aria-level="3"[^>]*>One<\/h1>\s*<h6[^>]* aria-level="6"/],
   ['code about asides as it was written', '```html\n</think>\nend\n```', /&#x3C;\/think>\nend/],
 ])('shows %s', async (_, markdown, html) => {

@@ -38,7 +38,7 @@ it('waits while documents are more than a service takes in a minute, but not for
   const model = { id: 'busy', providerId: 'p' }
   const refuse = (details: string) => doEmbed.mockRejectedValueOnce(refusal('You exceeded your current quota.', 429, details))
   for (let tries = 0; tries < 5; tries++)
-    refuse('{"error":{"details":[{"retryDelay":"0.1s"}]}}')
+    refuse('{"error":{"code":"insufficient_quota","message":"See error-code#token-limit","details":[{"retryDelay":"0.1s"}]}}')
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const onBusy = vi.fn()
   const embedded = generateEmbeddings(['cat'], model, { onBusy })

@@ -6,7 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { describeModelError, findExplanation } from '#ui/models/call/describeModelError.ts'
+import { describeModelError, findExplanation, waitOf } from '#ui/models/call/describeModelError.ts'
 import { askSettledServer } from '#ui/models/call/modelServer.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { localEngines } from '#ui/models/discovery/localEngines.ts'
@@ -16,7 +16,7 @@ import { withoutOpenAIPath } from '#ui/models/providers/splitInferenceEndpoint.t
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
 import { embedInBatches } from './embedInBatches.ts'
-import { isQuotaUsedUp, wishedDelayOf } from './serviceLimits.ts'
+import { isQuotaUsedUp } from './serviceLimits.ts'
 import { textFormOf } from './textForms.ts'
 import { isTransientEmbeddingTransportError, readEmbeddingTransportTags, tagEmbeddingTransportError } from './transportErrors.ts'
 import { UnusableModel } from './unusableModel.ts'
@@ -154,9 +154,9 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
         throw new Error(`The input is too long for the model: ${(error as Error).message}`)
       if (!isTransientEmbeddingTransportError(error) || isQuotaUsedUp(error))
         throw describeModelError(error)
-      const wished = wishedDelayOf(error)
+      const wished = (waitOf(error) ?? 0) * 1000
       const isBusy = isPatient && (error as { statusCode?: number }).statusCode === 429
-      const rest = Math.max(1000, wished ?? LONGEST_DELAY)
+      const rest = wished || LONGEST_DELAY
       if (isBusy && Date.now() + rest < patienceEnds) {
         logDebug(`[ks2] the embedding service takes no more now; going on in ${rest} ms`, error)
         onBusy?.()
@@ -169,7 +169,7 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
       if (isExhausted)
         throw error
       logWarn('[ks2] transient embedding transport error; retrying', { model: model.modelId, batchSize: texts.length, attempt: attempt + 1, maxRetries: delays.length, delay: delays[attempt], error })
-      await wait(Math.max(delays[attempt]!, Math.min(LONGEST_DELAY, wished ?? 0)), signal)
+      await wait(Math.max(delays[attempt]!, Math.min(LONGEST_DELAY, wished)), signal)
       attempt++
     }
   }

@@ -40,10 +40,12 @@ describe('think tags', () => {
     ...[
       'Look for the <think> tag. Then </think> ends it.',
       'The model writes "<think>" or (<think>x</think>).',
+      '**<think>** and „<think>“ begin it, 也可以使用<think>标签。',
       'Mostly\n- <code> and <think>x</think>',
       '1. Write:\n   ```xml\n<think>',
       '````md\n```\n<think>x</think>\n```\n````',
     ].map((text): [string, string[], string[]] => ['spoken of', letters(text), ['text-start 1', `text-delta: ${text}`, 'text-end 1']]),
+    ['never opened, behind bold words', ['why **so**</think>yes'], ['text-start 1', 'text-delta: why **so**', 'reasoning-start reasoning-0', 'reasoning-end reasoning-0', 'text-delta: yes', 'text-end 1']],
     ['never opened', letters('why</think>yes'), ['text-start 1', 'text-delta: why', 'reasoning-start reasoning-0', 'reasoning-end reasoning-0', 'text-delta: yes', 'text-end 1']],
     ['as headings', letters('\n**[Reasoning]** why\n---\n**[Answer]** Because'), ['text-start 1', 'reasoning-start reasoning-0', 'reasoning-delta:  why', 'reasoning-end reasoning-0', 'text-delta:  Because', 'text-end 1']],
     ['as headings that are spoken of', ['Write **[Reasoning]** x **[Answer]** y'], ['text-start 1', 'text-delta: Write **[Reasoning]** x **[Answer]** y', 'text-end 1']],

@@ -1,5 +1,6 @@
 import type { LanguageModelV4CallOptions, LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
+import { UNSPACED } from '#ui/core/unspacedScripts.ts'
 import { THINK_TAG_NAMES } from '#ui/data/conversations/reasoningText.ts'
 
 const names = THINK_TAG_NAMES.join('|')
@@ -41,13 +42,13 @@ function endsInCode(text: string): boolean {
   return open !== '' || (lines.at(-1)!.match(/`+/g)?.length ?? 0) % 2 === 1
 }
 
-/** A word and a blank, or an opening sign. */
-const IN_SENTENCE = /\S[ \t]+$|["'“‘«(]$/
+/** A word and a blank, or an opening sign. Quotation marks and stars behind a word are closing ones. */
+const IN_SENTENCE = /\S[ \t]+$|[\p{Ps}\p{Pi}\\]$|(?<![\p{L}\p{N}.,:!?)"'*_])["'*_]+$/u
 
 /** Whether a tag behind this text is only spoken of. Else all that follows it, or all that was said before, would be folded away. */
 function isSpokenOf(text: string, isClosing: boolean): boolean {
   const line = text.slice(text.lastIndexOf('\n') + 1)
-  return IN_SENTENCE.test(line) || (isClosing && OPENING.test(line))
+  return IN_SENTENCE.test(line) || (isClosing ? OPENING.test(line) : UNSPACED.test(line.at(-1) ?? ''))
 }
 
 type Controller = Pick<TransformStreamDefaultController<LanguageModelV4StreamPart>, 'enqueue'>

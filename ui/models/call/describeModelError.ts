@@ -41,6 +41,10 @@ function formatWait(seconds: number): string {
 const isNamed = (error: unknown, ...names: string[]) => error instanceof Error && names.includes(error.name)
 const isFormatError = (error: unknown) => isNamed(error, 'AI_JSONParseError', 'AI_TypeValidationError')
 
+/** What the network calls a connection that was lost on the way. */
+const IS_LOST = /^(?:other side closed|terminated|socket hang up|network error)$/i
+const isBrokenOff = (error: unknown) => isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError') || (error instanceof Error && IS_LOST.test(error.message))
+
 const textIn = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
 
 /** Some servers give their reasons as a list, with the place of each. */
@@ -115,7 +119,7 @@ export type RefusalReason = keyof typeof REASONS
 /** Why a provider did not answer; nothing where its own words say what helps. */
 export function reasonOfRefusal(error: unknown): RefusalReason | undefined {
   if (!APICallError.isInstance(error))
-    return undefined
+    return isBrokenOff(error) ? 'brokenOff' : undefined
   const { statusCode: status = 0, responseBody = '' } = error
   const isPage = looksLikeWebPage(responseBody)
   const said = messageIn(error)
@@ -134,9 +138,6 @@ function describeRefusal(error: APICallError): string {
 const IS_TOO_LONG = /exceeds the (?:available )?context (?:length|size)/i
 const withAdvice = (message: string) => IS_TOO_LONG.test(message) ? t('modelCall.tooLong', { said: withFullStop(message), setting: t('modelParams.numCtx') }) : message
 
-/** What the network calls a connection that was lost on the way. */
-const IS_LOST = /^(?:other side closed|terminated|socket hang up|network error)$/i
-
 /** All that a browser tells a page about a request that did not come through. */
 const IS_HELD_BACK = /^(?:failed to fetch|load failed|networkerror when attempting)/i
 export const isHeldBack = (error: unknown): boolean => !isRunningAsApp && error instanceof TypeError && IS_HELD_BACK.test(error.message)
@@ -153,7 +154,7 @@ function messageOf(error: unknown): string {
     return t('modelCall.notSetUp')
   if (isFormatError(error))
     return findExplanation((error as { value?: unknown }).value) ?? t('modelCall.unreadable')
-  if (isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError') || (error instanceof Error && IS_LOST.test(error.message)))
+  if (isBrokenOff(error))
     return t('modelCall.brokenOff')
   return normalizeError({ error, fallbackMessage: t('modelCall.failed') }).message
 }

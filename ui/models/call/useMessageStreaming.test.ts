@@ -108,7 +108,9 @@ describe('answers that are none', () => {
   it('waits for the next piece where the server names a reason with each', async () => {
     const piece = begun.replace('}]}', ',"finish_reason":"stop"}]}')
     await connect(startStandIn(async (_, response) => {
-      response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(piece + piece)
+      response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(piece)
+      await wait(2200)
+      response.write(piece)
       await wait(2200)
       response.end(piece)
     }))

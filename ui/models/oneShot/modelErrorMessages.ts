@@ -1,4 +1,4 @@
-import type { ModelCallError } from '../call/describeModelError.ts'
+import type { ModelCallError, RefusalReason } from '../call/describeModelError.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 
@@ -28,8 +28,14 @@ const isTimeout = (text: string) => /time[d-]?\s?out|took too long|deadline/i.te
 const isUnreachable = (text: string) => /ECONNREFUSED|ENOTFOUND|failed to fetch|network error|could not be reached/i.test(text)
 const isNoModel = (text: string) => /model.{0,30}(?:not found|does not exist|not available)/i.test(text)
 
-/** Another try may succeed. */
-export const isTransientModelError = (error: unknown): boolean => /\b(?:500|502|503|504|529)\b|overloaded|temporar(?:y|ily)|unavailable|try again|ECONNRESET|socket hang up|broken off/i.test(extractModelErrorText(error) ?? '')
+const reasonOf = (error: unknown) => (error as ModelCallError | undefined)?.reason
+const PASSING: RefusalReason[] = ['unavailable', 'busy', 'unreadable', 'brokenOff']
+
+/** Another try may succeed. Where no reason is known, the provider's own words tell. */
+export function isTransientModelError(error: unknown): boolean {
+  const reason = reasonOf(error)
+  return reason ? PASSING.includes(reason) : /\b(?:500|502|503|504|529)\b|overloaded|temporar(?:y|ily)|unavailable|try again|ECONNRESET|socket hang up/i.test(extractModelErrorText(error) ?? '')
+}
 
 interface FailedRun { errorMessage: unknown, contextLimitMessage: string, tooSlowMessage: string, fallbackMessage: string }
 interface ModelErrorPresentation { message: string, severity: 'error' | 'warn' }
@@ -42,7 +48,7 @@ export function formatModelErrorMessage({ errorMessage, contextLimitMessage, too
     return shown(fallbackMessage)
   if (isOverContext(text))
     return shown(contextLimitMessage, 'warn')
-  if ((errorMessage as ModelCallError | undefined)?.reason)
+  if (reasonOf(errorMessage))
     return shown(text)
   if (isNoModel(text))
     return shown(t('oneShot.noSuchModel', { said: text }))

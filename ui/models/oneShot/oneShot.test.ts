@@ -4,7 +4,7 @@ import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { extractJsonFromModelText } from './extractJson.ts'
 import { generateTextOnce } from './generateTextOnce.ts'
-import { formatModelAccessErrorMessage, formatModelErrorMessage } from './modelErrorMessages.ts'
+import { formatModelAccessErrorMessage, formatModelErrorMessage, isTransientModelError } from './modelErrorMessages.ts'
 
 let provider: ReturnType<typeof createTestModelProvider>
 vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
@@ -50,4 +50,12 @@ it.each([
   [{}, { message: 'It failed' }],
 ])('words a failure in the background: %#', (errorMessage, expected) => {
   expect(formatModelErrorMessage({ errorMessage, contextLimitMessage: 'Too long', tooSlowMessage: 'Too slow', fallbackMessage: 'It failed' })).toMatchObject(expected)
+})
+
+it.each([
+  [{ message: 'Die Antwort brach ab.', reason: 'brokenOff' }, true],
+  [{ message: 'Not enough credit. Try again later.', reason: 'noCredit' }, false],
+  [{ message: 'Overloaded' }, true],
+])('knows by the reason, in any language, whether another try may succeed: %#', (error, expected) => {
+  expect(isTransientModelError(error)).toBe(expected)
 })

@@ -44,16 +44,19 @@ function createEventReader() {
 }
 
 /** Ends a stream when nothing has come for a while after the reason of its end. */
-function createAfterword() {
+function createAfterword({ isReasonRepeated = false } = {}) {
   let timer: ReturnType<typeof setTimeout> | undefined
+  let events = 0
   let reasons = 0
   return {
     note(isReason: boolean, end: () => void) {
+      events++
       reasons += Number(isReason)
       if (reasons === 0)
         return
       clearTimeout(timer)
-      timer = setTimeout(end, reasons === 1 ? AFTERWORD_MS : REPEATED_REASON_MS)
+      const mayGoOn = isReasonRepeated && (reasons > 1 || events === 1)
+      timer = setTimeout(end, mayGoOn ? REPEATED_REASON_MS : AFTERWORD_MS)
     },
     stop: () => clearTimeout(timer),
   }
@@ -85,7 +88,7 @@ function withLateErrors(body: ReadableStream<Uint8Array<ArrayBuffer>>, isWhole: 
 }
 
 function endEvents(isChatCompletion: boolean) {
-  const afterword = createAfterword()
+  const afterword = createAfterword({ isReasonRepeated: true })
   const events = createEventReader()
   let hasReason = false
   function handOn(event: string, controller: TransformStreamDefaultController<string>): { isLast: boolean, isReason: boolean } {
