@@ -1,6 +1,7 @@
 import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
+import { eq } from 'drizzle-orm'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -8,13 +9,16 @@ import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { takeOverCopies } from '../classic/classicCopies.ts'
 import { queueForNewStore } from '../composing/queuedItems.ts'
+import { itemsOf } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, ITEM_LISTS, stillThere } from '../records/knowledgeStacks.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { idOfFile, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
 
-interface Copied extends KnowledgeStackItem { storagePath?: string, path?: string }
+interface Copied extends KnowledgeStackItem { storagePath?: string, path?: string, opfsPath?: string | null }
 
 /** What a copy keeps of its original's extras: nothing of its runs. */
 function extrasOfClone({ id, title, createdAt, updatedAt, extras }: KnowledgeStackRow): Record<string, unknown> {
@@ -22,10 +26,11 @@ function extrasOfClone({ id, title, createdAt, updatedAt, extras }: KnowledgeSta
   return { ...kept, ks2: { ...kept.ks2 as object, vectorStore: 'sqlite-vec', pinnedAt: null, archivedAt: null, cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() } } }
 }
 
-/** Copies a stack, and with `withChunks` what was composed from its sources, so that it can be searched at once. */
+/** Copies a stack, and with `withChunks` what was composed from its sources, so that it can be searched at once. Of one of an older version it makes a current one, which has yet to be composed. */
 export function cloneStack(sourceId: string, { title, withChunks }: { title: string, withChunks: boolean }): Promise<Result<KnowledgeStackRow>> {
   return Result.from(async () => {
     const source = stillThere(await fetchKnowledgeStackById(sourceId))
+    const isClassic = hasClassicStore(source)
     const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
     const id = generateId()
     const newIds = new Map<string, string>()
@@ -34,7 +39,7 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
     /** Cached pages and files are the copy's own: the original may go. */
     async function copyItem(item: Copied): Promise<Copied> {
       const itemId = newIds.get(item.id) ?? generateId()
-      const own = { ...copyRecord(item)!, id: itemId, opfsPath: undefined }
+      const own = { ...copyRecord(item)!, id: itemId, opfsPath: isClassic ? item.opfsPath : undefined }
       if (item.storagePath) {
         const copied = await requireDesktopApi().sendAndReceive('knowledgeStackV2:copyCachedFile', { knowledgeStackId: id, workspaceSlug, fileId: itemId, fileName: nameOfItem(item), sourcePath: item.storagePath })
         own.storagePath = copied.error ? undefined : copied.storagePath
@@ -74,7 +79,7 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
 
     try {
       ITEM_LISTS.flatMap(list => (source[list] ?? []) as Copied[]).forEach(item => newIds.set(item.id, generateId()))
-      copy = withChunks && await copyStore()
+      copy = withChunks && !isClassic && await copyStore()
       if (copy)
         await renameDocuments()
       const lists: Partial<Record<ItemList, Copied[]>> = {}
@@ -90,9 +95,10 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
         source: 'custom',
         ...!copy && { status: 'draft', vectorInfo: null, composeStats: null },
       }).returning()
-      return row!
+      return isClassic ? await takeOverCopies(row!, itemsOf(row!)) : row!
     }
     catch (error) {
+      await getWorkspaceDb().delete(schemaKnowledgeStacks).where(eq(schemaKnowledgeStacks.id, id))
       await askStore('deleteDatabase', { knowledgeStackId: id })
       throw error
     }

@@ -6,9 +6,12 @@ import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { makeClassicStore } from '#test/world/classicStore.ts'
+import { fullKnowledgeStackItemsOpfsPath } from '#ui/core/constants/workspaces.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
+import { cloneStack } from '../archives/cloneStack.ts'
 import { describeStack } from '../archives/exportStacks.ts'
 import { importArchive } from '../archives/importStacks.ts'
 import { composeStateOf } from '../page/composeState.ts'
@@ -148,6 +151,14 @@ it.each([
   const messages = async () => (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message)
   await expect.poll(messages).toContain(`"times.txt" could not be composed again in "Old": ${reason}`)
   expect(hasOldStore()).toBe(hadOldStore)
+})
+
+it('is cloned as a current stack, with the copy of a file that is gone', async () => {
+  await writeWorkspaceFile(`${fullKnowledgeStackItemsOpfsPath('default')}/times`, 'The ferry leaves at nine.')
+  const store = await makeOldStack({ files: [file({ opfsPath: 'workspaces/earlier-name/knowledge-stack-items/times' })] })
+  const clone = (await cloneStack('old', { title: 'Copy', withChunks: true })).unwrap()
+  expect(hasClassicStore(clone)).toBe(false)
+  expect((await store.composeKnowledgeStackV2ById(clone.id)).unwrap()).toMatchObject({ status: 'completed', vectorInfo: { totalChunks: 1 } })
 })
 
 it('comes back out of an archive as it was, after it was deleted with its store', async () => {

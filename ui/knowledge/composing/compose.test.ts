@@ -459,7 +459,7 @@ it('goes on with a PDF where it had failed, and still knows the pages without a 
   const stack = await makeStack({ files: [{ ...pending, id: 'deed', name: 'deed.pdf', path }] })
   embed.mockResolvedValueOnce([[1, 0]]).mockRejectedValueOnce(new Error('refused'))
   expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'error', checkpointPage: 2 }] })
-  expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'completed', gaps: { pages: 1, files: 0 } }] })
+  expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'completed', gaps: { pages: 1, files: 0 } }], composeStats: { wordCount: 9, breakdown: { files: { totalChunks: 2 } } } })
   expect(await stack.documents()).toEqual({ 'deed.pdf': 2 })
 })
 

@@ -7,6 +7,7 @@ import type { ComposeItem } from '../sources/readItem.ts'
 import type { ChunkingMethod, TextChunk } from './chunkText.ts'
 import type { ComposeTimings } from './composeTimings.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
+import { countWords } from '#ui/core/cutWords.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
@@ -111,7 +112,15 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   const stored = lastCompletedPage ? await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: item.id }) : []
   const known = await findKnownVectors(run, item.id)
   const gaps: TextGaps = { pages: lastCompletedPage - new Set(stored.map(({ metadata }) => metadata.pageNumber)).size, files: 0 }
-  const result: ItemComposeResult = { totalChunks: 0, availableChunks: 0, skippedChunks: 0, wordCount: 0, characterCount: 0, timings }
+  const storedTexts = stored.map(({ chunkText, overlapBefore }) => chunkText.slice(overlapBefore ?? 0))
+  const result: ItemComposeResult = {
+    totalChunks: stored.length,
+    availableChunks: stored.length,
+    skippedChunks: 0,
+    wordCount: storedTexts.reduce((sum, text) => sum + countWords(text), 0),
+    characterCount: storedTexts.reduce((sum, { length }) => sum + length, 0),
+    timings,
+  }
   const size = item.type === 'file' ? item.data.size ?? 0 : 0
   // Some may have been deleted one by one, so their number does not tell it.
   let nextOrder = (stored.at(-1)?.chunkOrder ?? -1) + 1
@@ -183,7 +192,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     gaps.files += Number(isUnreadable === true)
     result.characterCount += content.length
     // A word that was cut between two pieces counts once.
-    result.wordCount += (content.match(/\S+/g)?.length ?? 0) - (isInsideWord && /^\S/.test(content) ? 1 : 0)
+    result.wordCount += countWords(content) - (isInsideWord && /^\S/.test(content) ? 1 : 0)
     isInsideWord = /\S$/.test(content)
     const percent = pageNumber && totalPages ? pageNumber / totalPages * 100 : size ? result.characterCount / size * 100 : 0
     const next = Math.min(99, Math.max(progress, Math.round(percent)))

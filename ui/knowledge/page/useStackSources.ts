@@ -21,6 +21,7 @@ export type SourceItem = KnowledgeStackItem & {
   conversationId?: string
   projectId?: string | null
   projectName?: string
+  lastActivityAt?: string | null
   loadMode?: KnowledgeStackLoadMode
   watchMode?: KnowledgeStackWatchMode
   /** The stack's own copy of it. */

@@ -30,7 +30,8 @@ export interface FileFailure {
   source?: FolderManifest['completed'][string]
 }
 
-const TYPES: Record<ItemList, string> = { files: 'file', folders: 'folder', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation', conversationProjects: 'conversationProject' }
+/** How errors name the kind of their source. */
+export const ITEM_TYPES: Record<ItemList, string> = { files: 'file', folders: 'folder', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation', conversationProjects: 'conversationProject' }
 
 export function buildProcessingError(itemId: string, itemType: string, stage: string, thrown: unknown): KnowledgeStackProcessingError {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown))
@@ -53,7 +54,7 @@ export const nameOfItem = ({ name, title, path, url, conversationId, projectId, 
 export function collectKnowledgeStackItemErrors(stack: Partial<Pick<KnowledgeStackRow, ItemList>>): KnowledgeStackItemError[] {
   const errors = ITEM_LISTS.flatMap(list => ((stack[list] ?? []) as NamedItem[]).filter(({ processingStatus }) => processingStatus === 'error').flatMap((item): KnowledgeStackItemError[] => {
     const { message = 'Unknown processing error', timestamp = '', context, stack } = item.error ?? {}
-    const own = { itemType: TYPES[list], itemId: item.id, itemName: nameOfItem(item), message, timestamp, context, stack, path: (item.path ?? item.storagePath)?.trim() || undefined }
+    const own = { itemType: ITEM_TYPES[list], itemId: item.id, itemName: nameOfItem(item), message, timestamp, context, stack, path: (item.path ?? item.storagePath)?.trim() || undefined }
     const files = list === 'folders' ? (item as KnowledgeStackFolderItem).error?.context?.failedFiles as FileFailure[] | undefined : undefined
     return [own, ...(files ?? []).map(file => ({ ...file, itemType: 'file', itemId: `${item.id}::${file.path}`, itemName: file.name }))]
   }))

@@ -13,7 +13,7 @@ import { importStacks } from '../archives/importStacks.ts'
 import { useMigration } from '../classic/useMigration.ts'
 import { composeStateOf } from '../page/composeState.ts'
 import { useStackActions } from '../page/useStackActions.ts'
-import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, isProtected, isSearchable } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { isArchived, isPinned, setStackMark } from '../records/stackMarks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
@@ -162,7 +162,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
       },
       { label: t('knowledgeStack.move'), icon: 'tabler:folder-share', disabled: targets.length === 0, items: targets.map(folder => ({ label: folderName(folder), icon: 'tabler:folder', command: () => void moveStacks([id], folder.id) })) },
       { label: t(isPinned(stack) ? 'knowledgeStack.unpin' : 'knowledgeStack.pin'), icon: isPinned(stack) ? 'tabler:pinned-off' : 'tabler:pin', command: () => void take(setStackMark(id, 'pinnedAt', !isPinned(stack))) },
-      { label: t('knowledgeStack.clone.label'), icon: 'tabler:copy', visible: isCurrent, disabled: isBusy(stack), command: () => void clone(stack) },
+      { label: t('knowledgeStack.clone.label'), icon: 'tabler:copy', visible: isCurrent || !isProtected(stack), disabled: isBusy(stack), command: () => void clone(stack) },
       {
         label: t(isArchived(stack) ? 'knowledgeStack.archive.unarchive' : 'knowledgeStack.archive.archive'),
         icon: isArchived(stack) ? 'tabler:archive-off' : 'tabler:archive',
