@@ -34,6 +34,8 @@ export interface ArchiveFunctions {
 const DATABASE = 'vorn.cloud.db'
 /** Where an archive has what other areas keep of a workspace, below the workspace's own folder. */
 export const ELSEWHERE = 'elsewhere'
+/** Each of these folders has a place of its own later. */
+const FOLDER_ELSEWHERE = new RegExp(`^[^/]+/${ELSEWHERE}/[^/]+(?=/)`)
 /** The databases in an archive, and the files that SQLite keeps beside them while they are in use. */
 const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?vorn\\.cloud\\.db|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
 /** Those that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
@@ -78,9 +80,9 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   async function* collect(allFolders: PackedFolder[], archive: string, signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
     const snapshot = `${archive}.db`
     const folders = allFolders.filter(({ cleaner }) => !cleaner)
-    for await (const { name, path } of filesOf(folders, signal, onUnreadable)) {
+    for await (const { name, path, link } of filesOf(folders, signal, onUnreadable)) {
       const [isDatabase, companion] = DATABASE_FILE.exec(name) ?? []
-      if (!isDatabase || companion)
+      if (!isDatabase || companion || link)
         continue
       // Only without one of the program's own there is no archive.
       if (!OWN_DATABASE.test(name) && !await access(path, constants.R_OK).then(() => true, () => false)) {
@@ -101,7 +103,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
       }
     }
     for await (const file of filesOf(folders, signal, onUnreadable)) {
-      if (!DATABASE_FILE.test(file.name))
+      if (file.link || !DATABASE_FILE.test(file.name))
         yield file
     }
     for (const folder of allFolders.filter(({ cleaner }) => cleaner))
@@ -130,7 +132,12 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
       return [...unreadable]
     }),
     unpack: (archive, folder) => runFor(archive, async (signal) => {
-      await readZip(archive, folder, { isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'), signal })
+      await readZip(archive, folder, {
+        isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'),
+        // None of a workspace's own: an attachment could lead to the database.
+        linksWithin: name => FOLDER_ELSEWHERE.exec(name)?.[0],
+        signal,
+      })
       for await (const { name } of listFiles(folder, '', signal)) {
         if (!OWN_DATABASE.test(name))
           continue
@@ -181,7 +188,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
 async function* filesOf(folders: PackedFolder[], signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
   for (const { name, folder, isShared } of folders) {
     const isOwn = !name.includes('/')
-    for await (const file of listFiles(folder, `${name}/`, signal, { followsLinks: isOwn, onUnreadable: isOwn ? undefined : onUnreadable })) {
+    for await (const file of listFiles(folder, `${name}/`, signal, { followsLinks: isOwn, keepsLinks: !isOwn, onUnreadable: isOwn ? undefined : onUnreadable })) {
       if (!isShared || !PUT_ASIDE.test(file.name))
         yield file
     }

@@ -60,7 +60,7 @@ export function createLostWorkspaces({ userDataPath, storageRoot, locations, dat
     if (!basename(path).startsWith(DATABASE_FILE_NAME))
       return
     const folder = dirname(path)
-    const copies = [{ from: join(folder, 'attachments'), to: join(locations.folderOf(normalizeWorkspaceSlug(slug)), 'attachments') }]
+    const copies = [{ from: join(folder, 'attachments'), to: join(locations.folderOf(normalizeWorkspaceSlug(slug)), 'attachments'), verbatimSymlinks: false }]
     // "<user data>/data/workspaces/<slug>", here or on an older disk.
     const [lostSlug, lostUserData] = [basename(folder), resolve(folder, '../../..')]
     for (const area of areas()) {
@@ -68,13 +68,14 @@ export function createLostWorkspaces({ userDataPath, storageRoot, locations, dat
       for (const [name, from] of Object.entries(area.foldersOfWorkspace?.(lostSlug, path, lostUserData) ?? {})) {
         const to = area.placeOfFolder?.(slug, name)
         if (to)
-          copies.push({ from, to })
+          copies.push({ from, to, verbatimSymlinks: true })
       }
     }
-    for (const { from, to } of copies) {
+    // An attachment that leads to the database beside it must not lead to the new one.
+    for (const { from, to, verbatimSymlinks } of copies) {
       // Of a link the copy would be another link, and both workspaces would have the same files.
       if (from !== to && existsSync(from))
-        await cp(await realpath(from), to, { recursive: true, force: false })
+        await cp(await realpath(from), to, { recursive: true, force: false, verbatimSymlinks })
     }
   }
 

@@ -149,7 +149,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const staging = unfinishedPath(parent, name)
     // By this note the next start removes it, should the process end before it has its place.
     await locations.noteLeftover(basename(staging), staging).catch(error => log.warn('A copy could not be noted', staging, error))
-    await cp(folder, staging, { recursive: true }).catch(async (error) => {
+    await cp(folder, staging, { recursive: true, verbatimSymlinks: true }).catch(async (error) => {
       await remove(staging)
       throw error
     })

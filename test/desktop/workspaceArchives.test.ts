@@ -1,7 +1,8 @@
+import type { Zippable } from 'fflate'
 import type { DesktopArea } from '#main/shell/channelRegistry.ts'
 import type { LostWorkspaceFile, UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -224,6 +225,12 @@ it('takes along what agents have written, each with the workspace in which they 
     await run(slug, `INSERT INTO conversationTexts VALUES ('Talk', 'agentMode')`)
   }
   write(join(userDataPath, 'data/workspaces/copy/vorn.workspace.json'), JSON.stringify({ extras: { agentFolders: ['1a'] } }))
+  // As repositories have them. What leads out of the folder stays behind.
+  const links = { 'latest.md': './plan.md', 'deep/up': '../deep', 'later': 'not/there/yet', 'outside': '../talk-2/plan.md' }
+  mkdirSync(join(dirname(home), 'deep'))
+  for (const [name, target] of Object.entries(links))
+    symlinkSync(target, join(dirname(home), name))
+  symlinkSync(home, join(dirname(home), 'whole-way'))
   await unpack(await pack({ slugs: ['default'] }))
   expect(readdirSync(join(userDataPath, 'data/archives/in/elsewhere/default'))).toEqual(['agent-files.claude.talk'])
 
@@ -235,6 +242,22 @@ it('takes along what agents have written, each with the workspace in which they 
   await unpack(archive)
   await restore(['default', 'copy'])
   expect([home, copy, left].map(path => readFileSync(path, 'utf8'))).toEqual(['claude/talk/plan.md', 'codex/talk-1a/plan.md', 'written since'])
+  const found = [...Object.keys(links), 'whole-way'].map(name => join(dirname(home), name)).map(path => lstatSync(path, { throwIfNoEntry: false }) && readlinkSync(path))
+  expect(found).toEqual(['./plan.md', '../deep', 'not/there/yet', undefined, 'plan.md'])
+})
+
+it('makes no link of an archive that leads out of its folder', async () => {
+  await make('default', 'mine')
+  const files: Zippable = unzipSync(await pack({ slugs: ['default'] }))
+  const link = (target: string): Zippable[string] => [new TextEncoder().encode(target), { os: 3, attrs: 0o120777 * 2 ** 16 }]
+  const folder = 'default/elsewhere/agent-files.claude.talk'
+  Object.assign(files, { [`${folder}/deep/in/a`]: link('..'), [`${folder}/b`]: link('deep/in/a/../../../secret'), [`${folder}/c`]: link('/etc/passwd'), [`${folder}/d`]: link('../../vorn.cloud.db'), 'default/attachments/e': link('../vorn.cloud.db') })
+  await unpack(zipSync(files))
+  await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'theirs' })
+  const place = join(userDataPath, 'agents/sessions/claude/talk')
+  expect(readdirSync(place).sort()).toEqual(['b', 'deep'])
+  expect([readlinkSync(join(place, 'deep/in/a')), readlinkSync(join(place, 'b'))]).toEqual(['..', 'secret'])
+  expect(readFileSync(join(userDataPath, 'data/workspaces/theirs/attachments/e'), 'utf8')).toBe('../vorn.cloud.db')
 })
 
 it('brings nothing that would run or be loaded in the folders of other conversations and skills', async () => {

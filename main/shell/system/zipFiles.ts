@@ -1,16 +1,18 @@
 import type { Dirent } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
+import type { UnpackedLink } from './zipLinks.ts'
 import type { ZipEntry } from './zipRecords.ts'
 import { isUtf8 } from 'node:buffer'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, open, readdir, realpath, rm, stat } from 'node:fs/promises'
-import { dirname, join, sep } from 'node:path'
+import { dirname, join } from 'node:path'
 import { PassThrough, Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { crc32, createDeflateRaw, createInflateRaw, deflateRawSync } from 'node:zlib'
 import { encodeWindowsPathSegment } from '../../storage/storagePaths.ts'
 import { ensureRoom } from './files.ts'
 import { comparablePath } from './nativePaths.ts'
+import { isInside, isLink, LINK_MODE, makeLinks, readInnerLink } from './zipLinks.ts'
 import { damaged, DEFLATED, directoryRecord, endRecords, fileHeader, findContent, MAX_32, readDirectory, STORED } from './zipRecords.ts'
 
 /**
@@ -22,6 +24,8 @@ export interface ZipSource {
   name: string
   /** In bytes where a name on the way is no UTF-8, as old archives leave them on Linux: no text leads there. */
   path: string | Buffer
+  /** Where it leads, when it goes in as a link. */
+  link?: string
 }
 
 /** Hears of what may not be read, which then stays out. Without it the whole work fails. */
@@ -30,6 +34,8 @@ type OnUnreadable = (path: string) => void
 interface Search {
   signal: AbortSignal
   followsLinks: boolean
+  /** Those that stay below the folder where the search began are answered as links. */
+  keepsLinks: boolean
   onUnreadable?: OnUnreadable
   /** Where the search began. */
   root: string
@@ -41,10 +47,10 @@ interface Search {
  * The files and the empty folders below a folder. Their names in the archive begin with the prefix. Links are only
  * followed where no stranger has written: they may lead to anything. Those to files of the same folder always are.
  */
-export async function* listFiles(folder: string, prefix: string, signal: AbortSignal, { followsLinks = false, onUnreadable }: Partial<Pick<Search, 'followsLinks' | 'onUnreadable'>> = {}): AsyncGenerator<ZipSource> {
+export async function* listFiles(folder: string, prefix: string, signal: AbortSignal, options: Partial<Pick<Search, 'followsLinks' | 'keepsLinks' | 'onUnreadable'>> = {}): AsyncGenerator<ZipSource> {
   // Fails when its disk is gone: below it, what is missing is passed over.
   await stat(folder)
-  yield* listBelow(folder, prefix, { signal, followsLinks, onUnreadable, root: folder, origins: [] })
+  yield* listBelow(folder, prefix, { followsLinks: false, keepsLinks: false, ...options, signal, root: folder, origins: [] })
 }
 
 async function* listBelow(folder: string | Buffer, prefix: string, search: Search): AsyncGenerator<ZipSource> {
@@ -56,6 +62,11 @@ async function* listBelow(folder: string | Buffer, prefix: string, search: Searc
     search.signal.throwIfAborted()
     const path = pathBelow(folder, entry.name)
     const name = prefix + names[index]
+    const link = search.keepsLinks && entry.isSymbolicLink() && typeof path === 'string' ? await readInnerLink(path, search.root) : undefined
+    if (link) {
+      yield { name, path, link }
+      continue
+    }
     const found = entry.isSymbolicLink() ? await follow(path, folder, search) : { kind: entry, search }
     if (found?.kind.isDirectory())
       yield* listBelow(path, `${name}/`, found.search)
@@ -84,7 +95,6 @@ function pathBelow(folder: string | Buffer, name: Buffer): string | Buffer {
 
 /** Read like this, different bytes stay different. */
 const PATH_ENCODING = 'latin1'
-const isInside = (path: string, folder: string) => (path + sep).startsWith(folder.endsWith(sep) ? folder : folder + sep)
 
 /** Nothing for a link that leads nowhere, or to a folder around it, where it would be met again. */
 async function follow(path: string | Buffer, folder: string | Buffer, search: Search): Promise<{ kind: Pick<Dirent, 'isDirectory' | 'isFile'>, search: Search } | undefined> {
@@ -137,10 +147,11 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
         written += (await archive.write(bytes, written, bytes.length - written, position + written)).bytesWritten
       position += bytes.length
     }
-    for await (const { name, path } of sources) {
-      if (name.endsWith('/')) {
-        const entry: ZipEntry = { name, mode: FOLDER_MODE, method: STORED, crc: 0, packedSize: 0, size: 0, offset: position }
-        await write(fileHeader(entry, false))
+    for await (const { name, path, link } of sources) {
+      if (name.endsWith('/') || link) {
+        const text = Buffer.from(link ?? '')
+        const entry: ZipEntry = { name, mode: link ? LINK_MODE : FOLDER_MODE, method: STORED, crc: crc32(text), packedSize: text.length, size: text.length, offset: position }
+        await write(Buffer.concat([fileHeader(entry, false), text]))
         entries.push(entry)
         continue
       }
@@ -227,12 +238,19 @@ function keepApart(names: string[], platform: NodeJS.Platform): string[] {
   })
 }
 
-interface ReadOptions { isWanted: (name: string) => boolean, signal?: AbortSignal, platform?: NodeJS.Platform }
+interface ReadOptions {
+  isWanted: (name: string) => boolean
+  /** The folder of the archive that a link of this name may not leave. Without one, links and the like become plain files. */
+  linksWithin?: (name: string) => string | undefined
+  signal?: AbortSignal
+  platform?: NodeJS.Platform
+}
 
-/** Unpacks the files and folders that are wanted into a folder, in the place of files of the same names. Links and the like become plain files. */
-export async function readZip(path: string, folder: string, { isWanted, signal, platform = process.platform }: ReadOptions): Promise<void> {
+/** Unpacks the files and folders that are wanted into a folder, in the place of files of the same names. */
+export async function readZip(path: string, folder: string, { isWanted, linksWithin, signal, platform = process.platform }: ReadOptions): Promise<void> {
   const archive = await open(path, 'r')
   try {
+    const links: UnpackedLink[] = []
     const entries = (await readDirectory(archive, platform)).filter(({ name }) => isWanted(name))
     await mkdir(folder, { recursive: true, mode: 0o700 })
     // A small archive may unpack to more than the disk holds.
@@ -251,7 +269,11 @@ export async function readZip(path: string, folder: string, { isWanted, signal, 
       await mkdir(dirname(target), { recursive: true, mode: 0o700 })
       await rm(target, { force: true })
       await unpackFile(path, archive, entry, target, signal)
+      const within = isLink(entry.mode) ? linksWithin?.(entry.name) : undefined
+      if (within)
+        links.push({ name: entry.name, path: target, within })
     }
+    await makeLinks(links, name => placeOf(folder, name, platform))
   }
   finally {
     await archive.close()

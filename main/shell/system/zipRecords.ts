@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import { decodeWindowsPathSegment } from '../../storage/storagePaths.ts'
+import { isLink } from './zipLinks.ts'
 
 /** A folder's name ends with "/". */
 export interface ZipEntry { name: string, mode: number, method: number, crc: number, packedSize: number, size: number, offset: number }
@@ -11,9 +12,9 @@ const MAX_16 = 0xFFFF
 const FLAGS = 0x0800
 const VERSION = 45
 export const [STORED, DEFLATED] = [0, 8]
-/** The system that an archive was made on, beside the version. Only Unix tells which files can be started. */
+/** The system that an archive was made on, beside the version. Only Unix tells which files can be started, and which are links. */
 const UNIX = 3
-const MADE_BY = process.platform === 'win32' ? VERSION : UNIX << 8 | VERSION
+const madeBy = (mode: number) => process.platform === 'win32' && !isLink(mode) ? VERSION : UNIX << 8 | VERSION
 /** 1 January 1980, the first day that the format knows. */
 const DATE = 0x21
 
@@ -46,7 +47,7 @@ export function directoryRecord({ name, mode, method, crc, packedSize, size, off
   const extra = largeField([size, packedSize, offset].filter(value => value >= MAX_32))
   const bytes = Buffer.from(name)
   const shown = (value: number) => Math.min(value, MAX_32)
-  const content = record([4, DIRECTORY], [2, MADE_BY], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)])
+  const content = record([4, DIRECTORY], [2, madeBy(mode)], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)])
   const place = record([2, bytes.length], [2, extra.length], [2, 0], [2, 0], [2, 0], [4, mode * 2 ** 16], [4, shown(offset)])
   return Buffer.concat([content, place, bytes, extra])
 }
