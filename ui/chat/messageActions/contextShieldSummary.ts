@@ -1,12 +1,13 @@
 import type { ModelMessage } from 'ai'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import type { Result } from '#ui/core/result.ts'
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { isIsolated } from '#ui/chat/request/scopedMessages.ts'
 import { SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { textOfEndReason } from '#ui/models/call/replyEnd.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { buildContextSummaryShieldPrompt } from '#ui/models/prompts/promptBuilders.ts'
 
@@ -33,5 +34,7 @@ export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: 
 export async function generateContextShieldSummary({ modelInfo, abortSignal, ...lineage }: SummaryRequest, ids: { chatSplitId: string, conversationId: string }): Promise<Result<{ message: string, shortened?: ShortenedPrompt }>> {
   logInfo('Generating context shield summary using %o', modelInfo.id)
   const prompt: ModelMessage = { role: 'user', content: await buildContextSummaryShieldPrompt(textToSummarize(lineage)) }
-  return useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo, abortSignal })
+  const answer = await useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo, abortSignal })
+  // Nothing would stand for all that was said.
+  return answer.chain(({ message }) => message.trim() ? answer : Result.err(new Error(textOfEndReason('empty'))))
 }

@@ -204,6 +204,14 @@ it('takes no prompt while it sums up what a shield hides, until it is done or st
   expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toEqual({ isEnabled: false, isSummarizing: false })
 })
 
+it('hides nothing where a model has summed up nothing', async () => {
+  const { session, split, splitId } = await world.openNewChat('m-empty')
+  await session.saveActiveConversation()
+  const leaf = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Hello' }], branchParentId: null }, split.leafNode!)).unwrap()
+  expect(await useSplit(splitId).shield.shieldMessage(leaf, true)).toBe(false)
+  expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toMatchObject({ isEnabled: false })
+})
+
 it('keeps the summary that its user has written while a model was still at one', async () => {
   const { split, actions, fork } = await openBranchedChat()
   const summarizing = actions.applyMessageAction('SET_CONTEXT_SHIELD_SUMMARY', fork)
