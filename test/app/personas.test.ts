@@ -117,4 +117,20 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.reload()
   await page.getByRole('button', { name: 'Close', exact: true }).first().click()
   await expect.poll(() => noPrompt.count()).toBe(2)
+
+  // What was written for a persona goes to no other model, wherever its user comes upon it again.
+  const begin = async (name: string) => {
+    await page.getByRole('button', { name: 'More ways to start' }).click()
+    await page.getByRole('menuitem', { name, exact: true }).click()
+  }
+  await begin('New Persona Conversation')
+  await page.getByText('Select a persona', { exact: true }).click()
+  await page.getByRole('option', { name: 'Ada' }).click()
+  await page.getByRole('heading', { name: 'Ada' }).waitFor()
+  await box.fill('For you alone')
+  await page.getByRole('treeitem', { name: 'You said' }).first().click()
+  await page.getByRole('article').first().waitFor()
+  await begin('New Conversation')
+  await page.getByRole('button', { name: 'm-slow' }).waitFor()
+  expect(await box.inputValue()).toBe('For you alone')
 })

@@ -34,7 +34,7 @@ function writerOf(message: MessageNode, splitId: string): ModelInfo | null | und
 }
 
 /** Who would answer the next prompt, and get all that was said with it. */
-async function nextToAnswer(splitId: string): Promise<ModelInfo | undefined> {
+export async function nextToAnswer(splitId: string): Promise<ModelInfo | undefined> {
   const own = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
   const crew = useActiveTextConversationSession().isCrewSession && await answerOf('activeCrew')?.(splitId)
   if (crew)
