@@ -12,6 +12,8 @@ interface Press { button: Element | null, look: string, overlays: Element[] }
 export function endDoubleClicksWhereTheyBegan(): void {
   let first: Press | undefined
   let second: Press | undefined
+  /** Whoever goes on clicking there still means the first button. */
+  let spared: Element | null = null
 
   // Not at the click: who clicks beside an open list, or on a disabled button, sends none.
   window.addEventListener('pointerdown', ({ target }) => {
@@ -19,11 +21,13 @@ export function endDoubleClicksWhereTheyBegan(): void {
     [first, second] = [second, { button, look: lookOf(button), overlays: [...document.querySelectorAll(OVERLAYS)] }]
   }, { capture: true })
   window.addEventListener('click', (event) => {
-    if (event.detail !== 2 || !first || !second)
+    if (!first || !second)
       return
     const { button, look, overlays } = first
     const hitsAnother = button && second.button !== button && second.look !== look
-    if (hitsAnother || second.overlays.some(overlay => !overlays.includes(overlay))) {
+    const isMisled = event.detail === 2 && (hitsAnother || second.overlays.some(overlay => !overlays.includes(overlay)))
+    spared = isMisled || (event.detail > 2 && second.button === spared) ? second.button : null
+    if (isMisled || spared) {
       event.preventDefault()
       event.stopImmediatePropagation()
     }

@@ -91,6 +91,13 @@ it('the second half of a double click is for the button that the first one has p
   expect(clickTwice(button => button.outerHTML = '<button>Send</button>'), 'the next arrow of its kind').toBe(2)
   expect(clickTwice(button => button.insertAdjacentHTML('afterend', '<div role="menu"></div>'))).toBe(1)
 
+  document.body.innerHTML = '<button>Stop</button>'
+  click(document.querySelector('button')!, 1)
+  heard.mockClear()
+  document.body.innerHTML = '<button>Order</button>';
+  [2, 3].forEach(detail => click(document.querySelector('button')!, detail))
+  expect(heard, 'a third click').not.toHaveBeenCalled()
+
   document.body.innerHTML = '<button>Save</button><button>Run</button>'
   const [save, run] = document.querySelectorAll('button')
   click(save!, 1)
