@@ -1,14 +1,16 @@
-/** Accents, the vowel signs of Hebrew and Arabic, and what colours an emoji. The vowels of Hindi and Thai are letters. */
-const ACCENTS = '[\\u0300-\\u036F\\u0591-\\u05BD\\u05BF\\u05C1\\u05C2\\u05C4\\u05C5\\u05C7\\u064B-\\u0655\\u0670\\uFE0F]'
+/** Accents, the vowel signs of Hebrew and Arabic, what colours an emoji, and what nobody sees, as where a web page may part a word. The vowels of Hindi and Thai are letters. */
+const ACCENTS = '[\\u0300-\\u036F\\u0591-\\u05BD\\u05BF\\u05C1\\u05C2\\u05C4\\u05C5\\u05C7\\u064B-\\u0655\\u0670\\uFE0F\\u00AD\\u200B-\\u200F]'
 const ANY_ACCENT = new RegExp(ACCENTS, 'g')
 
-/** Here lie the signs that others stand for: capitals, letters with accents, wide ones, curly quotes. */
-const BLOCKS = [[0x21, 0x2AF], [0x370, 0x6D3], [0x1E00, 0x1FFF], [0x2010, 0x2020], [0xFF01, 0xFF5E]] as const
+/** Here lie the signs that others stand for: capitals, letters with accents, wide and narrow ones, curly quotes, small numbers as in "CO₂". */
+const BLOCKS = [[0x21, 0x2AF], [0x370, 0x6D3], [0x1E00, 0x1FFF], [0x2010, 0x2020], [0x2070, 0x209C], [0x2212, 0x2212], [0x3001, 0x30FF], [0xFF01, 0xFF9F]] as const
 /** Signs that Unicode does not take apart, behind what they count as. */
-const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟«»', '-‐‑‒–—―']
+const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟«»', '-‐‑‒–—―−']
+/** Japanese letters of half the width, which have their accents behind them. */
+const NARROW = /[\uFF61-\uFF9F]+/g
 const PLAIN = new Map(ALSO.flatMap(([plain, ...others]) => others.map(other => [other, plain!])))
-/** Letters that many write as two. */
-const IN_TWO: Record<string, string> = { ss: 'ßẞ', ae: 'æÆäÄ', oe: 'œŒöÖ', ue: 'üÜ' }
+/** Signs that many write as several. Those of "fi" and the like come from PDF files. */
+const IN_SEVERAL: Record<string, string> = { 'ss': 'ßẞ', 'ae': 'æÆäÄ', 'oe': 'œŒöÖøØ', 'ue': 'üÜ', 'ff': 'ﬀ', 'fi': 'ﬁ', 'fl': 'ﬂ', 'ffi': 'ﬃ', 'ffl': 'ﬄ', '...': '…' }
 
 /** Only so much of what was typed is looked for: much longer expressions would be refused. */
 export const MAX_TYPED = 1000
@@ -33,23 +35,24 @@ let classes: Map<string, string> | undefined
 
 /** In the names of files from a Mac each accent is a sign of its own, in Japanese and Korean as well. */
 function formsOf(sign: string): string {
-  const apart = sign.normalize('NFD')
   classes ??= makeClasses()
-  return `${classes.get(sign) ?? (apart === sign ? sign : `(?:${sign}|${apart})`)}${ACCENTS}*`
+  const [whole, ...parts] = [sign, ...sign.normalize('NFD').replace(ANY_ACCENT, '')].map(part => classes!.get(part) ?? part)
+  return `${parts.length > 1 ? `(?:${whole}|${parts.join('')})` : whole}${ACCENTS}*`
 }
 
 function sourceOfPiece(piece: string): string {
   // From its beginning: a long run of blanks would else be read anew at each of them.
   if (/\s/.test(piece))
     return '(?<!\\s)\\s+'
-  const one = IN_TWO[piece.toLowerCase()]
-  const two = one ? piece : Object.keys(IN_TWO).find(letters => IN_TWO[letters]!.includes(piece))
-  return two ? `(?:${Array.from(two, formsOf).join('')}|${one ? `[${one}]` : formsOf(piece)})` : formsOf(piece)
+  const one = IN_SEVERAL[piece.toLowerCase()]
+  const several = one ? piece : Object.keys(IN_SEVERAL).find(letters => IN_SEVERAL[letters]!.includes(piece))
+  return several ? `(?:${Array.from(several, formsOf).join('')}|${one ? `[${one}]` : formsOf(piece)})` : formsOf(piece)
 }
 
 /** The source of an expression that fits what was typed in each of its spellings: in capitals or not, with accents or without, with any quotes, dashes and blanks. */
 export function sourceOfTyped(typed: string): string {
-  const pieces = typed.slice(0, MAX_TYPED).normalize('NFC').replace(ANY_ACCENT, '').match(/\s+|ss|[aou]e|\S/giu) ?? []
+  const text = typed.slice(0, MAX_TYPED).replace(NARROW, letters => letters.normalize('NFKC')).normalize('NFC').replace(ANY_ACCENT, '')
+  const pieces = text.match(/\s+|ss|[aou]e|ff?[il]|ff|\.{3}|\S/giu) ?? []
   return pieces.map(sourceOfPiece).join('')
 }
 

@@ -39,6 +39,15 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
   await palette.waitFor({ state: 'detached' })
 
+  // Zen mode would show the last message alone.
+  await page.keyboard.press('Control+Shift+D')
+  await page.getByRole('button', { name: 'Exit Zen' }).waitFor()
+  await open('quokkas live')
+  await palette.getByRole('option', { name: 'Animals' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.locator('#message-question mark', { hasText: 'quokkas live' }).waitFor()
+  await palette.waitFor({ state: 'detached' })
+
   await open('edit conversation title')
   await page.keyboard.press('Enter')
   const title = page.getByRole('textbox', { name: 'Title' })
