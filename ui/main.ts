@@ -8,6 +8,7 @@ import { enterProgram, listenForSuccessors } from './core/activePage.ts'
 import { useAppearanceStore } from './core/appearance/appearanceStore.ts'
 import { onDeleted } from './core/deletions.ts'
 import { openDraftsOf } from './core/drafts.ts'
+import { keepFieldHistories } from './core/fieldHistory.ts'
 import { i18n } from './core/i18n/i18n.ts'
 import { languageForNotices, useLocalePacks } from './core/i18n/useLocalePacks.ts'
 import { logError } from './core/log/log.ts'
@@ -27,7 +28,6 @@ import { additions } from './core/room.ts'
 import { routesOf } from './core/routes.ts'
 import { useSettingsStore } from './core/settings/settingsStore.ts'
 import { runStartUpTasks } from './core/startUp.ts'
-import { forgetReplacedTexts } from './core/typeInto.ts'
 import { listenForReplacedDatabases } from './data/database/replacedDatabases.ts'
 import { openMasterDatabase } from './data/database/workspaceDb.ts'
 import { useWorkspacesStore } from './data/workspaces/workspacesStore.ts'
@@ -93,7 +93,7 @@ async function start(): Promise<void> {
   app.onUnmount(installDialogResize())
   app.use(router).mount('#app')
   keepFocus()
-  forgetReplacedTexts()
+  keepFieldHistories()
 
   // Begun earlier, they would hold up what the first page has yet to load.
   await router.isReady().catch(() => {})

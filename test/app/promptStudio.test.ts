@@ -80,4 +80,15 @@ it('undoes what was written in one built-in prompt, and nothing of it in the nex
   await expect.poll(() => text.inputValue()).toBe(first)
   await undo()
   expect(await text.inputValue()).toBe('My own words')
+
+  // Back to the beginning and forth again, also where a field was emptied.
+  await text.press('Control+a')
+  await text.press('Delete')
+  await page.keyboard.type('One\nTwo')
+  for (let step = 0; step < 10; step++)
+    await undo()
+  expect(await text.inputValue()).toBe('My own words')
+  for (let step = 0; step < 10; step++)
+    await text.press('Control+Shift+Z')
+  expect(await text.inputValue()).toBe('One\nTwo')
 })

@@ -1,12 +1,20 @@
 import type { MenuRole, MenuTemplate, MenuItem as TemplateItem } from '#shared/channels/menu.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import { isTextField, prepare, stepThroughHistory } from '#ui/core/fieldHistory.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
-import { forgetReplacedText, typeAtCaret } from '#ui/core/typeInto.ts'
+import { typeAtCaret } from '#ui/core/typeInto.ts'
 
 const insertText = (text: string) => text !== '' && typeAtCaret(text)
-/** The browser asks nobody before a command that it gets from here. */
-const stepThroughHistory = (command: 'undo' | 'redo') => forgetReplacedText(document.activeElement) || document.execCommand(command)
+const step = (direction: 'undo' | 'redo') => () => stepThroughHistory(document.activeElement, direction) || document.execCommand(direction)
+/** The browser tells nobody before a command that it gets from here. */
+function change(command: 'cut' | 'delete') {
+  return () => {
+    if (isTextField(document.activeElement))
+      prepare(document.activeElement)
+    document.execCommand(command)
+  }
+}
 
 /** Reads out what is marked. */
 function startSpeaking(): void {
@@ -35,13 +43,13 @@ export type MenuAction = Extract<TemplateItem, { kind: 'role' | 'command' }>
 
 /** What the page does itself, on the field that has the keyboard. */
 export const editingRoles: { [Role in MenuRole]?: () => unknown } = {
-  undo: () => stepThroughHistory('undo'),
-  redo: () => stepThroughHistory('redo'),
-  cut: () => document.execCommand('cut'),
+  undo: step('undo'),
+  redo: step('redo'),
+  cut: change('cut'),
   copy: () => document.execCommand('copy'),
   paste,
   pasteAndMatchStyle: async () => insertText(await navigator.clipboard.readText()),
-  delete: () => document.execCommand('delete'),
+  delete: change('delete'),
   selectAll: () => document.execCommand('selectAll'),
   startSpeaking,
   stopSpeaking: () => speechSynthesis.cancel(),

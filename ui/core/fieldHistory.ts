@@ -1,0 +1,152 @@
+import { isMacPlatform } from './desktop.ts'
+import { latinKey } from './shortcuts/keyBinding.ts'
+
+type TextField = HTMLTextAreaElement | HTMLInputElement
+type Direction = 'undo' | 'redo'
+interface Change { at: number, removed: string, added: string }
+
+interface FieldHistory {
+  /** What the field held at its last input. When it holds something else, the program has put another text there. */
+  text: string
+  /** Each with what was marked before it. */
+  done: (Change & { marked: [number, number] })[]
+  undone: FieldHistory['done']
+  marked: [number, number]
+  /** When somebody typed last; what follows at once belongs to the same step. */
+  typedAt: number
+}
+
+/** Who pauses longer begins a new step. */
+const PAUSE_MS = 1000
+const TYPING = ['insertText', 'deleteContentBackward', 'deleteContentForward']
+
+const histories = new WeakMap<TextField, FieldHistory>()
+let isStepping = false
+
+/** Numbers and addresses have no caret that a page could set. They keep the browser's undo. */
+export const isTextField = (target: EventTarget | null): target is TextField => target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.selectionStart !== null)
+
+/** Has to know of each change before it happens. Another text than that of the last input begins without steps. */
+export function prepare(field: TextField): FieldHistory {
+  const known = histories.get(field)
+  const history = known?.text === field.value ? known : { text: field.value, done: [], undone: [], marked: [0, 0], typedAt: 0 } satisfies FieldHistory
+  history.marked = [field.selectionStart!, field.selectionEnd!]
+  histories.set(field, history)
+  return history
+}
+
+function findChange(before: string, after: string): Change {
+  const shorter = Math.min(before.length, after.length)
+  let at = 0
+  while (at < shorter && before[at] === after[at])
+    at++
+  let end = 0
+  while (end < shorter - at && before[before.length - 1 - end] === after[after.length - 1 - end])
+    end++
+  return { at, removed: before.slice(at, before.length - end), added: after.slice(at, after.length - end) }
+}
+
+/** Two changes of the same place as one; nothing when they lie apart. */
+function join(first: Change, second: Change): Change | undefined {
+  const from = second.at - first.at
+  const to = from + second.removed.length
+  if (from > first.added.length || to < 0)
+    return undefined
+  return {
+    at: Math.min(first.at, second.at),
+    removed: second.removed.slice(0, Math.max(0, -from)) + first.removed + second.removed.slice(second.removed.length - Math.max(0, to - first.added.length)),
+    added: first.added.slice(0, Math.max(0, from)) + second.added + first.added.slice(Math.max(0, to)),
+  }
+}
+
+function record(field: TextField, isTyped: boolean): void {
+  const history = histories.get(field) ?? prepare(field)
+  const change = findChange(history.text, field.value)
+  history.text = field.value
+  if (isStepping || !(change.removed || change.added))
+    return
+  const last = history.done.at(-1)
+  const joined = last && isTyped && Date.now() - history.typedAt < PAUSE_MS ? join(last, change) : undefined
+  if (joined)
+    history.done.pop()
+  const step = { ...joined ?? change, marked: joined ? last!.marked : history.marked }
+  // What was typed and taken back again is none.
+  if (step.removed !== step.added)
+    history.done.push(step)
+  history.undone = []
+  history.typedAt = isTyped ? Date.now() : 0
+}
+
+/** By the browser's own commands: what they write counts as typed, also for a field that tells of its changes only when it is left. */
+function replace(field: TextField, { at, removed, added }: Change): void {
+  const text = field.value.slice(0, at) + added + field.value.slice(at + removed.length)
+  field.focus()
+  field.setSelectionRange(at, at + removed.length)
+  // As plain text, a long one would freeze the page: each line is then an event of its own.
+  if (document.activeElement === field)
+    document.execCommand(added ? 'insertHTML' : 'delete', false, added.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))
+  if (field.value !== text) {
+    field.value = text
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  }
+  field.setSelectionRange(at + added.length, at + added.length)
+}
+
+/** Writes into a text for the user, who can undo it. */
+export function replaceInField(field: TextField, start: number, end: number, text: string): void {
+  prepare(field)
+  if (start < end || text)
+    replace(field, { at: start, removed: field.value.slice(start, end), added: text })
+}
+
+/** Answers false for what has a history of its own. */
+export function stepThroughHistory(field: EventTarget | null, direction: Direction): boolean {
+  if (!isTextField(field))
+    return false
+  const { done, undone } = prepare(field)
+  const step = field.readOnly || field.disabled ? undefined : (direction === 'undo' ? done : undone).pop()
+  if (!step) {
+    return true
+  }(direction === 'undo' ? undone : done).push(step)
+  isStepping = true
+  replace(field, direction === 'undo' ? { at: step.at, removed: step.added, added: step.removed } : step)
+  isStepping = false
+  if (direction === 'undo')
+    field.setSelectionRange(...step.marked)
+  histories.get(field)!.typedAt = 0
+  return true
+}
+
+function directionOf(event: KeyboardEvent): Direction | undefined {
+  const isCommand = isMacPlatform ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey
+  const key = isCommand && !event.altKey ? latinKey(event).toLowerCase() : ''
+  if (key === 'z')
+    return event.shiftKey ? 'redo' : 'undo'
+  return key === 'y' && !isMacPlatform ? 'redo' : undefined
+}
+
+/**
+ * Text fields undo by a history of the program's own. The browser's goes by places in a text, also after another one
+ * has come there, and in Chromium it cannot redo what was written into an emptied field.
+ */
+export function keepFieldHistories(): void {
+  const listen = <Type extends 'beforeinput' | 'input' | 'compositionstart' | 'compositionend'>(type: Type, listener: (event: WindowEventMap[Type]) => void) => window.addEventListener(type, listener, { capture: true })
+  listen('beforeinput', (event) => {
+    if (event.isComposing || !isTextField(event.target))
+      return
+    if (!event.inputType.startsWith('history'))
+      return void prepare(event.target)
+    // From the browser's own menu.
+    event.preventDefault()
+    stepThroughHistory(event.target, event.inputType === 'historyUndo' ? 'undo' : 'redo')
+  })
+  listen('input', event => !(event as InputEvent).isComposing && isTextField(event.target) && record(event.target, TYPING.includes((event as InputEvent).inputType)))
+  // A word that an input method puts together counts once it is done.
+  listen('compositionstart', ({ target }) => isTextField(target) && prepare(target))
+  listen('compositionend', ({ target }) => isTextField(target) && record(target, true))
+  window.addEventListener('keydown', (event) => {
+    const direction = event.defaultPrevented ? undefined : directionOf(event)
+    if (direction && stepThroughHistory(event.target, direction))
+      event.preventDefault()
+  })
+}
