@@ -13,18 +13,6 @@ function countCommonStart(first: readonly string[], second: readonly string[]): 
   return difference < 0 ? first.length : difference
 }
 
-/** The one piece in which a text differs from another, with whole words. */
-export function findChange(before: string, after: string): { start: number, removed: string, added: string } {
-  const [first, second] = [tokenizeWords(before), tokenizeWords(after)]
-  const start = countCommonStart(first, second)
-  const end = countCommonStart(first.slice(start).reverse(), second.slice(start).reverse())
-  return {
-    start: first.slice(0, start).join('').length,
-    removed: first.slice(start, first.length - end).join(''),
-    added: second.slice(start, second.length - end).join(''),
-  }
-}
-
 /** The longest list of tokens that both have in this order; nothing when finding it would take too long. */
 function longestCommonTokenSubsequence(first: readonly string[], second: readonly string[]): string[] | undefined {
   const start = countCommonStart(first, second)
