@@ -24,6 +24,7 @@ it.each([
   ['c++ ^[a-c]$ \\d*', 'In C++ ^[A-C]$ and \\d*', true],
   ['c++', 'cc', false],
   ['co2 specific office wait...', 'CO₂: speciﬁc oﬃce, wait…', true],
+  ['marche? 100%', 'Ça marche\u202F? À 100 %', true],
   ['überweisung', 'Über\u00ADweisung', true],
   ['❤️ 😀', '😀❤', true],
   ['one three', 'one two', false],

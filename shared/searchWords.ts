@@ -11,6 +11,8 @@ const NARROW = /[\uFF61-\uFF9F]+/g
 const PLAIN = new Map(ALSO.flatMap(([plain, ...others]) => others.map(other => [other, plain!])))
 /** Signs that many write as several. Those of "fi" and the like come from PDF files. */
 const IN_SEVERAL: Record<string, string> = { 'ss': 'ßẞ', 'ae': 'æÆäÄ', 'oe': 'œŒöÖøØ', 'ue': 'üÜ', 'ff': 'ﬀ', 'fi': 'ﬁ', 'fl': 'ﬂ', 'ffi': 'ﬃ', 'ffl': 'ﬄ', '...': '…' }
+/** French has a blank before these, and German before "%". Many leave it out. */
+const AFTER_BLANK = /^[?!:;%€]$/
 
 /** Only so much of what was typed is looked for: much longer expressions would be refused. */
 export const MAX_TYPED = 1000
@@ -53,7 +55,7 @@ function sourceOfPiece(piece: string): string {
 export function sourceOfTyped(typed: string): string {
   const text = typed.slice(0, MAX_TYPED).replace(NARROW, letters => letters.normalize('NFKC')).normalize('NFC').replace(ANY_ACCENT, '')
   const pieces = text.match(/\s+|ss|[aou]e|ff?[il]|ff|\.{3}|\S/giu) ?? []
-  return pieces.map(sourceOfPiece).join('')
+  return pieces.map((piece, at) => (at > 0 && AFTER_BLANK.test(piece) ? '\\s?' : '') + sourceOfPiece(piece)).join('')
 }
 
 interface Query { whole: RegExp, words: RegExp[] }
