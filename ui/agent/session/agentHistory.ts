@@ -69,13 +69,14 @@ export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: stri
 
   let turn: ACPStreamUpdate[] = []
   for (const update of joinPrompts(updates)) {
-    const text = update.type === 'user_message' ? update.content.replace(OWN_CONTEXT, '') : ''
     if (update.type !== 'user_message') {
       turn.push(update)
     }
-    else if (text.trim()) {
+    else if (update.content.trim()) {
       addReply(turn)
       turn = []
+      // Some agents leave out the file for which the program's own words were sent.
+      const text = hasText(update) ? update.content.replace(OWN_CONTEXT, '') : FILE.test(update.content) ? update.content : '[File]'
       add({ role: USER_ROLE, content: [{ type: 'text', text }] }, { messageType: 'user', agentId: reply.agentId })
     }
   }

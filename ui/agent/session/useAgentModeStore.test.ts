@@ -901,6 +901,8 @@ it('brings over what the agent remembers, and keeps what stands when it remember
     { type: 'user_message', content: 'vorn://attachments/documents' },
     { type: 'user_message', content: '[Image]' },
     text('A bill'),
+    { type: 'user_message', content: '<available_skills>\n</available_skills>' },
+    text('A list'),
     { type: 'user_message', content: 'Thanks' },
   ]
   desktop.answers['agents:loadSession'] = (request) => {
@@ -919,14 +921,14 @@ it('brings over what the agent remembers, and keeps what stands when it remember
   desktop.answers['agents:loadSession'] = load
   expect(await agent.loadSession({ agentId: 'opencode', sessionId: 'old', workspacePath: '/elsewhere' })).toBe(true)
   const said = async () => (await fetchChatSplitMessages(splitId)).map(message => textOfMessage(message as never))
-  expect(await said()).toEqual(['Look at this', 'There it is', '[Image]', 'A cat', '[Image]', 'A bill', 'Thanks'])
+  expect(await said()).toEqual(['Look at this', 'There it is', '[Image]', 'A cat', '[Image]', 'A bill', '[File]', 'A list', 'Thanks'])
   expect(agent.turnEventsOf((await fetchChatSplitMessages(splitId))[1]!.id)).toHaveLength(2)
   expect(session.activeConversation.isTransient).toBe(false)
   expect(agent.setup.workspacePath).toBe('/elsewhere')
 
   history.splice(0)
   expect(await agent.reloadFromAgent()).toBe(false)
-  expect(await said()).toHaveLength(7)
+  expect(await said()).toHaveLength(9)
   history.push({ type: 'user_message', content: 'New' })
   expect(await agent.reloadFromAgent()).toBe(true)
   expect(await said()).toEqual(['New'])
