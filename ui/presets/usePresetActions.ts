@@ -2,6 +2,7 @@ import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
+import { tellExported } from '#ui/core/tellExported.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
 import { copyPresetToWorkspaces } from '#ui/data/splitPresets/copyPreset.ts'
@@ -32,13 +33,13 @@ export function usePresetActions() {
       const workspace = await activeWorkspace()
       if (!workspace || presets.length === 0)
         return
-      const archive = await exportSplitPresets(presets, workspace)
-      if (archive.isErr) {
-        logError('Failed to export split presets', archive.error)
+      const exported = await exportSplitPresets(presets, workspace)
+      if (exported.isErr) {
+        logError('Failed to export split presets', exported.error)
         return tellError(t('splitPreset.export.errorMessage.detail', {}, presets.length))
       }
-      downloadBlobAsFile(archive.value, SPLIT_PRESETS_ARCHIVE)
-      done(t('splitPreset.export.successMessage.detail', { fileName: SPLIT_PRESETS_ARCHIVE }, presets.length))
+      downloadBlobAsFile(exported.value.archive, SPLIT_PRESETS_ARCHIVE)
+      tellExported(t('splitPreset.export.successMessage.detail', { fileName: SPLIT_PRESETS_ARCHIVE }, presets.length), exported.value.missing)
     },
 
     /** Answers what has come; nothing when it could not be used. */

@@ -2,6 +2,7 @@ import { computed, reactive } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
+import { tellExported } from '#ui/core/tellExported.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -27,18 +28,18 @@ export function useConversationActions() {
     const exported = await exportConversationAsJson(session.activeConversation.id)
     if (exported.isErr)
       return failToExport(exported.error, 'json')
-    const { shouldRecommendZip, embeddedAttachmentBytes } = exported.value
+    const { shouldRecommendZip, embeddedAttachmentBytes, missing } = exported.value
     if (shouldRecommendZip)
       toast.add({ severity: 'warn', summary: t('warning'), detail: t('conversationActions.exportConversation.json.warningMessage', { size: formatByteSize(embeddedAttachmentBytes) }), life: 5000 })
-    else
-      tellDone(t('conversationActions.exportConversation.json.successMessage'))
+    if (!shouldRecommendZip || missing.length > 0)
+      tellExported(t('conversationActions.exportConversation.json.successMessage'), missing)
   }
 
   async function exportAsZip(): Promise<void> {
     const exported = await exportConversationAsZip(session.activeConversation.id)
     if (exported.isErr)
       return failToExport(exported.error, 'zip')
-    tellDone(t('conversationActions.exportConversation.zip.successMessage'))
+    tellExported(t('conversationActions.exportConversation.zip.successMessage'), exported.value.missing)
   }
 
   async function saveTitle(): Promise<void> {

@@ -83,16 +83,21 @@ describe('folders', () => {
   })
 })
 
-it('brings attachments of exported items along, and replaces no file of the workspace', async () => {
-  await add({ id: 'a', fileId: 'r.pdf' }, { id: 'b', fileId: 'same.txt' })
+it('brings attachments of exported items along but for lost ones, and replaces no file of the workspace', async () => {
+  await add({ id: 'a', fileId: 'r.pdf' }, { id: 'b', fileId: 'same.txt' }, { id: 'lost', name: 'Plan', fileId: 'plan.pdf' })
+  const partialSelectableAttachments = ['a', 'b', 'lost', 'deleted'].map(id => ({ id }))
   write('r.pdf', 'theirs')
   write('same.txt', 'same')
-  const archive = await exportZippedItemsFile({ folder: 'any', payloadFileName: 'items.json', attachmentIds: ['a', 'b', 'a'], workspaceSlug: 'w', buildPayload: attachments => ({ attachments }) })
+  const { archive, missing } = await exportZippedItemsFile({ folder: 'any', payloadFileName: 'items.json', attachmentIds: ['a', 'b', 'a', 'lost', 'deleted'], workspaceSlug: 'w', buildPayload: attachments => ({ attachments, items: [{ partialSelectableAttachments }] }) })
+  expect(missing).toEqual(['Plan'])
 
   await openTestWorkspaceDb()
   await add({ id: 'mine', fileId: 'r.pdf' }, { id: 'known', fileId: 'same.txt' })
   write('r.pdf', 'mine')
-  const ids = (await importZippedItemsFile(archive, { slug: 'w' }, 'items.json', async (payload, restore) => Result.ok(await restore({ attachments: JSON.parse(payload).attachments, attachmentIds: ['a', 'b'] })))).unwrap()
+  const ids = (await importZippedItemsFile(archive, { slug: 'w' }, 'items.json', async (payload, restore) => {
+    const { attachments, items: [item] } = JSON.parse(payload)
+    return Result.ok(await restore({ attachments, attachmentIds: item.partialSelectableAttachments.map(({ id }: { id: string }) => id) }))
+  })).unwrap()
   expect(ids.get('b')).toBe('known')
   const added = (await fetchAllAttachments()).unwrap().find(({ id }) => id === ids.get('a'))!
   expect(await storedFiles.get(pathOf(added.fileId))!.text()).toBe('theirs')

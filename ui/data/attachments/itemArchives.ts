@@ -12,7 +12,7 @@ import { isPlainFileName } from '#ui/data/exchange/fileNames.ts'
 import { withPlacedAttachments } from '#ui/data/exchange/placeAttachments.ts'
 import { unpackArchive } from '#ui/data/exchange/unpackArchive.ts'
 import { packFiles } from '#ui/data/files/fileArchives.ts'
-import { readWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { getWorkspaceFile, writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { ensureDefaultContextStudioFolder } from './attachmentFolders.ts'
 import { fetchAttachmentsByIds } from './attachments.ts'
@@ -35,16 +35,30 @@ interface ItemsExport {
   buildPayload: (attachments: AttachmentRow[]) => unknown
 }
 
-export async function exportZippedItemsFile({ folder, payloadFileName, attachmentIds, workspaceSlug, buildPayload }: ItemsExport): Promise<Blob> {
-  const ids = [...new Set(attachmentIds)]
-  const rows = (await fetchAttachmentsByIds(ids)).unwrap()
-  const missing = ids.filter(id => !rows.some(row => row.id === id))
-  if (missing.length > 0)
-    throw new Error(`Failed to load referenced attachments for export: ${missing.join(', ')}`)
-  const files: Zippable = { [`${folder}/${payloadFileName}`]: new TextEncoder().encode(JSON.stringify(buildPayload(rows), null, 2)) }
-  for (const fileId of new Set(rows.map(row => row.fileId)))
-    files[`${folder}/attachments/${fileId}`] = new Uint8Array(await (await readWorkspaceFile(fullAttachmentPath(workspaceSlug, fileId))).arrayBuffer())
-  return packFiles(files)
+export interface ItemsArchive {
+  archive: Blob
+  /** Names of attachments whose files are lost. */
+  missing: string[]
+}
+
+/** Where items name their attachments. */
+const LISTS = ['selectableAttachments', 'partialSelectableAttachments']
+
+/** An import refuses what names a missing file, so the archive names only attachments that it holds. */
+export async function exportZippedItemsFile({ folder, payloadFileName, attachmentIds, workspaceSlug, buildPayload }: ItemsExport): Promise<ItemsArchive> {
+  const rows = (await fetchAttachmentsByIds(attachmentIds)).unwrap()
+  const files: Zippable = {}
+  const held: AttachmentRow[] = []
+  for (const row of rows) {
+    const file = await getWorkspaceFile(fullAttachmentPath(workspaceSlug, row.fileId))
+    if (!file)
+      continue
+    files[`${folder}/attachments/${row.fileId}`] = new Uint8Array(await file.arrayBuffer())
+    held.push(row)
+  }
+  const payload = JSON.stringify(buildPayload(held), (name, value) => LISTS.includes(name) && Array.isArray(value) ? value.filter(({ id }) => held.some(row => row.id === id)) : value, 2)
+  const archive = await packFiles({ [`${folder}/${payloadFileName}`]: new TextEncoder().encode(payload), ...files })
+  return { archive, missing: rows.filter(row => !held.includes(row)).map(({ name }) => name) }
 }
 
 const isIgnored = (path: string) => path.endsWith('/') || path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.'))

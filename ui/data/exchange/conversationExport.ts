@@ -9,7 +9,7 @@ import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { readWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { collectImageStudioAttachmentIds } from '../conversations/imageStudioAttachmentIds.ts'
@@ -86,12 +86,24 @@ async function collect(conversationId: string) {
       }
     }),
   }
-  return { title, exported, fileIds: [...new Set(attachments.map(({ fileId }) => fileId).filter(isPlainFileName))] }
+  /** Names by file. */
+  const files = new Map(attachments.filter(({ fileId }) => isPlainFileName(fileId)).map(({ fileId, name }) => [fileId, name]))
+  return { title, exported, files }
 }
 
-function readAttachmentFile(fileId: string): Promise<Uint8Array<ArrayBuffer>> {
+/** The files of attachments, one by one. A lost one costs the conversation nothing else: its name is noted, and an import passes over it. */
+async function* readAttachmentFiles(files: ReadonlyMap<string, string>, missing: string[], { signal, report }: JobControl): AsyncGenerator<{ fileId: string, bytes: Uint8Array<ArrayBuffer> }> {
   const slug = useWorkspacesStore().activeWorkspace?.slug ?? ''
-  return readWorkspaceFile(fullAttachmentPath(slug, fileId)).then(async file => new Uint8Array(await file.arrayBuffer()))
+  let count = 0
+  for (const [fileId, name] of files) {
+    signal.throwIfAborted()
+    const file = await getWorkspaceFile(fullAttachmentPath(slug, fileId))
+    if (file)
+      yield { fileId, bytes: new Uint8Array(await file.arrayBuffer()) }
+    else
+      missing.push(name)
+    report({ progress: ++count / files.size })
+  }
 }
 
 /** Whole groups of three bytes. All of a long video would be a longer text than the browser takes. */
@@ -107,38 +119,34 @@ async function exporting<T>(failure: string, work: (job: JobControl) => Promise<
   return Result.err(new Error(failure))
 }
 
-/** One JSON file with the attachments inside. */
-export function exportConversationAsJson(conversationId: string): Promise<Result<{ embeddedAttachmentBytes: number, shouldRecommendZip: boolean }>> {
-  return exporting('Failed to export conversation as JSON', async ({ signal, report }) => {
-    const { title, exported, fileIds } = await collect(conversationId)
-    const files: Blob[] = []
+/** One JSON file with the attachments inside. Answers also the names of those whose files are lost. */
+export function exportConversationAsJson(conversationId: string): Promise<Result<{ embeddedAttachmentBytes: number, shouldRecommendZip: boolean, missing: string[] }>> {
+  return exporting('Failed to export conversation as JSON', async (job) => {
+    const { title, exported, files } = await collect(conversationId)
+    const embedded: Blob[] = []
+    const missing: string[] = []
     let embeddedAttachmentBytes = 0
-    for (const fileId of fileIds) {
-      signal.throwIfAborted()
-      const bytes = await readAttachmentFile(fileId)
+    for await (const { fileId, bytes } of readAttachmentFiles(files, missing, job)) {
       embeddedAttachmentBytes += bytes.length
-      files.push(new Blob([`{"fileId":${JSON.stringify(fileId)},"base64Data":"`, ...toBase64Pieces(bytes), '"}']))
-      report({ progress: files.length / fileIds.length })
+      embedded.push(new Blob([`{"fileId":${JSON.stringify(fileId)},"base64Data":"`, ...toBase64Pieces(bytes), '"}']))
     }
-    downloadBlobAsFile(writeExport(exported, files), `${titleAsFileName(title)}.json`)
-    return { embeddedAttachmentBytes, shouldRecommendZip: embeddedAttachmentBytes >= ZIP_RECOMMENDED_FROM_BYTES }
+    downloadBlobAsFile(writeExport(exported, embedded), `${titleAsFileName(title)}.json`)
+    return { embeddedAttachmentBytes, shouldRecommendZip: embeddedAttachmentBytes >= ZIP_RECOMMENDED_FROM_BYTES, missing }
   })
 }
 
-/** An archive with the attachments beside the conversation. */
-export function exportConversationAsZip(conversationId: string): Promise<Result<string>> {
-  return exporting('Failed to export conversation as ZIP', async ({ signal, report }) => {
-    const { title, exported, fileIds } = await collect(conversationId)
+/** An archive with the attachments beside the conversation. Answers the names of those whose files are lost. */
+export function exportConversationAsZip(conversationId: string): Promise<Result<{ missing: string[] }>> {
+  return exporting('Failed to export conversation as ZIP', async (job) => {
+    const { title, exported, files } = await collect(conversationId)
+    const missing: string[] = []
     const name = titleAsFileName(title)
     const archive = createArchive()
     archive.add(`${name}/metadata.json`, new TextEncoder().encode(JSON.stringify({ version: ARCHIVE_VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, data: { conversation: { id: conversationId, title } } }, null, 2)))
     archive.addCompressed(`${name}/${name}.json`, new Uint8Array(await writeExport(exported).arrayBuffer()))
-    for (const [index, fileId] of fileIds.entries()) {
-      signal.throwIfAborted()
-      archive.add(`${name}/attachments/${fileId}`, await readAttachmentFile(fileId))
-      report({ progress: (index + 1) / fileIds.length })
-    }
+    for await (const { fileId, bytes } of readAttachmentFiles(files, missing, job))
+      archive.add(`${name}/attachments/${fileId}`, bytes)
     downloadBlobAsFile(await archive.finish(), `${name}.vornconv`)
-    return 'Exported conversation as ZIP successfully'
+    return { missing }
   })
 }

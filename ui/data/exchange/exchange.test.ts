@@ -328,6 +328,15 @@ it('brings the files of an import back, and removes them when it fails or is sto
   expect((await readConversationBundle(db, bare.id)).messages.flatMap(({ attachments }) => attachments ?? [])).toEqual([])
 })
 
+it.each([['JSON', exportConversationAsJson], ['archive', exportConversationAsZip]])('loses no more than an attachment in a %s when its file is lost, and names it', async (_, exportAs) => {
+  await addFileAndBookmark('mine')
+  stored.clear()
+  expect((await exportAs('c')).unwrap().missing).toEqual(['Report'])
+  await getWorkspaceDb().delete(schemaAttachments)
+  const { counts } = (await importConversationFile(files[0]!, {})).unwrap()
+  expect(counts).toMatchObject({ messages: 3, attachments: 0, missingAttachments: 1 })
+})
+
 it('exports no file of a deleted message, and none that was never sent', async () => {
   await addFileAndBookmark('mine')
   const db = getWorkspaceDb()

@@ -29,7 +29,7 @@ it('carries a persona with its versions, tags and files into another workspace, 
   await personaVersions.updateById(two!.id, { createdAt: '2025-01-01 00:00:00' })
   await setActivePersonaVersion(ann.id, two!.id)
   await setPersonaTags(ann.id, ['work'])
-  const archive = (await exportPersonas((await listPersonas()).unwrap(), workspace)).unwrap()
+  const { archive } = (await exportPersonas((await listPersonas()).unwrap(), workspace)).unwrap()
 
   await openTestWorkspaceDb()
   storedFiles.clear()

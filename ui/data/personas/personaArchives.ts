@@ -1,4 +1,5 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { ItemsArchive } from '#ui/data/attachments/itemArchives.ts'
 import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { AttachmentRow, PersonaRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { PersonaContent } from './personaVersions.ts'
@@ -58,7 +59,7 @@ const payload = z.union([
 
 const attachmentIdsOf = (items: readonly { partialSelectableAttachments?: readonly { id: string }[] | null }[]) => items.flatMap(item => item.partialSelectableAttachments ?? []).map(({ id }) => id)
 
-export async function exportPersonas(personas: readonly PersonaRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
+export async function exportPersonas(personas: readonly PersonaRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
   return Result.from(async () => {
     const rows = await getWorkspaceDb().select().from(versions).where(inArray(versions.personaId, personas.map(({ id }) => id))).orderBy(asc(versions.versionNumber))
     const tags = (await fetchPersonaTagNames()).unwrap()

@@ -1,4 +1,5 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { ItemsArchive } from '#ui/data/attachments/itemArchives.ts'
 import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { AttachmentRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
@@ -47,7 +48,7 @@ export async function withTickedAttachments(presets: readonly SplitPresetRow[]):
   }))
 }
 
-export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
+export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
   return Result.from(async () => {
     const travelling = await withTickedAttachments(presets)
     return exportZippedItemsFile({

@@ -116,7 +116,7 @@ describe('archives', () => {
       storedFiles.set(`workspaces/w/attachments/${id}.txt`, new File(['text'], `${id}.txt`))
     // One of its files was deleted since, and one belongs to a message of its chat.
     await save('Review', [{ selectableAttachments: [...refs('a', 'gone'), { id: 'sent', isSelected: false }], turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
-    const archive = (await exportSplitPresets(await stored(), workspace)).unwrap()
+    const { archive } = (await exportSplitPresets(await stored(), workspace)).unwrap()
 
     await openTestWorkspaceDb()
     storedFiles.clear()
@@ -141,7 +141,7 @@ describe('archives', () => {
 
   it('without files hold the presets alone', async () => {
     await save('Plain', [{ modelInfo }])
-    const archive = (await exportSplitPresets(await stored(), workspace)).unwrap()
+    const { archive } = (await exportSplitPresets(await stored(), workspace)).unwrap()
     const entries = unzipSync(new Uint8Array(await archive.arrayBuffer()))
     expect(Object.keys(entries)).toEqual(['vorn.split.presets/splitPresets.json'])
     expect(JSON.parse(new TextDecoder().decode(Object.values(entries)[0]))).not.toHaveProperty('attachments')

@@ -32,7 +32,7 @@ it('carries turnstiles with their folders and files into another workspace', asy
   await addTurnstile({ name: 'Review', folderId: folder.id, entries: steps })
   await addTurnstile({ name: 'Plan', entries: [{ prompt: 'x' }] })
   await updateTurnstileFolder((await fetchTurnstiles()).unwrap().find(({ name }) => name === 'Plan')!.folderId!, { name: 'Theirs' })
-  const archive = (await exportTurnstilesZip((await fetchTurnstiles()).unwrap(), workspace)).unwrap()
+  const { archive } = (await exportTurnstilesZip((await fetchTurnstiles()).unwrap(), workspace)).unwrap()
 
   await openTestWorkspaceDb()
   storedFiles.clear()

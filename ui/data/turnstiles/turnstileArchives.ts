@@ -1,4 +1,5 @@
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { ItemsArchive } from '#ui/data/attachments/itemArchives.ts'
 import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { AttachmentRow, TurnstileRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewTurnstile } from './turnstiles.ts'
@@ -13,7 +14,7 @@ import { exportZippedItemsFile, importZippedItemsFile, NewerArchiveError } from 
 import { withoutForeignModels } from '#ui/data/exchange/withoutForeignModels.ts'
 import { withoutForeignPlaces } from '#ui/data/exchange/withoutForeignPlaces.ts'
 import { schemaTurnstileFolders } from '#ui/data/schema/schema.ts'
-import { attachmentIdsOfEntries, renameAttachmentsOfEntries, withoutLostAttachments } from './turnstileAttachments.ts'
+import { attachmentIdsOfEntries, renameAttachmentsOfEntries } from './turnstileAttachments.ts'
 import { fetchTurnstileFolders, importTurnstileFolders } from './turnstileFolders.ts'
 import { addTurnstiles, checkNewTurnstile, withFreeNames } from './turnstiles.ts'
 
@@ -33,9 +34,8 @@ const payload = z.object({
 /** What belongs to the turnstile itself and not to the place where it lies. */
 const contentOf = ({ name, description, colorIcon, folderId, fallbackModelInfo, entries }: NewTurnstile): NewTurnstile => ({ name, description, colorIcon, folderId, fallbackModelInfo, entries })
 
-export function exportTurnstilesZip(exported: readonly TurnstileRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<Blob>> {
+export function exportTurnstilesZip(turnstiles: readonly TurnstileRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
   return Result.from(async () => {
-    const turnstiles = await Promise.all(exported.map(async turnstile => ({ ...turnstile, entries: await withoutLostAttachments(turnstile.entries) })))
     const folderIds = new Set(turnstiles.map(({ folderId }) => folderId))
     const folders = (await fetchTurnstileFolders()).unwrap().filter(({ id }) => folderIds.has(id))
     return exportZippedItemsFile({

@@ -1,7 +1,6 @@
 import type { TurnstileRow } from '#ui/data/schema/schema.ts'
 import type { TurnstileEntry, TurnstileMessageEntry } from '#ui/data/schema/turnstileEntries.ts'
 import { and, eq } from 'drizzle-orm'
-import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { referencesInElements } from '#ui/data/attachments/referencesInElements.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaTurnstiles as turnstiles } from '#ui/data/schema/schema.ts'
@@ -15,14 +14,6 @@ export const attachmentIdsOfEntries = (entries: readonly TurnstileEntry[]): stri
 export function renameAttachmentsOfEntries(entries: readonly TurnstileEntry[], ids: ReadonlyMap<string, string>): TurnstileEntry[] {
   return entries.map(entry => isTurnstileMessageEntry(entry) && entry.partialSelectableAttachments
     ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) }
-    : entry)
-}
-
-/** The entries without what was deleted since. */
-export async function withoutLostAttachments(entries: readonly TurnstileEntry[]): Promise<TurnstileEntry[]> {
-  const known = new Set((await fetchAttachmentsByIds(attachmentIdsOfEntries(entries))).unwrap().map(({ id }) => id))
-  return entries.map(entry => isTurnstileMessageEntry(entry) && entry.partialSelectableAttachments
-    ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.filter(({ id }) => known.has(id)) }
     : entry)
 }
 

@@ -8,12 +8,12 @@ import { formatList, formatNotes, formatSentences } from '#ui/core/i18n/language
 import { mayLeavePage, runJob } from '#ui/core/jobs.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { tellExported } from '#ui/core/tellExported.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
 import { clearAllData, exportAllData, openBackup } from '#ui/data/workspaces/archives/allData.ts'
 import { findUnavailableWorkspaces, findWorkspacesElsewhere } from '#ui/data/workspaces/workspaceFolders.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
-import { tellExported } from './tellExported.ts'
 
 /** One at a time, from wherever it was started. */
 const running = ref<'export' | 'restore' | 'clear'>()

@@ -6,6 +6,7 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { takeDraftsAlong } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
+import { tellExported } from '#ui/core/tellExported.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
@@ -13,7 +14,7 @@ import { cloneConversation, copyConversationToWorkspace } from '#ui/data/exchang
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
-import { tellFailure, tellSuccess } from './treeFeedback.ts'
+import { tellFailure } from './treeFeedback.ts'
 
 const copyText = (name: string, values: Record<string, unknown> = {}, count?: number) => t(`copyOrMoveItemToWorkspace.${name}`, values, count)
 
@@ -46,7 +47,7 @@ export function useConversationExchange() {
     // "AbortError": the user has stopped it.
     if (exported.isErr)
       return exported.error.name === 'AbortError' ? undefined : tellFailure('exportFailed', exported.error)
-    tellSuccess('exportedConversation')
+    tellExported(t('studio3.conversation.feedback.exportedConversation'), exported.value.missing)
   }
 
   /** Also ends what is under way. */

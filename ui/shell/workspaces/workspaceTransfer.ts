@@ -4,9 +4,9 @@ import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { tellExported } from '#ui/core/tellExported.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { exportWorkspace } from '#ui/data/workspaces/archives/workspaceArchives.ts'
-import { tellExported } from '../data/tellExported.ts'
 
 /** The dialog stands beside the page; any menu opens it. */
 export const isWorkspaceImportVisible = ref(false)

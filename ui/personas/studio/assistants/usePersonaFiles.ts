@@ -2,6 +2,7 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { useFileDialog } from '@vueuse/core'
 import { downloadBlobAsFile, downloadTextAsFile } from '#ui/core/downloads.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { tellExported } from '#ui/core/tellExported.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
 import { exportPersonas, importPersonas, PERSONAS_ARCHIVE } from '#ui/data/personas/personaArchives.ts'
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
@@ -43,11 +44,11 @@ export function usePersonaFiles() {
     },
     async exportArchive(ids: readonly string[]): Promise<void> {
       await workspaces.ensureLoaded()
-      const archive = await exportPersonas(store.personas.filter(({ id }) => ids.includes(id)), workspaces.activeWorkspace!)
-      if (archive.isErr)
+      const exported = await exportPersonas(store.personas.filter(({ id }) => ids.includes(id)), workspaces.activeWorkspace!)
+      if (exported.isErr)
         return tellError(t('personaStudio.files.exportError'))
-      downloadBlobAsFile(archive.value, PERSONAS_ARCHIVE)
-      tellDone(t('personaStudio.files.exported', { fileName: PERSONAS_ARCHIVE }))
+      downloadBlobAsFile(exported.value.archive, PERSONAS_ARCHIVE)
+      tellExported(t('personaStudio.files.exported', { fileName: PERSONAS_ARCHIVE }), exported.value.missing)
     },
     async exportPrompt(persona: PersonaRow): Promise<void> {
       const tags = (await fetchPersonaTagNames()).unwrap(names => names.get(persona.id) ?? [], () => [])

@@ -4,6 +4,7 @@ import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { tellExported } from '#ui/core/tellExported.ts'
 import { exportTurnstilesZip, TURNSTILES_ARCHIVE } from '#ui/data/turnstiles/turnstileArchives.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -66,13 +67,13 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
 
   async function exportTurnstiles(ids: string[]): Promise<void> {
     await workspaces.ensureLoaded()
-    const archive = await exportTurnstilesZip(store.turnstiles.filter(({ id }) => ids.includes(id)), workspaces.activeWorkspace!)
-    if (archive.isErr) {
-      logError('Failed to export turnstiles', archive.error)
+    const exported = await exportTurnstilesZip(store.turnstiles.filter(({ id }) => ids.includes(id)), workspaces.activeWorkspace!)
+    if (exported.isErr) {
+      logError('Failed to export turnstiles', exported.error)
       return showError(text('exportError'))
     }
-    downloadBlobAsFile(archive.value, TURNSTILES_ARCHIVE)
-    showSuccess(text('exported', 1, { fileName: TURNSTILES_ARCHIVE }))
+    downloadBlobAsFile(exported.value.archive, TURNSTILES_ARCHIVE)
+    tellExported(text('exported', 1, { fileName: TURNSTILES_ARCHIVE }), exported.value.missing)
   }
 
   async function toggleDefaultFolder(id: string): Promise<void> {

@@ -1,6 +1,6 @@
-import { t } from '#ui/core/i18n/i18n.ts'
-import { formatList } from '#ui/core/i18n/languageFormats.ts'
-import { tellDone, useAppToast } from '#ui/core/toast.ts'
+import { t } from './i18n/i18n.ts'
+import { formatList } from './i18n/languageFormats.ts'
+import { tellDone, useAppToast } from './toast.ts'
 
 const MOST_NAMED = 5
 
