@@ -1,4 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import type { ReplyUpdate } from './replyWriter.ts'
 import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
@@ -25,16 +26,29 @@ it('says that a reply ended with a call, where an answer would have followed', (
   expect([[call], [call, { type: 'text' as const, text: 'Done' }]].map(parts => endingOf({ finishReason: 'tool-calls' }, parts).endReason)).toEqual(['steps', null])
 })
 
-it('stores the calls of a reply once a full disk has room again', async () => {
+async function openReply(extras: MessageExtras = {}) {
   setActivePinia(createPinia())
   await openTestWorkspaceDb()
   const db = getWorkspaceDb()
   await db.run(sql`PRAGMA foreign_keys = OFF`)
   await db.insert(schemaConversationTextMessages).values({ id: 'm', role: 'assistant', content: [], chatSplitId: 's' })
+  const node = { id: 'm', role: 'assistant', content: [], children: [], extras } as unknown as MessageNode
+  return { db, node, writer: createReplyWriter({ chatSplitId: 's', conversationId: 'c', node, found: {} }) }
+}
+
+it('adds to the sources of a reply that goes on', async () => {
+  const [first, second] = ['a', 'b'].map(id => ({ sourceType: 'url', id, url: `https://${id}.example` }))
+  const { node, writer } = await openReply({ sources: [first, second] })
+  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes' }], sources: [second] } as unknown as ReplyUpdate)
+  await writer.settled()
+  expect(node.extras?.sources).toEqual([first, second])
+})
+
+it('stores the calls of a reply once a full disk has room again', async () => {
+  const { db, writer } = await openReply()
   await db.run(sql`CREATE TRIGGER isFull BEFORE INSERT ON conversationTextMessageToolCalls BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const writer = createReplyWriter({ chatSplitId: 's', conversationId: 'c', node: { id: 'm', role: 'assistant', content: [], children: [] } as unknown as MessageNode, found: {} })
   writer.record({ status: 'finishedStreaming', parts: [{ type: 'tool-call', toolCallId: 'a', toolName: 'search', input: {}, output: 'found' }] } as unknown as ReplyUpdate)
   await writer.settled()
   const stored = async () => (await findConversationTextMessageToolCalls('m')).unwrap().length

@@ -5,7 +5,7 @@ import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelCallError } from '#ui/models/call/describeModelError.ts'
-import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
+import type { ResponseSource, StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
 import { reactive, toRaw } from 'vue'
 import { extractMessageSourceIds } from '#ui/chat/render/sourceIds.ts'
 import { findNode } from '#ui/chat/tree/searchTree.ts'
@@ -72,6 +72,8 @@ export function endingOf({ error, finishReason, files }: Pick<ReplyUpdate, 'erro
 export function createReplyWriter({ chatSplitId, conversationId, node, found, modelParams, previousMetrics }: ReplyWriterOptions) {
   const tree = useMessageTree(chatSplitId)
   const knownToolCalls = new Set(callsOf(Array.isArray(node.content) ? node.content : []).map(({ toolCallId }) => toolCallId))
+  /** Those of a reply that goes on. */
+  const earlierSources = (node.extras?.sources ?? []) as ResponseSource[]
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastWrite: Promise<unknown> = Promise.resolve()
   let content: MessagePart[] = []
@@ -174,7 +176,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
         withoutPictures: withoutPictures ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
         // A reply that goes on keeps what it was written from.
-        sources: sources?.length ? sources : found.sources ?? shownNode().extras?.sources ?? null,
+        sources: sources?.length ? [...earlierSources.filter(({ id, url }) => !sources.some(source => source.id === id || source.url === url)), ...sources] : found.sources ?? shownNode().extras?.sources ?? null,
       },
     })
     if (newCalls.length > 0)

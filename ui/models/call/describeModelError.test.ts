@@ -39,6 +39,7 @@ it.each([
   ['tooMuchAtOnce', refusal(413, '<html><title>413 Request Entity Too Large</title></html>')],
   ['forbidden', refusal(403, said('Country, region, or territory not supported'))],
   ['forbidden', refusal(403, said('Generative Language API has not been used in project 7 before or it is disabled.'))],
+  ['forbidden', refusal(403, said('Your organization must be verified to use the model `m`.'))],
   ['refused', refusal(403, said('Permission denied on resource project 7 in locations/us'))],
   ['wrongAddress', refusal(404, '404 page not found')],
   ['wrongAddress', refusal(404, { detail: 'Not Found' })],

@@ -15,7 +15,7 @@ export interface ModelCallError extends Error {
 
 export const looksLikeWebPage = (text: string | undefined) => /^\s*<(?:!doctype|html|head|body)/i.test(text ?? '')
 
-const withFullStop = (text: string) => /[\p{L}\p{N}]$/u.test(text) ? `${text}.` : text
+const withFullStop = (text: string) => /[.!?…。！？][^\p{L}\p{N}]*$/u.test(text) ? text : `${text}.`
 
 /** `Retry-After` holds seconds or a date. */
 export function secondsToWait(header: string | undefined): number | undefined {
@@ -98,7 +98,7 @@ const REASONS = {
   notEncrypted: ({ status, said }) => !status && /wrong version number|packet length too long/i.test(said),
   unreachable: ({ status }) => !status,
   noCredit: refusal => refusal.status === 402 || /credit balance is too low|have any credits|all available credits/i.test(refusal.answer) || (refusal.answer.includes('insufficient_quota') && !isQuotaOfMinute(refusal)),
-  forbidden: ({ status, said }) => status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|has not been used in project/i.test(said),
+  forbidden: ({ status, said }) => status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|must be verified|has not been used in project/i.test(said),
   // One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider.
   refused: ({ status, said, isPage }) => status === 401 || (status === 403 && !isPage) || (status === 400 && /\bapi key\b/i.test(said)),
   // Some say so of too many tokens.
