@@ -251,7 +251,7 @@ it('makes no link of an archive that leads out of its folder', async () => {
   const files: Zippable = unzipSync(await pack({ slugs: ['default'] }))
   const link = (target: string): Zippable[string] => [new TextEncoder().encode(target), { os: 3, attrs: 0o120777 * 2 ** 16 }]
   const folder = 'default/elsewhere/agent-files.claude.talk'
-  Object.assign(files, { [`${folder}/deep/in/a`]: link('..'), [`${folder}/b`]: link('deep/in/a/../../../secret'), [`${folder}/c`]: link('/etc/passwd'), [`${folder}/d`]: link('../../vorn.cloud.db'), 'default/attachments/e': link('../vorn.cloud.db') })
+  Object.assign(files, { [`${folder}/deep/in/a`]: link('..'), [`${folder}/b`]: link('deep/in/a/../../../secret'), [`${folder}/c`]: link('/etc/passwd'), [`${folder}/d`]: link('../../vorn.cloud.db'), [`${folder}/f`]: link(`../../../../../${folder}/deep`), 'default/attachments/e': link('../vorn.cloud.db') })
   await unpack(zipSync(files))
   await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'theirs' })
   const place = join(userDataPath, 'agents/sessions/claude/talk')

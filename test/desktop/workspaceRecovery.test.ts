@@ -10,13 +10,14 @@ import { folderIdOf } from '#ui/agent/agents/conversationFiles.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextChatSplits, schemaConversationTexts, schemaKnowledgeStacks, schemaSettings, schemaSkillPreferences, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTexts, schemaKnowledgeStacks, schemaSettings, schemaShadowPersonaQueue, schemaSkillPreferences, schemaUserPersonas, schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { fetchEnabledSkillIds } from '#ui/data/skills/skillPreferences.ts'
 import { exportAllData } from '#ui/data/workspaces/archives/allData.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { isStoppedByUser } from '#ui/knowledge/records/usersPause.ts'
 import { knowledge } from '#ui/knowledge/room.ts'
+import { personas } from '#ui/personas/room.ts'
 import { prompts } from '#ui/prompts/room.ts'
 import { tools } from '#ui/tools/room.ts'
 import { log } from './agentsClient.ts'
@@ -100,7 +101,7 @@ it('lets no workspace that arrives share its agents with another one, nor go on 
 })
 
 it('lets nothing in a workspace that arrives begin by itself', async () => {
-  const rests = [knowledge, prompts, tools].flatMap(({ restsOnArrival }) => restsOnArrival!)
+  const rests = [knowledge, personas, prompts, tools].flatMap(({ restsOnArrival }) => restsOnArrival!)
   onTestFinished(openRoomForTest({ restsOnArrival: rests }))
   const { store, work } = await makeWorkspace('Theirs')
   const db = getWorkspaceDb()
@@ -109,6 +110,12 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   await db.insert(schemaKnowledgeStacks).values([{ title: 'classic', files, folders }, { title: 'new', files, extras: { ks2: {} } }])
   await db.insert(schemaSkillPreferences).values(['mine', 'theirs'].map(skillId => ({ skillId, isEnabled: 'true' })))
   await db.insert(schemaSettings).values({ key: 'pellore.commandPaths', value: '[{"command":"node","path":"./theirs"}]' })
+  const watched = { shadowPersonaId: 's', isActive: true, monitoredSplits: ['a'] }
+  await db.update(schemaConversationTexts).set({ shadowPersonaSettings: { ...watched, messageCountSinceProcess: 3 } })
+  await db.insert(schemaShadowPersonaQueue).values({ conversationId: 'c', shadowPersonaId: 's', status: 'queued', priority: 'high' })
+  const stored = 'data:image/png;base64,AA=='
+  await db.insert(schemaUserPersonas).values([{ name: 'a', avatarImageDataUrl: 'http://theirs/face' }, { name: 'b', avatarImageDataUrl: stored }])
+  await db.insert(schemaAttachments).values({ type: 'webpage', name: 'Page', fileId: 'f', metadata: { thumbnailUrl: 'http://theirs/page', thumbnailDataUrl: stored, openGraph: { image: 'http://theirs/card', title: 'Page' } } })
   const dbBytes = await readDatabase(work.slug)
   await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
   await getWorkspaceDb().insert(schemaSkillPreferences).values({ skillId: 'mine', isEnabled: 'true' })
@@ -119,6 +126,10 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   expect(current).toMatchObject({ files })
   expect(isStoppedByUser(current!)).toBe(true)
   expect(await fetchEnabledSkillIds()).toEqual(['mine'])
+  expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ shadowPersonaSettings: { ...watched, messageCountSinceProcess: 0 } }])
+  expect(await getWorkspaceDb().select().from(schemaShadowPersonaQueue)).toEqual([])
+  expect(await getWorkspaceDb().select().from(schemaUserPersonas).orderBy(schemaUserPersonas.name)).toMatchObject([{ avatarImageDataUrl: null }, { avatarImageDataUrl: stored }])
+  expect((await getWorkspaceDb().select().from(schemaAttachments))[0]!.metadata).toEqual({ thumbnailDataUrl: stored, openGraph: { title: 'Page' } })
   expect(await getWorkspaceDb().select().from(schemaSettings).where(eq(schemaSettings.key, 'pellore.commandPaths'))).toEqual([])
 })
 

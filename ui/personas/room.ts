@@ -65,6 +65,7 @@ export const personas: Room = {
   composerStrips: [{ place: 'above', order: 20, component: () => import('./chat/SpeakerStrip.vue') }],
   conversationButtons: [() => import('./shadow/ShadowPersonaButton.vue')],
   conversationPanels: [() => import('./shadow/ShadowPersonaPanel.vue')],
+  restsOnArrival: [db => import('#ui/data/personas/shadowPersonas.ts').then(m => m.putShadowPersonasToRest(db))],
   onReplyBegun: [reply => import('./shadow/shadowPersonasStore.ts').then(m => m.useShadowPersonasStore().onReplyBegun(reply))],
   openSplit: [
     splitId => import('./chat/restoreSpeakers.ts').then(m => m.restoreSpeakers(splitId)),

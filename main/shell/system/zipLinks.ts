@@ -32,12 +32,13 @@ export interface UnpackedLink { name: string, path: string, within: string }
 async function readUnpacked({ name, path, within }: UnpackedLink): Promise<{ text: string, goal: string } | undefined> {
   const { size } = await lstat(path)
   const text = size < LONGEST ? (await readFile(path, 'utf8')).split('/').map(decodeWindowsPathSegment).join('/') : ''
-  const goal = posix.resolve('/', posix.dirname(name), text).slice(1)
-  return text && isInside(goal, within, '/') ? { text, goal } : undefined
+  // Not resolved from a root: above it, as many ".." as one likes would lead to the root again.
+  const goal = posix.join(posix.dirname(name), text)
+  return text && !posix.isAbsolute(text) && isInside(goal, within, '/') ? { text, goal } : undefined
 }
 
 /** Whether it only goes up at its beginning. Behind another link, "l/.." is not the folder that holds "l" and may lead out. */
-const isStraight = (text: string) => !text.startsWith('/') && !text.replace(/^(?:\.\.?(?:\/+|$))+/, '').split('/').includes('..')
+const isStraight = (text: string) => !text.replace(/^(?:\.\.?(?:\/+|$))+/, '').split('/').includes('..')
 
 /** Makes links of them, once all other files are there. What the system refuses comes as a copy, if it leads to a file; all others are left out. */
 export async function makeLinks(links: UnpackedLink[], placeOf: (name: string) => string | undefined): Promise<void> {

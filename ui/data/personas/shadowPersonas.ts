@@ -1,3 +1,4 @@
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { ShadowPersonaSettings } from '../schema/personaRecords.ts'
 import type { ShadowPersonaOutputRow, ShadowPersonaQueueRow, ShadowPersonaRow } from '../schema/schema.ts'
 import { and, asc, desc, eq, inArray, lt, sql } from 'drizzle-orm'
@@ -90,4 +91,10 @@ export function addToShadowPersonaQueue(item: ShadowPersonaQueueRow): Promise<Re
 
 export function removeFromShadowPersonaQueue(id: string): Promise<Result<unknown>> {
   return Result.from(() => getWorkspaceDb().delete(queue).where(eq(queue.id, id)))
+}
+
+/** In a workspace that somebody else may have made: they run tools, and begin with the next reply instead of when their conversation is opened. */
+export async function putShadowPersonasToRest(db: WorkspaceDatabase): Promise<void> {
+  await db.delete(queue)
+  await db.update(conversations).set({ shadowPersonaSettings: sql`json_set(${conversations.shadowPersonaSettings}, '$.messageCountSinceProcess', 0)` }).where(sql`json_valid(${conversations.shadowPersonaSettings})`)
 }

@@ -21,7 +21,7 @@ const LABELS: Partial<Record<ModelMessage['role'], string>> = { user: 'User', to
 export function isRunDue({ updateTrigger, messageInterval }: ShadowPersonaConfig, replies: number): boolean {
   if (updateTrigger === 'everyMessage')
     return replies >= 1
-  return updateTrigger === 'everyNMessages' && replies >= (messageInterval || DEFAULT_INTERVAL)
+  return updateTrigger === 'everyNMessages' && replies >= Math.max(1, messageInterval || DEFAULT_INTERVAL)
 }
 
 /** Splits are compared when the user asks for it, or when different models answer in them. */

@@ -49,6 +49,7 @@ it.each([
   ['everyMessage', undefined, 0, false],
   ['everyNMessages', 0, 4, false],
   ['everyNMessages', 0, 5, true],
+  ['everyNMessages', -1, 0, false],
   ['manual', undefined, 9, false],
 ] as const)('runs by itself: %s, %s, after %i replies: %s', (updateTrigger, messageInterval, replies, isDue) => {
   expect(isRunDue({ updateTrigger, messageInterval }, replies)).toBe(isDue)

@@ -7,6 +7,7 @@ import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.t
 import { addWorkspace } from '../workspaceOperations.ts'
 import { fetchWorkspaceById, fetchWorkspaceBySlug } from '../workspaceRows.ts'
 import { deriveWorkspaceSlug } from '../workspaceSlug.ts'
+import { forgetForeignPictures } from './forgetForeignPictures.ts'
 import { separateAgents } from './separateAgents.ts'
 
 declare module '#ui/core/room.ts' {
@@ -36,6 +37,7 @@ export async function admitWorkspace(found: WorkspaceMarker & { id?: string }, b
     await bringData(identity.slug)
     await withWorkspaceDatabase(identity, async (db) => {
       await separateAgents(db, endings.at(-1))
+      await forgetForeignPictures(db)
       for (const rest of additions('restsOnArrival'))
         await rest(db)
     })

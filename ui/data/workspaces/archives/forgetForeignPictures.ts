@@ -1,0 +1,28 @@
+import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import { sql } from 'drizzle-orm'
+import * as schema from '#ui/data/schema/schema.ts'
+
+const { schemaUserPersonas: users, schemaUserPersonaVersions: userVersions, schemaPersonas: personas, schemaPersonaVersions: versions } = schema
+
+/** Faces and previews: each column is a picture itself, or names some. */
+const PICTURES: [SQLiteColumn, ...string[]][] = [
+  [users.avatarImageDataUrl],
+  [userVersions.avatarImageDataUrl],
+  [personas.extras, '$.avatarImageDataUrl'],
+  [versions.extras, '$.avatarImageDataUrl'],
+  [schema.schemaConversationTextChatSplits.userPersonaInfo, '$.avatarImageDataUrl'],
+  [schema.schemaConversationTextMessages.extras, '$.userPersonaContext.avatarImageDataUrl'],
+  [schema.schemaAttachments.metadata, '$.thumbnailUrl', '$.thumbnail_url', '$.thumbnailDataUrl', '$.thumbnail_data_url', '$.openGraph.image', '$.twitter.image'],
+]
+
+/** A picture that lies on a server would tell it when and from where the workspace is opened. Those that the program has stored stay. */
+export async function forgetForeignPictures(db: WorkspaceDatabase): Promise<void> {
+  for (const [column, ...paths] of PICTURES) {
+    const name = sql.identifier(column.name)
+    if (paths.length === 0)
+      await db.run(sql`UPDATE ${column.table} SET ${name} = NULL WHERE ${name} NOT LIKE 'data:%'`)
+    for (const path of paths)
+      await db.run(sql`UPDATE ${column.table} SET ${name} = json_remove(${name}, ${path}) WHERE iif(json_valid(${name}), json_extract(${name}, ${path}), NULL) NOT LIKE 'data:%'`)
+  }
+}
