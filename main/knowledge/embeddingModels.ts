@@ -57,7 +57,8 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
     const { statusCode, body } = await outsideRequest(`${addressOf('modelHub')}/api/models/${modelId}/tree/main?recursive=true`, DOWNLOAD_LIMITS)
     if (statusCode !== 200) {
       await body.dump()
-      throw new Error(`The model "${modelId}" was not found (status ${statusCode})`)
+      // The hub limits how much one address may ask, which says nothing of the model.
+      throw new Error([401, 404].includes(statusCode) ? `The model "${modelId}" was not found` : 'Hugging Face does not answer now. Try again in a while.')
     }
     const files = (await body.json() as HubFile[]).filter(({ type, path }) => type === 'file' && NEEDED_FILES.test(path))
     if (!files.some(({ path }) => path === 'onnx/model.onnx'))

@@ -17,7 +17,7 @@ async function serve(files: Record<string, string | Uint8Array>) {
   const server = createServer((request, response) => {
     const path = request.url!.split('?')[0]!
     requests.push(path)
-    response.statusCode = path in files ? 200 : 404
+    response.statusCode = path in files ? 200 : path.includes('busy') ? 429 : 404
     response.end(files[path])
   }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
@@ -72,6 +72,7 @@ it('takes the public model where its own server has none, and no damaged file', 
   expect(existsSync(join(knowledge.userDataPath, 'transformers/owner/tiny'))).toBe(false)
   served[model] = whole
   expect(rounded(await embed(knowledge, 'owner/tiny', 'cat'))).toEqual([[0.6, 0.8, 0]])
+  await expect(embed(knowledge, 'owner/busy', 'cat')).rejects.toThrow('does not answer now')
   await expect(embed(knowledge, '../../data', 'cat')).rejects.toThrow('cannot be the name of a file')
   expect(existsSync(join(knowledge.userDataPath, 'transformers.arriving'))).toBe(false)
 })

@@ -1,4 +1,5 @@
 import type { AttachmentRow, AttachmentsStudioFolderRow } from '#ui/data/schema/schema.ts'
+import { useThrottleFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -10,6 +11,8 @@ import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts
 export type LibraryFolder = AttachmentsStudioFolderRow
 /** By id; nothing stands for a deleted one. */
 type Changes = Map<string, AttachmentRow | undefined>
+
+const GATHERING_MS = 500
 
 /** More than a screen shows. */
 const FIRST_ITEMS = 60
@@ -57,18 +60,29 @@ export function useContextLibrary() {
     })
   }
 
-  function change(changes: Changes): void {
-    changes.forEach((row, id) => changedMeanwhile?.set(id, row))
-    items.value = withChanges(items.value, changes)
+  let notShown: Changes = new Map()
+  function showChanges(): void {
+    items.value = withChanges(items.value, notShown)
+    notShown = new Map()
+  }
+  /** Each time all lists are sorted anew: many files that arrive come into them together. */
+  const showSoon = useThrottleFn(showChanges, GATHERING_MS, true)
+
+  function change(changes: Changes, show: () => unknown): void {
+    changes.forEach((row, id) => {
+      changedMeanwhile?.set(id, row)
+      notShown.set(id, row)
+    })
+    void show()
   }
 
   onScopeDispose(onAttachmentsChanged((rows) => {
-    change(new Map(rows.map(row => [row.id, row])))
+    change(new Map(rows.map(row => [row.id, row])), showSoon)
     // Other places make folders of their own.
     if (state.value === 'ready' && rows.some(({ folderId }) => !folders.value.has(folderId ?? DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)))
       void load()
   }))
-  onScopeDispose(onDeleted('attachment', ids => change(new Map(ids.map(id => [id, undefined])))))
+  onScopeDispose(onDeleted('attachment', ids => change(new Map(ids.map(id => [id, undefined])), showChanges)))
   onScopeDispose(onDeleted('attachmentFolder', ids => folders.value = new Map([...folders.value].filter(([id]) => !ids.includes(id)))))
 
   const folderOf = ({ folderId }: AttachmentRow) => folderId && folders.value.has(folderId) ? folderId : DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID
