@@ -1,5 +1,6 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { LanguageModelProvider, RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { ModelReference } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import type { VideoAbilities } from '../videos/videoAbilities.ts'
@@ -19,43 +20,50 @@ export function abilitiesOf(model: RegistryModel): VideoAbilities | undefined {
 /** Nothing for outputs that no model of the program has made. */
 export const modelNameOf = ({ modelId, providerId }: Pick<MediaStudioHistoryItem, 'modelId' | 'providerId'>): string | undefined => useLanguageModelsRegistryStore().findModelAndProvider({ modelId, providerId }).model?.name
 
-const thatDrawOrFilm = (providers: readonly LanguageModelProvider[]) => providers.flatMap(({ models }) => models).filter(({ metadata: { purpose } }) => purpose?.image || purpose?.video)
+const drawsOrFilms = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.image || purpose?.video)
 
 /** The model that was chosen for a session, else the one of its last output. */
-function chosenIn({ selectedModelKeys, history }: MediaSession['state']): string | undefined {
-  const last = history.findLast(({ providerId, modelId }) => modelId && !Object.values(NO_MODEL).includes(providerId))
-  return selectedModelKeys[0] ?? (last && `${last.providerId}::${last.modelId}`)
+function chosenIn({ selectedModelKeys: [key], history }: MediaSession['state']): ModelReference | undefined {
+  const end = key?.indexOf('::') ?? -1
+  return end > 0
+    ? { providerId: key!.slice(0, end), modelId: key!.slice(end + 2) }
+    : history.findLast(({ providerId, modelId }) => modelId && !Object.values(NO_MODEL).includes(providerId))
 }
 
 /** The models that a session can ask, and the one that it asks. No other takes the place of a chosen one that is gone. A new session begins with the one that was chosen last. */
 export function useMediaModels(session: MediaSession) {
   const registry = useLanguageModelsRegistryStore()
   const settings = useSettingsStore()
-  const options = computed(() => thatDrawOrFilm(registry.visibleLanguageModelInferenceProviders))
+  const options = computed(() => registry.visibleLanguageModelInferenceProviders.flatMap(({ models }) => models).filter(drawsOrFilms))
   const lastKey = ref<string>()
   void registry.loadLanguageModels()
   void settings.findSetting(SETTINGS_KEYS.MEDIA_STUDIO_LAST_MODEL, '').then(key => lastKey.value = key)
 
   const findOption = (key: string | undefined) => options.value.find(({ providerSpecificId }) => providerSpecificId === key)
   const isLoaded = computed(() => registry.loadStatusState === 'success' && !registry.isBuildingProviders && lastKey.value !== undefined)
-  const chosenKey = computed(() => chosenIn(session.state))
-  /** Also of a provider that the user only hides from lists. */
-  const findChosen = () => thatDrawOrFilm(registry.availableLanguageModelInferenceProviders).find(({ providerSpecificId }) => providerSpecificId === chosenKey.value)
+  const chosen = computed(() => chosenIn(session.state))
+  /** Also one whose provider the user only hides from lists. */
+  function findChosen(reference: ModelReference): RegistryModel | undefined {
+    const { model: found } = registry.findModelAndProvider(reference)
+    return found && drawsOrFilms(found) ? found : undefined
+  }
   /** The one that shows first stays, also while the providers are loaded anew: one may press Enter at any time. */
   const firstKey = ref<string>()
   const isReady = computed(() => isLoaded.value && session.isHydrated)
-  const model = computed(() => chosenKey.value ? findChosen() : findOption(firstKey.value) ?? (isReady.value ? findOption(lastKey.value) ?? options.value[0] : undefined))
+  const model = computed(() => chosen.value ? findChosen(chosen.value) : findOption(firstKey.value) ?? (isReady.value ? findOption(lastKey.value) ?? options.value[0] : undefined))
   watch(model, shown => firstKey.value ??= shown?.providerSpecificId, { immediate: true })
 
   /** Videos cost many times as much: nobody should get as many of them by mistake. */
   const askForOne = () => (session.state.imagesPerModel = 1)
-  watch(() => !chosenKey.value && model.value?.metadata.purpose?.video, makesVideos => makesVideos && askForOne(), { immediate: true })
+  watch(() => !chosen.value && model.value?.metadata.purpose?.video, makesVideos => makesVideos && askForOne(), { immediate: true })
 
   // Of several that an earlier version has stored, one stays.
   watch(() => session.state.selectedModelKeys.length, count => count > 1 && session.state.selectedModelKeys.splice(1), { immediate: true })
 
   return {
     model,
+    /** It was chosen and is not there any more. */
+    missing: computed(() => chosen.value && !model.value && registry.isModelGone(chosen.value) ? { id: chosen.value.modelId, providerId: chosen.value.providerId } : undefined),
     isLoading: computed(() => !model.value && !isReady.value),
     /** Known once the providers are loaded. */
     isWithoutModels: computed(() => isLoaded.value && options.value.length === 0),

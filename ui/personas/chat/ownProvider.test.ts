@@ -1,4 +1,4 @@
-import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
+import type { Crew, SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -15,8 +15,8 @@ let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
 afterEach(() => world.stop())
 
-/** A chat that is set to a provider outside, in which a persona answers with a model at home. */
-async function openPrivateChat() {
+/** A chat that is set to a provider outside, in which a persona answers with a model at home, alone or as a crew. */
+async function openPrivateChat(asCrew = false) {
   const home = await startOpenAICompatible()
   onTestFinished(home.stop)
   const registry = useLanguageModelsRegistryStore()
@@ -24,8 +24,10 @@ async function openPrivateChat() {
   const [record] = (await registry.addNewLanguageModelsProvider({ name: 'Home', providerId: 'openaiCompatible', credentials: { apiKey: 'key' }, models, extras: { inferenceEndpoint: `${home.address}/v1` } }, {})).unwrap()
   const modelAtHome: ModelInfo = { id: 'm-ok', providerId: record!.id }
   const persona = { id: 'Ada', name: 'Ada', systemPrompt: { text: 'You are Ada.' }, partialModelInfo: modelAtHome } as unknown as SplitPersona
-  const sendPersonaAway = openRoomForTest({ answers: { activePersona: () => persona } })
+  const crew = { id: 'crew', responseMode: 'auto', personas: [{ personaId: 'Ada', shouldRespond: true, persona }] } as unknown as Crew
+  const sendPersonaAway = openRoomForTest({ answers: asCrew ? { activeCrew: () => crew } : { activePersona: () => persona } })
   const chat = await world.openNewChat()
+  chat.session.activeConversation.isCrewSession = asCrew
   const asked = { home: () => home.requests.filter(({ path }) => path.includes('/chat/completions')).length, outside: () => [...world.chatRequests(), ...world.titleRequests()] }
   return { ...chat, registry, persona, modelAtHome, asked, sendPersonaAway }
 }
@@ -62,19 +64,31 @@ it('lets all that is said to a persona stay with its provider, whoever asks', as
 })
 
 it.each([
-  ['was deleted', true],
-  ['refuses the key', false],
-])('asks no other provider when that of the persona %s', async (reason, keepsPrompt) => {
+  ['the persona', 'was deleted', false, 'Another one'],
+  ['the persona', 'refuses the key', false, ''],
+  ['a crew\'s member', 'was deleted', true, ''],
+])('asks no other provider when that of %s %s', async (_, reason, asCrew, left) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { split, splitId, registry, modelAtHome: { providerId }, asked } = await openPrivateChat()
+  const { split, splitId, registry, modelAtHome: { providerId }, asked } = await openPrivateChat(asCrew)
   await split.submitAndSync({ prompt: 'A secret' })
-  await vi.waitFor(() => expect(asked.home()).toBe(2));
+  await vi.waitFor(() => expect(asked.home()).toBe(2))
+  const { shield, branches } = useSplit(splitId);
   (await (reason === 'was deleted' ? registry.removeModelsProvider(providerId) : registry.updateLanguageModelProvider(providerId, { credentials: { apiKey: 'wrong' } }))).unwrap()
   split.prompt = 'Another one'
   await split.submitAndSync({ prompt: split.prompt })
   await world.untilIdle(split)
-  await useSplit(splitId).branches.continueGeneration()
-  await useSplit(splitId).branches.resendMessage(split.tree.messageTree!.children[0]!)
-  expect(await useSplit(splitId).shield.generateMessageContextShieldSummary(split.leafNode!)).toBe(false)
-  expect([split.prompt, asked.outside()]).toEqual([keepsPrompt ? 'Another one' : '', []])
+  await branches.continueGeneration()
+  await branches.resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
+  expect(await shield.generateMessageContextShieldSummary(split.leafNode!)).toBe(false)
+  expect([split.prompt, asked.outside()]).toEqual([left, []])
+})
+
+it('waits for the provider of the persona while it is still loading', async () => {
+  const { split, registry, modelAtHome: { providerId }, asked } = await openPrivateChat()
+  const providers = registry.availableLanguageModelInferenceProviders
+  const loading = providers.splice(providers.findIndex(({ id }) => id === providerId), 1)
+  vi.spyOn(registry, 'ensureInferenceProvidersReady').mockImplementation(async () => void providers.push(...loading.splice(0)))
+  await split.submitAndSync({ prompt: 'A secret' })
+  await vi.waitFor(() => expect(asked.home()).toBe(2))
+  expect(asked.outside()).toEqual([])
 })
