@@ -155,7 +155,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
         return
       const path = forgottenPath(userDataPath, true)
       await writeFile(path, JSON.stringify(storage), { mode: 0o600 })
-      // Who does not start anew, but only loads the page, writes into it again.
+      // Whoever does not start anew, but only loads the page, writes into it again.
       window.onLoad(() => void rm(path, { force: true }))
     },
     async openHiddenPage(options) {

@@ -65,7 +65,7 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
     return (await handOver(path, undefined))?.id === id
   }
 
-  /** Who tidies up may remove the socket of a program that runs, and the next start would use the same data. */
+  /** Whoever tidies up may remove the socket of a program that runs, and the next start would use the same data. */
   function keepFile(open: () => Promise<Server | undefined>) {
     if (process.platform === 'win32')
       return

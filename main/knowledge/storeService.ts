@@ -114,7 +114,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     }
   }
 
-  /** Who searches meanwhile waits for one page of them. */
+  /** Whoever searches meanwhile waits for one page of them. */
   async function vectorsOf(request: StoreRequest & { itemId: string }): Promise<Map<string, Float32Array>> {
     const found: [string, Float32Array][] = []
     for (let hasMore = true; hasMore; await setImmediate()) {

@@ -133,7 +133,7 @@ function isSameServer(leader: string, next: string): boolean {
   return from.host === to.host && (from.protocol === to.protocol || to.protocol === 'https:')
 }
 
-/** Who is outside may not name an address inside. Answers whether the leader may. */
+/** Whoever is outside may not name an address inside. Answers whether the leader may. */
 export async function assertMayLead(leader: string, next: string): Promise<boolean> {
   if (isSameServer(leader, next) || await belongsToOwnNetwork(leader))
     return true

@@ -28,7 +28,7 @@ export function createUploads() {
       const fetched = promise.catch(() => {
         throw new Error('The file was not downloaded as a whole')
       })
-      // Who does not wait for it need not know.
+      // Whoever does not wait for it need not know.
       fetched.catch(() => {})
       const stopper = new AbortController()
       offered.set(address, { path, signal: stopper.signal, resolve, reject })

@@ -87,7 +87,7 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
     }
   }
 
-  /** Who syncs a folder or restores a backup replaces the file, and has never seen what was only in its log. */
+  /** Whoever syncs a folder or restores a backup replaces the file, and has never seen what was only in its log. */
   function keepLostChanges(db: DatabaseSync, path: string): void {
     const copy = `${path}.replaced-${Date.now()}`
     try {

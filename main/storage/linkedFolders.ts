@@ -10,7 +10,7 @@ async function findLinks(folder: string): Promise<{ path: string, target: string
 }
 
 /**
- * Who keeps workspaces, attachments or stacks on another disk has put links in their places, and of these only the links are removed.
+ * Whoever keeps workspaces, attachments or stacks on another disk has put links in their places, and of these only the links are removed.
  * Adds where they led to what else stays of these folders.
  */
 export async function withLinkedFolders(folders: string[], remove: () => Promise<string[]>): Promise<string[]> {

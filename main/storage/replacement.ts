@@ -100,7 +100,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
       await rm(planPath, { force: true })
       throw error
     }
-    // Who clears a full disk goes on without the note.
+    // Whoever clears a full disk goes on without the note.
     if (isClearing)
       await writeFile(clearingPath, '', { flush: true }).catch(error => log.warn('A clearing could not be noted', error))
     // A new name needs no room, and says that the old folders may go. Without it the next start would move the new ones aside.

@@ -81,7 +81,7 @@ it('shows what changes in the folder while an agent works there, and touches not
   // The list of files is read before the lines: it may still be that of a moment ago.
   await panel.getByText('+2').first().waitFor()
 
-  // Who closes the panel meanwhile hears that a hook refused the commit, and finds its reasons later.
+  // Whoever closes the panel meanwhile hears that a hook refused the commit, and finds its reasons later.
   put('.git/hooks/pre-commit', '#!/bin/sh\nsleep 1\necho No tabs >&2\nexit 1\n')
   chmodSync(join(repository.path, '.git/hooks/pre-commit'), 0o755)
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()

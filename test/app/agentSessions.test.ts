@@ -35,7 +35,7 @@ it('works with a coding agent: it asks, waits while one is elsewhere, goes on af
   await page.getByRole('button', { name: 'Allow Once' }).waitFor()
   // Among the recent ones, where the pointer is, and in its project.
   expect(await page.getByRole('treeitem').getByRole('status', { name: 'Permission Request' }).count()).toBe(2)
-  // Who clicks at once has not read the question.
+  // Whoever clicks at once has not read the question.
   await page.waitForTimeout(600)
   await page.getByRole('button', { name: 'Allow Once' }).click()
   await said('yes').waitFor()

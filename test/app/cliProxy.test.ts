@@ -50,7 +50,7 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await page.getByRole('article').getByText('You said: Hello').waitFor()
   const conversation = page.url()
 
-  // Who deletes the provider of a service signs out of it, and of no other.
+  // Whoever deletes the provider of a service signs out of it, and of no other.
   await open('/settings/model-providers')
   await provider.getByRole('button').last().click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()

@@ -131,7 +131,7 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   const { page, open } = await openProgram()
   await open('new')
   const boxes = page.getByPlaceholder('Write a message')
-  // Who clicks twice wants one, too.
+  // Whoever clicks twice wants one, too.
   await page.getByRole('button', { name: 'New Split Chat' }).dblclick()
   await expect.poll(() => boxes.count()).toBe(2)
   await boxes.first().fill('Half a thought')

@@ -185,7 +185,7 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await page.keyboard.press('Control+Shift+S')
   await expect.poll(() => document.locator('li').locator('strong, s').allTextContents()).toEqual(['Badge', 'Badge'])
 
-  // Who saves may go on at once.
+  // Whoever saves may go on at once.
   await page.keyboard.press('Control+s')
   await page.keyboard.press('Control+Shift+O')
   await page.waitForURL('**/c/t/new*')

@@ -113,7 +113,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('button', { name: 'Add', exact: true }).click()
   await page.getByText('"Talk about piers" is now in "Talks".').last().waitFor()
 
-  // Who saves may go on at once, and the next one begins empty.
+  // Whoever saves may go on at once, and the next one begins empty.
   await page.getByRole('navigation').getByRole('button', { name: 'Knowledge Stacks' }).click()
   await create()
   await page.getByLabel('Title').fill('Boats')

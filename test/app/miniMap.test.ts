@@ -10,7 +10,7 @@ it('leads through a long chat, its branches, and what is chosen in it', async ()
   await page.getByRole('button', { name: 'Open mini map' }).click()
   await map.getByRole('button', { name: /Message 1\./ }).click()
   await expect.poll(() => page.locator('#message-m1').evaluate(element => Math.abs(element.getBoundingClientRect().top) < 300)).toBe(true)
-  // Who came from the map goes on there by keyboard, also once the message stands.
+  // Whoever came from the map goes on there by keyboard, also once the message stands.
   await page.waitForTimeout(1500)
   expect(await map.locator(':focus').textContent()).toContain('Message 1.')
 

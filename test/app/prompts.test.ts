@@ -35,7 +35,7 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   // The caret is back where one goes on writing.
   await expect.poll(() => composer.evaluate(field => field === document.activeElement)).toBe(true)
 
-  // Who types on though no prompt fits has meant a text.
+  // Whoever types on though no prompt fits has meant a text.
   await composer.fill('')
   await keyboard.type('/usr/local/bin')
   await expect.poll(() => composer.inputValue()).toBe('/usr/local/bin')

@@ -51,7 +51,7 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
   await expect.poll(() => composer.evaluate(field => document.getElementById(field.getAttribute('aria-activedescendant') ?? '')?.textContent)).toContain('Copy')
   await keyboard.press('Backspace')
 
-  // Who has found something reads on there, and what is typed still lands in the composer.
+  // Whoever has found something reads on there, and what is typed still lands in the composer.
   await keyboard.press('ControlOrMeta+f')
   await keyboard.type('Number 20.')
   await page.locator('#message-a20 mark').waitFor()

@@ -59,7 +59,7 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.reload()
   await expect.poll(() => instructions.inputValue()).toBe('# Sixth')
   expect(await page.getByRole('textbox', { name: 'Description' }).inputValue()).toBe('Use always')
-  // Who looks and leaves it for later is asked then.
+  // Whoever looks and leaves it for later is asked then.
   await page.reload()
   await expect.poll(() => instructions.inputValue()).toBe('# Sixth')
   await page.keyboard.press('Control+s')

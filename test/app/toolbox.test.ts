@@ -73,7 +73,7 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
   await page.getByRole('textbox', { name: 'Custom Arguments' }).waitFor()
 
-  // Who saves a new one may go on at once.
+  // Whoever saves a new one may go on at once.
   await open('/toolbox/live-contexts/new')
   await page.getByRole('textbox', { name: 'Name' }).fill('Left')
   await page.getByPlaceholder('https://').fill('https://a.org')

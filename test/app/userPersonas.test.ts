@@ -18,7 +18,7 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   await page.getByRole('button', { name: 'Add note' }).press('Enter')
   await page.getByPlaceholder('Memory title').fill('On call')
   await page.getByPlaceholder('Detailed memory text').fill('The rota turns on Tuesdays.')
-  // Who saves may go on at once.
+  // Whoever saves may go on at once.
   await page.getByRole('button', { name: 'Back' }).evaluate((back: HTMLElement) => {
     [...document.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === 'Save')!.click()
     back.click()

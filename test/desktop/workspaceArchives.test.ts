@@ -137,7 +137,7 @@ it('takes a workspace along that lies behind a link, and tells where it stays wh
   renameSync(`${disk}-unplugged`, disk)
   expect(await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })).toEqual({ success: true, remains: [disk] })
 
-  // Who gives it up while its disk is away is not asked about it again.
+  // Whoever gives it up while its disk is away is not asked about it again.
   mkdirSync(dirname(folder), { recursive: true })
   symlinkSync(`${disk}-unplugged`, folder)
   await call('workspaceStorage:fileDelete', { path: 'workspaces/linked', recursive: true })

@@ -422,7 +422,7 @@ describe('a workspace in a folder of its own', () => {
     await query('CREATE TABLE a(x)')
     await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
     await call('relocate', { slug: 't2', parentPath: join(userDataPath, 'elsewhere') })
-    // Who deletes something relies on the answer, also for what lies behind a link.
+    // Whoever deletes something relies on the answer, also for what lies behind a link.
     symlinkSync(userDataPath, join(userDataPath, 'elsewhere/t2/attachments'))
     expect(await call('fileDelete', { path: 'workspaces/t2', recursive: true })).toEqual({ success: true, remains: ['busy', userDataPath] })
     await call('dirCreate', { path: 'workspaces/t3' })

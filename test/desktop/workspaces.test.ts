@@ -171,7 +171,7 @@ describe('workspaces', () => {
     expect(await titles()).toEqual(['kept'])
 
     await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
-    // Who has lost the disk takes them off the list, and learns where their files are.
+    // Whoever has lost the disk takes them off the list, and learns where their files are.
     renameSync(storageParentPath, `${storageParentPath}-unplugged`)
     vi.stubGlobal('window', new EventTarget())
     expect((await store.deleteWorkspace(pictures.id))?.isOk).toBe(true)

@@ -30,7 +30,7 @@ async function startingRoute() {
   // A vapor conversation is gone with the window that showed it.
   if (last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR)
     return conversationRoute({ cid: last.id })
-  // Who has made a workspace is no newcomer in it.
+  // Whoever has made a workspace is no newcomer in it.
   const store = useWorkspacesStore()
   await store.ensureLoaded()
   return store.workspaces.length > 1 || (await hasConversations()).unwrap(isKnown => isKnown, () => true) ? conversationRoute({}) : '/welcome'

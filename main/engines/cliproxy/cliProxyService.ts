@@ -125,7 +125,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
     }
   }
 
-  /** Who starts what runs already wants no reply to be cut. */
+  /** Do not restart an engine that runs: that would cut off replies. */
   async function start(signal: AbortSignal): Promise<ZivuCLIProxyServiceInfo> {
     if (!engine.isRunning)
       await launch(settings.read(), signal)

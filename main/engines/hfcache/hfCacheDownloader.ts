@@ -73,7 +73,7 @@ export class DownloadInProgress extends Error {
 interface Download {
   repoId: string
   repository: CachedRepository
-  /** Who asks for the same files waits for the same download. */
+  /** Whoever asks for the same files waits for the same download. */
   files: string
   /** Under this name the next run of the program finds what was made. */
   note: string
@@ -174,7 +174,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       throw new DownloadInProgress(repoId)
     if (running) {
       const done = follow(running, request)
-      // Who wants it now does not want to wait for the end of a pause.
+      // Whoever wants it now does not want to wait for the end of a pause.
       if (running.state === 'paused')
         goOn(running)
       return done

@@ -221,7 +221,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
       }
       if (action !== 'start' && action !== 'restart')
         throw new Error(`Unknown action: ${action}`)
-      // Who starts what runs already wants no reply to be cut.
+      // Do not restart an engine that runs: that would cut off replies.
       if (action === 'restart' || !await isRunning()) {
         const { status, message } = await installAndStart({}, signal)
         if (status !== 200)

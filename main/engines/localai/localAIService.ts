@@ -167,7 +167,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
       }
       if (action !== 'start' && action !== 'restart')
         throw new Error(`Unknown action: ${action}`)
-      // Who starts what runs already wants no reply to be cut.
+      // Do not restart an engine that runs: that would cut off replies.
       if (action === 'restart' || !isRunning()) {
         const { status, message } = await installAndStart({}, signal)
         if (status !== 200)

@@ -29,7 +29,7 @@ export function mlxCommand(config: MLXServiceConfig & { port: number, modelsPath
       MLX_HOST: `${enableNetworkAccess ? '0.0.0.0' : '127.0.0.1'}:${port}`,
       MLX_MODELS_PATH: modelsPath,
       HF_HOME: basename(modelsPath) === 'hub' ? dirname(modelsPath) : modelsPath,
-      // Who has it set for other programs would lead this one away from its models.
+      // Whoever has it set for other programs would lead this one away from its models.
       HF_HUB_CACHE: hubFolder,
       ...bundleVariables(folder),
     },

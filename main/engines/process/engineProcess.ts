@@ -42,7 +42,7 @@ interface EngineProcessOptions {
 /** The one process of an engine, which may start others; they all end together. */
 export function createEngineProcess({ name, hasPortSetting, startsWithProgram = false, guard, log }: EngineProcessOptions) {
   let running: ChildProcess | undefined
-  /** Who has a prompt for the engine waits meanwhile. */
+  /** Whoever has a prompt for the engine waits meanwhile. */
   let isStarting = startsWithProgram
 
   async function start({ program, args, env, port, isHealthy, patienceMs = HEALTH_PATIENCE_MS, captureLogs, signal }: EngineStart): Promise<void> {

@@ -10,7 +10,7 @@ export type FileLevel = 'error' | 'warn' | 'info' | 'verbose' | 'debug' | 'silly
 /** A full or read-only disk must not end the program; the console still has the lines. */
 const warn = (error: unknown) => console.warn('The log file cannot be written:', (error as Error).message)
 
-/** Who tidies up may have taken the folder away meanwhile. */
+/** Whoever tidies up may have taken the folder away meanwhile. */
 function append(path: string, line: string): void {
   try {
     appendFileSync(path, line)

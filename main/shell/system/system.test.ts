@@ -155,7 +155,7 @@ describe('downloads', () => {
       const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
       const isFirst = !cuts.has(`${request.headers.range} ${request.url}`)
       cuts.add(`${request.headers.range} ${request.url}`)
-      // Who goes on at once gets nothing.
+      // Whoever goes on at once gets nothing.
       if (request.headers.range && isFirst)
         return void response.destroy()
       if (request.headers.range)

@@ -55,7 +55,7 @@ async function readChats(workspace: WorkspaceRow) {
   })
 }
 
-/** Who deletes a workspace deletes all of it: also the files that its agents have written in folders of the program's, and the past of their sessions. */
+/** Whoever deletes a workspace deletes all of it: also the files that its agents have written in folders of the program's, and the past of their sessions. */
 export async function noteAgentWork(workspace: WorkspaceRow): Promise<() => Promise<void>> {
   const chats = await readChats(workspace)
   return async () => {

@@ -43,7 +43,7 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
     while (asked !== undefined) {
       const text = asked
       asked = undefined
-      // Who has changed or deleted it since does not want it sent.
+      // Whoever has changed or deleted it since does not want it sent.
       if (!prompt.value.startsWith(text) || !await sendText(text))
         break
     }

@@ -75,7 +75,7 @@ export function vimMode(isOn: () => boolean): Extension {
       key,
       state: {
         init: (_, { doc }) => doc.textContent ? 'normal' : 'insert',
-        // Who has sent the prompt writes the next one.
+        // Whoever has sent the prompt writes the next one.
         apply: (tr, mode) => tr.getMeta(key) ?? (tr.docChanged && tr.doc.content.size === 2 ? 'insert' : mode),
       },
       props: {

@@ -8,7 +8,7 @@ import { isOverlayOpen } from '#ui/core/attention.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { permissionKeys } from './permissionRequest.ts'
 
-/** Who was about to press Enter or to click for something else has not read the request. */
+/** Whoever was about to press Enter or to click for something else has not read the request. */
 const READING_TIME = 500
 
 /** The keys answer a request while nothing is written in the composer: with text, Enter belongs to the text. */

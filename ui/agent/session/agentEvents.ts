@@ -1,7 +1,7 @@
 import type { ACPPermissionRequest, ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
-/** Who has a session hears what its agent tells. */
+/** Whoever has a session hears what its agent tells. */
 export interface SessionListener {
   onUpdate: (update: ACPStreamUpdate) => void
   onPermission: (request: ACPPermissionRequest) => void

@@ -419,7 +419,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       await requestAgents('agents:cancelGeneration', { sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
   }
 
-  /** Who stops the agent wants no next prompt to begin. */
+  /** Whoever stops the agent wants no next prompt to begin. */
   function stop(): Promise<void> {
     returnQueue()
     return endTurn()
@@ -438,7 +438,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
   /** With its session ends all that the agent has left running. */
   function letGo(): void {
-    // Who holds it last tears it down while another conversation shows.
+    // Whoever holds it last tears it down while another conversation shows.
     if (lastingSplitIds.delete(splitId))
       turn.hold()()
   }

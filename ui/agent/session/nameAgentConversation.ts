@@ -10,7 +10,7 @@ import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 interface AgentNamingRequest extends Omit<NamingRequest, 'findModel'> { agentId?: string | null }
 
 async function findModel({ agentId, chatSplitId }: AgentNamingRequest): Promise<ModelInfo | undefined> {
-  // Who works with a model of their own machine has chosen no other for it.
+  // Whoever works with a model of their own machine has chosen no other for it.
   if (agentId && isLocalAgentId(agentId))
     return (await useModelSquadStore().findValidModelSquadAssignmentByTask('autoTitleGeneration'))?.modelInfo
   const found = await modelForTask(chatSplitId, 'autoTitleGeneration')

@@ -240,7 +240,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     return create(start)
   }
 
-  /** Who has stopped a prompt does not wait until its session stands, but the next prompt does. */
+  /** Whoever has stopped a prompt does not wait until its session stands, but the next prompt does. */
   const inTurn = createOrder()
 
   async function openFor(lineage: readonly MessageNode[], start: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {

@@ -537,7 +537,7 @@ it('works in the worktree that was made for it, also when that was stopped or no
   await agent.choose({ modeId: 'plan' })
   expect([lastFolder(), recentFolders.value[0], trustedFolders.value.filter(path => path.startsWith(tree))]).toEqual(['/project', '/project', []])
 
-  // Who goes on to another folder while git is at it stays there.
+  // Whoever goes on to another folder while git is at it stays there.
   made = Promise.withResolvers()
   setTimeout(() => void agent.cancelGeneration(), 500)
   expect(await begin('One')).toBe(false)

@@ -21,7 +21,7 @@ const storedModel = z.looseObject({ id: z.string(), providerId: z.string() }).nu
 const storedOptions = z.looseObject({
   origin: z.string(),
   modelInfo: storedModel,
-  /** Who was to get what waits, also where a persona or the project has chosen it. */
+  /** Whoever was to get what waits, also where a persona or the project has chosen it. */
   reader: storedModel,
   systemPrompt: z.looseObject({ text: z.string() }).nullish(),
   userPersonaInfo: z.looseObject({ id: z.string() }).nullish(),

@@ -38,7 +38,7 @@ export function forgetSentPrompt(splitId: string, sent: string, files: readonly 
     draft.value = prompt.value || undefined
   if (!isFirst)
     return
-  // Who left at once, or went on in a vapor conversation, has it waiting for the next new one, which may be open by now.
+  // Whoever left at once, or went on in a vapor conversation, has it waiting for the next new one, which may be open by now.
   const { activeConversation, visibleSplits: [heir] } = useActiveTextConversationSession()
   const heirPrompt = activeConversation.isTransient && heir && heir.id !== splitId ? useSplitPrompt(heir.id) : undefined
   if (heir && heirPrompt?.value.startsWith(sent)) {

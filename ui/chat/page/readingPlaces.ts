@@ -35,7 +35,7 @@ export function returnToReadingPlace(splitId: string, list: HTMLElement): boolea
   places.delete(splitId)
   const touched = untilTouched(list)
   const end = messagesOf(list).at(-1)
-  // Who has asked something meanwhile reads the answer.
+  // Whoever has asked something meanwhile reads the answer.
   const go = () => touched.aborted || messagesOf(list).at(-1) !== end || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
   // The messages above take their real heights only once the list shows. Where there is room for one split, that may be later.
   const shown = new ResizeObserver(() => {

@@ -121,7 +121,7 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     const options = { signal: leaving.signal, passive: true }
     list.addEventListener('scroll', noteScrolling, options)
     list.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && stopFollowingBottom(), options)
-    // Who opens something at the end wants to read on from there. A click may come from the keyboard.
+    // Whoever opens something at the end wants to read on from there. A click may come from the keyboard.
     for (const press of ['pointerdown', 'click'] as const)
       list.addEventListener(press, ({ button }) => button === 0 && stopFollowingBottom(), options)
     // A search opens what its match is folded away in.

@@ -44,7 +44,7 @@ export function useConversationOfRoute() {
   async function openAddress(address: string): Promise<void> {
     if (!route.path.startsWith('/c/t/'))
       return
-    // Who turns back at once gives up what was still loading.
+    // Whoever turns back at once gives up what was still loading.
     if (isBegunHere()) {
       begun!.address = address
       return session.loadConversation({ conversationTextId: session.activeConversation.id })
@@ -101,7 +101,7 @@ export function useConversationOfRoute() {
     void router.replace(conversationRoute({ cid: id, query: isVapor ? { t: kindOfFlags(session.activeConversation)?.mnemonic } : undefined }))
   }, { immediate: true })
 
-  // Who asks for a new conversation where one is open wants to write.
+  // Whoever asks for a new conversation where one is open wants to write.
   onScopeDispose(router.afterEach(() => {
     const split = attendedSplit()
     if (split && isBegunHere())

@@ -32,7 +32,7 @@ export function useSplitShortcuts() {
       attendedSplitId.value = split.id.slice('split-'.length)
   })
 
-  // Who types or pastes where no text is taken means the composer. The brackets walk between branches, a space scrolls.
+  // Whoever types or pastes where no text is taken means the composer. The brackets walk between branches, a space scrolls.
   useEventListener(document, 'keydown', (event) => {
     const { key, ctrlKey, metaKey, altKey, defaultPrevented } = event
     const isText = ctrlKey || metaKey ? latinKey(event).toLowerCase() === 'v' : key.length === 1 && !/[\s[\]]/.test(key)

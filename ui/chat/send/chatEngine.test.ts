@@ -286,7 +286,7 @@ it('goes on with all that a reply began with, and corrects its text alone', asyn
   await saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine' }] })
   expect(split.leafNode).toMatchObject({ content: [{ text: 'Mine' }], extras: { sources: ['page'], isManuallyEdited: true } })
 
-  // Who saves may go on at once.
+  // Whoever saves may go on at once.
   const saved = saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine again' }] })
   session.startTransientConversation({})
   expect((await saved).isOk).toBe(true)

@@ -74,7 +74,7 @@ export function noteFollowers(originId: string): { ids: string[], ask: (prompt: 
 
 /**
  * Asks here what neighbours in sync are asked. While a reply is being written it waits, also over a reload of the page.
- * Who stops a reply, or leaves the conversation, decides themselves when the rest goes out.
+ * Whoever stops a reply, or leaves the conversation, decides themselves when the rest goes out.
  * `submit` answers whether the prompt is on its way.
  */
 export function followNeighbours(split: SplitSending, submit: (request: SubmissionRequest) => Promise<boolean>) {

@@ -85,7 +85,7 @@ it('administrators invite people, and decide about their teams', async () => {
   expect((await inviteTeamUser({ email, name: 'Jo' })).unwrap(() => '', ({ message }) => message)).toBe('This person is invited already.')
 
   const findUser = async (address: string) => (await listTeamUsers()).unwrap().find(({ email }) => email === address)!
-  // Who leaves the active team goes on in another one.
+  // Whoever leaves the active team goes on in another one.
   ;(await updateTeamUserTeams(await findUser(MEMBER), ['research'])).unwrap()
   expect(await findUser(MEMBER)).toMatchObject({ teams: [{ name: 'Research' }], activeTeamId: 'research' })
   ;(await assignTeamUsers('platform', [(await findUser(MEMBER)).id, (await findUser(email)).id])).unwrap()

@@ -58,7 +58,7 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
     const once = (finalKey: string | undefined, save: () => Promise<AttachmentRow[]>) => {
       const rowKey = finalKey ?? key
       const row = rows.get(rowKey) ?? save().then(([saved]) => saved!).catch((error) => {
-        // Who tries again must not meet the old failure.
+        // Whoever tries again must not meet the old failure.
         rows.delete(rowKey)
         throw error
       })

@@ -125,7 +125,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
   async function describe(items: readonly AttachmentRow[]): Promise<void> {
     try {
       const { started, aborted, processedCount, failedCount, skippedCount } = await processAttachmentMetadataBatch(items, { requireAllModels: true, onMissingModel: (_, task) => flags.openModelSquadAssignmentDialog(task) })
-      // Who stopped it knows, but not what had failed before.
+      // Whoever stopped it knows, but not what had failed before.
       if (!started || aborted || (skippedCount > 0 && failedCount === 0))
         return
       const detail = formatSentences([text('messages.processedDetail', {}, processedCount), failedCount > 0 && text('messages.failedDetail', { count: failedCount })])

@@ -47,7 +47,7 @@ function beginningOfPage(): HTMLElement | undefined {
 
 /**
  * Most actions take away what had the focus: the field of an edit, a deleted message, a whole page.
- * Who uses the keyboard goes on beside it, and not at the top of the window.
+ * Whoever uses the keyboard goes on beside it, and not at the top of the window.
  */
 export function keepFocus(): void {
   /** The newest last, all of one page. */
@@ -77,7 +77,7 @@ export function keepFocus(): void {
     if (!document.activeElement?.matches(NOTHING))
       return false
     if (isPointing) {
-      // Who points looks for no focus, and may have marked text by the time of the next key.
+      // Whoever points looks for no focus, and may have marked text by the time of the next key.
       stops = []
       path = location.pathname
     }

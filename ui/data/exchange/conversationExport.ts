@@ -112,7 +112,7 @@ const toBase64Pieces = (bytes: Uint8Array): string[] => Array.from({ length: Mat
 
 async function exporting<T>(failure: string, work: (job: JobControl) => Promise<T>): Promise<Result<T>> {
   const done = await runJob({ name: t('conversation.exporting') }, job => Result.from(() => work(job)))
-  // Who has stopped it need not hear that it failed.
+  // Whoever has stopped it need not hear that it failed.
   if (done.isOk || done.error.name === 'AbortError')
     return done
   logError(failure, done.error)

@@ -8,7 +8,7 @@ import { useSaveKey } from './useSaveKey.ts'
 interface EditedPage {
   isDirty: () => boolean
   save: () => unknown
-  /** Who leaves meanwhile waits for the end of it. */
+  /** Whoever leaves meanwhile waits for the end of it. */
   isSaving?: () => boolean
   /** Forgets what was changed. */
   drop: () => unknown

@@ -37,7 +37,7 @@ export function useMigration() {
     if (!isDone)
       return
     tellDone(t('knowledgeStack.migrate.done'), 5000)
-    // Who has gone on to something else is left there.
+    // Whoever has gone on to something else is left there.
     if (router.currentRoute.value.path.startsWith('/knowledge-stacks'))
       await router.push(`/knowledge-stacks/${id}`)
   }

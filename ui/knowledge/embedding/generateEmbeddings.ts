@@ -163,7 +163,7 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
         await wait(rest, signal)
         continue
       }
-      // Who has waited for a silent server once need not wait again.
+      // Whoever has waited for a silent server once need not wait again.
       const isExhausted = isBusy || attempt >= delays.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
       tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
       if (isExhausted)

@@ -72,7 +72,7 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
     const getInterruptStatus = () => processing.getInterruptStatus(knowledgeStackId)
     const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }).finally(() => stopHearing?.())
     const row = composed.unwrap()
-    // Who stops it in the list of jobs wants it no more than who presses "Pause".
+    // Whoever stops it in the list of jobs wants it no more than whoever presses "Pause".
     const isStoppedByUser = row.status === 'paused' && signal.aborted && signal.reason !== PAGE_LEAVES
     return isStoppedByUser ? await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: withUsersPause(extras) })) ?? row : row
   })

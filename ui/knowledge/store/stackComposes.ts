@@ -72,7 +72,7 @@ export function createStackComposes(state: StacksState) {
     return prepared.isOk ? composeQueuedItems(state, prepared.value, abortSignal) : prepared
   }
 
-  /** Who composes by hand also means what has changed unnoticed. */
+  /** Whoever composes by hand also means what has changed unnoticed. */
   function composeKnowledgeStackV2({ id, comparesSources = false }: { id: string, comparesSources?: boolean }): Promise<Result<KnowledgeStackRow>> {
     if (composes.has(id))
       return Promise.resolve(Result.err(new Error(t('knowledgeStack.problems.beingComposed'))))

@@ -40,7 +40,7 @@ function clearPrompt({ splitId }: MediaSession, answered: string): void {
 /** Says why something is missing, beside what the run has given, or else beside the outputs before it. */
 function showFailure(session: MediaSession, message: string, outputIds: string[] = []): void {
   session.failure = { message, outputIds: outputIds.length > 0 ? outputIds : lastOutputs(session.state.history) }
-  // Who looks at an earlier output has nothing else that tells of it.
+  // Whoever looks at an earlier output has nothing else that tells of it.
   warn(message, session.isRunShown ? 3500 : undefined)
   if (session.isRunShown)
     showOutputs(session, session.failure.outputIds)
@@ -77,7 +77,7 @@ async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, resu
   }
   if (errors.length > 0)
     showFailure(session, errors.join('\n'), ids)
-  // Who looks at an earlier output meanwhile goes on doing so.
+  // Whoever looks at an earlier output meanwhile goes on doing so.
   else if (session.isRunShown && items.length > 0)
     showOutputs(session, ids)
 }
@@ -127,7 +127,7 @@ async function workOff(session: MediaSession, entry: MediaStudioPromptEntry, wor
   const findStored = () => state.promptHistory.find(({ id }) => id === entry.id)
   if (!findStored())
     state.promptHistory.push(entry)
-  // Who finds the entry like this later knows that the run was cut.
+  // Whoever finds the entry like this later knows that the run was cut.
   await persistMediaStudioState(session)
   let isUnreached = false
   try {

@@ -42,7 +42,7 @@ export function askAgainMiddleware(begin: (params: LanguageModelV4CallOptions) =
         drop?.()
       }
       catch (error) {
-        // Who is told to wait has asked too often, and not for too much.
+        // Whoever is told to wait has asked too often, and not for too much.
         params = APICallError.isInstance(error) && error.statusCode !== 429 ? mend(error.responseBody ?? error.message) : undefined
         if (!params)
           throw error

@@ -62,7 +62,7 @@ export function findExplanation(answer: unknown): string | undefined {
   const body = (Array.isArray(answer) ? answer[0] : answer) as Record<string, any> | null
   if (typeof body !== 'object')
     return undefined
-  // Who only passes requests on says little more than that somebody else has refused this one.
+  // Whoever only passes requests on says little more than that somebody else has refused this one.
   const passedOn = body?.error?.metadata?.raw
   return (typeof passedOn === 'string' ? findExplanation(tryParseJson(passedOn)) ?? plainTextOf(passedOn) : findExplanation(passedOn))
     ?? [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail), body?.errors?.[0]?.message].map(textIn).find(text => text !== undefined)

@@ -24,7 +24,7 @@ const FOLLOW_UPS = [
 ]
 
 const ENGLISH_WORDS = /\b(?:the|of|with|and)\b/i
-/** Who has the program in English and writes without a foreign letter mostly writes English. */
+/** Whoever has the program in English and writes without a foreign letter mostly writes English. */
 const isEnglish = (prompt: string) => ENGLISH_WORDS.test(prompt) || (/^en\b/.test(currentLanguage()) && /^\p{ASCII}*$/u.test(prompt))
 
 const CONTEXT_MESSAGES = 6

@@ -48,7 +48,7 @@ async function mostPerCall(model: ImageModel): Promise<number> {
 /** Many servers draw from text alone, and don't know the address for pictures. Such an answer costs nothing. */
 const hasNoEdits = (error: unknown): boolean => APICallError.isInstance(error) && [404, 405, 501].includes(error.statusCode ?? 0)
 
-/** Who has stopped a call wants no report of its failure. */
+/** Whoever has stopped a call wants no report of its failure. */
 function noneCame(error: unknown): [] {
   logWarn('A picture that was stopped did not come', error)
   return []

@@ -120,7 +120,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     return false
   }
 
-  /** Who looks after a team adds providers for the whole team. */
+  /** Whoever looks after a team adds providers for the whole team. */
   async function add(record: Parameters<typeof registry.addNewLanguageModelsProvider>[0], options: Parameters<typeof registry.addNewLanguageModelsProvider>[1]): Promise<Result<unknown>> {
     const team = teamProviders()
     if (!(await team?.fetchActiveTeam())?.isAdmin)

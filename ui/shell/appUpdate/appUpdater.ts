@@ -67,7 +67,7 @@ function listen(desktopApi: NonNullable<typeof globalThis.desktopApi>): void {
     tell({ severity: 'success', summary: text('noUpdatesAvailable'), life: 3000 })
   })
   desktopApi.on(ON_ERROR, (_, { message, metadata }) => {
-    // Who did not ask need not hear that the server is silent, but that an update was begun and failed.
+    // Whoever did not ask need not hear that the server is silent, but that an update was begun and failed.
     if (isManual || phase.value !== 'none')
       errorMessage.value = message
     if (isManual)

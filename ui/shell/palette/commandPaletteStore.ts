@@ -10,7 +10,7 @@ import { rankCommands } from './rankCommands.ts'
 import { usePaletteSearch } from './usePaletteSearch.ts'
 
 const RECENT_COMMANDS = 20
-/** Who has more of something to choose from finds it by a few letters. */
+/** Whoever has more of something to choose from finds it by a few letters. */
 const MOST_CHOICES = 60
 
 /** One list over the whole program, by which a few letters lead to a command, a setting, a conversation or a message. */

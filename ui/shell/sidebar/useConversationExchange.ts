@@ -68,7 +68,7 @@ export function useConversationExchange() {
       await projects.stopReplies(id => id === conversation.id)
     const outcome = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind, signal })
     isBusy.value = false
-    // Who cancels a move keeps the conversation; a copy that was done by then stays too.
+    // Whoever cancels a move keeps the conversation; a copy that was done by then stays too.
     if (signal.aborted)
       return outcome.unwrap(({ copied }) => copied.length ? tellCopied('copy', copied.length) : undefined, () => undefined)
 

@@ -83,7 +83,7 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   if (!skipFlash) {
     element.classList.add(FLASH_CLASS)
     setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
-    // Who goes from message to message in a list of them stays there.
+    // Whoever goes from message to message in a list of them stays there.
     if (!isBusy && !document.activeElement?.closest('[data-keeps-focus]'))
       focusMessage(messageId!)
   }

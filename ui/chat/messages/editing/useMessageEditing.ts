@@ -34,7 +34,7 @@ export function useMessageEditing(node: () => MessageNode) {
       edit.contentEditMode.value = mode
   }
 
-  // Who left in the middle of an edit finds it as it was.
+  // Whoever left in the middle of an edit finds it as it was.
   const unfinished = EDIT_MODES.find(mode => useDraft(() => editDraftKey(node().id, mode)).value !== undefined)
   if (unfinished)
     enterEditMode(unfinished)

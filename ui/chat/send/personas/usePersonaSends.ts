@@ -93,7 +93,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     }, ownModel(persona) ?? modelInfo)
     if (collected.isErr)
       return fail(collected.error, metadata)
-    // Who answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
+    // Whoever answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
     if (systemPrompt.text && !extras.crewContext && !turnstileLifecycle && !persona.isAutoResponder)
       promptBeforePersona.join(systemPrompt)
 
@@ -171,7 +171,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const release = split.hold()
     await runJob({ name: crew.name, isQuiet: true }, async ({ signal }) => {
       for (const personaId of ids) {
-        // Who comes next may have been changed or deleted meanwhile.
+        // Whoever comes next may have been changed or deleted meanwhile.
         const now = await findCrew()
         const current = now?.id === crew.id ? now : crew
         const member = current.personas.find(other => other.personaId === personaId)
@@ -263,7 +263,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   async function sendMessageToAssistant(request: AssistantRequest): Promise<boolean> {
     const isComment = request.generatorContext.extras.personaContext?.runAsAutoResponder
-    // Who has their say after the reply has it at once, also when the user has gone on to another conversation by then.
+    // Whoever has their say after the reply has it at once, also when the user has gone on to another conversation by then.
     const release = !isComment && (await findPersona())?.isAutoResponder ? split.hold() : undefined
     try {
       const isAnswered = await split.askModelOfSplit(request)

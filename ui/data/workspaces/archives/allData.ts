@@ -37,7 +37,7 @@ export function openBackup(file: Blob, signal?: AbortSignal): Promise<Result<Bac
       folders.forEach(({ name, database }) => assertUsableDatabase(database, name))
       // A workspace may have been renamed since; its id stays.
       const held = home.database.workspaces.filter(({ slug }) => names.includes(String(slug))).map(({ id }) => id)
-      // Who restores because today's list is damaged has nothing to compare.
+      // Whoever restores because today's list is damaged has nothing to compare.
       const today = await fetchAllWorkspaces().catch(() => [])
       const missing = today.filter(({ id, slug }) => slug !== DEFAULT_WORKSPACE_SLUG && !held.includes(id))
       signal?.throwIfAborted()

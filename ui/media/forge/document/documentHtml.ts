@@ -40,7 +40,7 @@ export function readPastedHtml(html: string): string {
   return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
 }
 
-/** Who typed an address alone wants to change it as any other word. */
+/** Whoever typed an address alone wants to change it as any other word. */
 function unlinkAddresses(body: HTMLElement): void {
   for (const link of body.querySelectorAll('a')) {
     const address = URL.parse(link.getAttribute('href') ?? '')?.href

@@ -46,7 +46,7 @@ export function useCrewEditor(crewId?: string) {
     isLoaded.value = true
   }
 
-  /** Who stays keeps whether it answers unasked. */
+  /** Whoever stays keeps whether it answers unasked. */
   async function saveMembers(id: string, wanted: string[]): Promise<void> {
     const members = () => store.findCrewById(id)?.personas ?? []
     for (const member of members().filter(({ personaId }) => !wanted.includes(personaId)))
