@@ -1,5 +1,5 @@
 import type { AgentModePrompt } from '../session/agentModeMembers.ts'
-import { draftOwner, promptDraftKey } from '#ui/chat/composer/useStoredPrompt.ts'
+import { draftOwner, promptDraftKey } from '#ui/chat/session/useStoredPrompt.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'

@@ -5,6 +5,7 @@ import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { z } from 'zod'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { draftOwner, promptDraftKey } from '#ui/chat/session/useStoredPrompt.ts'
 import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { nextToAnswer } from '#ui/chat/split/modelForTask.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
@@ -12,7 +13,6 @@ import { useDraft } from '#ui/core/drafts.ts'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
-import { draftOwner, promptDraftKey } from './useStoredPrompt.ts'
 
 /** The files wait with the text. */
 const KEPT = ['modelInfo', 'systemPrompt', 'extras', ...SPLIT_CHOICES.filter(choice => choice !== 'attachments')] as const

@@ -1,9 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import * as contextShieldSummary from '#ui/chat/messageActions/contextShieldSummary.ts'
 import { quickCommandBus } from '#ui/chat/quickCommands/quickCommandBus.ts'
 import { quickCommandRegistry } from '#ui/chat/quickCommands/quickCommandRegistry.ts'
+import * as contextShieldSummary from '#ui/chat/send/contextShieldSummary.ts'
 import { Result } from '#ui/core/result.ts'
 import { useQuickCommandHandlers } from './useQuickCommandHandlers.ts'
 

@@ -7,6 +7,7 @@ import { useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref } from 'vue'
 import { z } from 'zod'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { mergeAttachments } from '#ui/chat/session/mergeAttachments.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
@@ -15,7 +16,6 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-import { mergeAttachments } from './mergeAttachments.ts'
 
 const storedPrompts = z.object({
   id: z.string(),

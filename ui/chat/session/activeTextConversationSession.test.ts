@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { promptDraftKey, useStoredPrompt } from '#ui/chat/composer/useStoredPrompt.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
@@ -13,6 +12,7 @@ import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { promptDraftKey, useStoredPrompt } from './useStoredPrompt.ts'
 
 // It needs a document.
 vi.mock('#ui/core/appearance/appearanceStore.ts', () => ({ useAppearanceStore: () => ({ switchToNormalMode: () => {} }) }))

@@ -1,6 +1,6 @@
 import type { ConversationTextChatSplitRow } from '#ui/data/schema/schema.ts'
-import { mergeAttachments } from '#ui/chat/send/mergeAttachments.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 
 /** How a split stands on screen; never stored. */
 export interface SplitRenderingProps {

@@ -1,7 +1,6 @@
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { watch } from 'vue'
 import { z } from 'zod'
-import { mergeAttachments } from '#ui/chat/send/mergeAttachments.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { joinDrafts, ownDraft } from '#ui/chat/session/chatSplit.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
@@ -9,6 +8,7 @@ import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
+import { mergeAttachments } from './mergeAttachments.ts'
 
 export const promptDraftKey = (owner: string): string => `prompt:${owner}`
 
