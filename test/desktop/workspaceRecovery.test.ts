@@ -7,6 +7,9 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentsArea } from '#main/agents/agentsArea.ts'
 import { folderIdOf } from '#ui/agent/agents/conversationFiles.ts'
+import { rememberFolder } from '#ui/agent/agents/lastChoices.ts'
+import { isTrustedFolder } from '#ui/agent/agents/trustedFolders.ts'
+import { agent } from '#ui/agent/room.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -67,6 +70,7 @@ it('makes a workspace of its own of a found database, and gives the open one an 
 })
 
 it('lets no workspace that arrives share its agents with another one, nor go on before they have asked', async () => {
+  onTestFinished(openRoomForTest({ restsOnArrival: agent.restsOnArrival }))
   const { store, work } = await makeWorkspace('Code')
   const [conversation] = await getWorkspaceDb().update(schemaConversationTexts).set({ type: 'agentMode' }).returning()
   const chat = (id: string, workspacePath = '/code/.vorn/worktrees/one', modeId = 'bypassPermissions') =>
@@ -92,11 +96,13 @@ it('lets no workspace that arrives share its agents with another one, nor go on 
   expect(await chats()).toMatchObject([chat('shared')])
   expect(folderIdOf('c', store.activeWorkspace)).toBe('c')
 
-  // Once they are gone, its agents go on among their files, for which the user is asked.
+  // Once they are gone, its agents go on among their files, for which the user is asked: they may be others than before.
+  rememberFolder(ownFolder)
   await store.deleteWorkspace(copy!.id)
   await store.deleteWorkspace(work.id)
   await importAgain()
   expect(await chats()).toMatchObject([chat('deleted', undefined, 'ask'), chat('shared', undefined, 'ask'), chat('without folder', ownFolder, 'ask')])
+  expect(isTrustedFolder(ownFolder)).toBe(false)
   expect(folderIdOf('c', store.activeWorkspace)).toMatch(/^c-[\da-f]{8}$/)
 })
 

@@ -1,3 +1,4 @@
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { eq } from 'drizzle-orm'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
@@ -5,11 +6,13 @@ import { fileManagerActionLabel, revealPathInFileManager } from '#ui/core/fileMa
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from '#ui/data/conversations/agentSessionCleanup.ts'
+import { folderOfCopy } from '#ui/data/exchange/conversationBundle.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { lastPartOf } from '../page/shortPath.ts'
+import { forgetRecentFolder } from './lastChoices.ts'
 import { requestAgents } from './requestAgents.ts'
 
 /**
@@ -40,6 +43,12 @@ export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
     life: 15_000,
     action: { label: fileManagerActionLabel(), run: () => showFolders(folders) },
   })
+}
+
+/** Where an earlier workspace had its files, which the user has trusted, an arriving one may have brought others. */
+export async function distrustArrivedFiles(db: WorkspaceDatabase): Promise<void> {
+  const folders = await db.selectDistinct({ path: splits.workspacePath }).from(splits)
+  folders.filter(({ path }) => path && !folderOfCopy(path)).forEach(({ path }) => forgetRecentFolder(path!))
 }
 
 async function readChats(workspace: WorkspaceRow) {
