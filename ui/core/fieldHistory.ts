@@ -14,6 +14,8 @@ interface FieldHistory {
   marked: [number, number]
   /** When somebody typed last; what follows at once belongs to the same step. */
   typedAt: number
+  /** Of the last input. */
+  inputType: string
 }
 
 /** Who pauses longer begins a new step. */
@@ -29,11 +31,14 @@ export const isTextField = (target: EventTarget | null): target is TextField => 
 /** Has to know of each change before it happens. Another text than that of the last input begins without steps. */
 export function prepare(field: TextField): FieldHistory {
   const known = histories.get(field)
-  const history = known?.text === field.value ? known : { text: field.value, done: [], undone: [], marked: [0, 0], typedAt: 0 } satisfies FieldHistory
+  const history = known?.text === field.value ? known : { text: field.value, done: [], undone: [], marked: [0, 0], typedAt: 0, inputType: '' } satisfies FieldHistory
   history.marked = [field.selectionStart!, field.selectionEnd!]
   histories.set(field, history)
   return history
 }
+
+/** A slice alone would keep the whole text in memory that it comes from. */
+const copyPart = (text: string, from: number, to: number): string => ` ${text.slice(from, to)}`.slice(1)
 
 function findChange(before: string, after: string): Change {
   const shorter = Math.min(before.length, after.length)
@@ -43,7 +48,7 @@ function findChange(before: string, after: string): Change {
   let end = 0
   while (end < shorter - at && before[before.length - 1 - end] === after[after.length - 1 - end])
     end++
-  return { at, removed: before.slice(at, before.length - end), added: after.slice(at, after.length - end) }
+  return { at, removed: copyPart(before, at, before.length - end), added: copyPart(after, at, after.length - end) }
 }
 
 /** Two changes of the same place as one; nothing when they lie apart. */
@@ -59,14 +64,20 @@ function join(first: Change, second: Change): Change | undefined {
   }
 }
 
-function record(field: TextField, isTyped: boolean): void {
+function record(field: TextField, inputType: string): void {
   const history = histories.get(field) ?? prepare(field)
-  const change = findChange(history.text, field.value)
-  history.text = field.value
+  const before = history.text
+  const change = findChange(before, field.value)
+  const isTyped = TYPING.includes(inputType)
+  // Text that is dragged within the field leaves its place first; one undo takes it back there.
+  const isMoved = inputType === 'insertFromDrop' && history.inputType === 'deleteByDrag'
+  Object.assign(history, { text: field.value, inputType })
   if (isStepping || !(change.removed || change.added))
     return
   const last = history.done.at(-1)
-  const joined = last && isTyped && Date.now() - history.typedAt < PAUSE_MS ? join(last, change) : undefined
+  let joined = last && isTyped && Date.now() - history.typedAt < PAUSE_MS ? join(last, change) : undefined
+  if (last && isMoved)
+    joined = findChange(before.slice(0, last.at) + last.removed + before.slice(last.at + last.added.length), field.value)
   if (joined)
     history.done.pop()
   const step = { ...joined ?? change, marked: joined ? last!.marked : history.marked }
@@ -104,10 +115,11 @@ export function stepThroughHistory(field: EventTarget | null, direction: Directi
   if (!isTextField(field))
     return false
   const { done, undone } = prepare(field)
-  const step = field.readOnly || field.disabled ? undefined : (direction === 'undo' ? done : undone).pop()
-  if (!step) {
+  const [from, to] = direction === 'undo' ? [done, undone] : [undone, done]
+  const step = field.readOnly || field.disabled ? undefined : from.pop()
+  if (!step)
     return true
-  }(direction === 'undo' ? undone : done).push(step)
+  to.push(step)
   isStepping = true
   replace(field, direction === 'undo' ? { at: step.at, removed: step.added, added: step.removed } : step)
   isStepping = false
@@ -140,12 +152,13 @@ export function keepFieldHistories(): void {
     event.preventDefault()
     stepThroughHistory(event.target, event.inputType === 'historyUndo' ? 'undo' : 'redo')
   })
-  listen('input', event => !(event as InputEvent).isComposing && isTextField(event.target) && record(event.target, TYPING.includes((event as InputEvent).inputType)))
+  listen('input', event => !(event as InputEvent).isComposing && isTextField(event.target) && record(event.target, (event as InputEvent).inputType))
   // A word that an input method puts together counts once it is done.
   listen('compositionstart', ({ target }) => isTextField(target) && prepare(target))
-  listen('compositionend', ({ target }) => isTextField(target) && record(target, true))
+  listen('compositionend', ({ target }) => isTextField(target) && record(target, 'insertText'))
   window.addEventListener('keydown', (event) => {
-    const direction = event.defaultPrevented ? undefined : directionOf(event)
+    // An input method takes the keys for itself while it puts a word together.
+    const direction = event.defaultPrevented || event.isComposing ? undefined : directionOf(event)
     if (direction && stepThroughHistory(event.target, direction))
       event.preventDefault()
   })
