@@ -16,7 +16,7 @@ function termOf(word: string): string {
 }
 
 /** What the program itself has asked a member of a crew is nobody's message. */
-const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND json_extract(message.extras, '$.hiddenFromCrewContext'))`
+const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
 
 /**
  * Messages that hold all words of the text, each with the piece around them. The newest come first: to rank them would double the time.
