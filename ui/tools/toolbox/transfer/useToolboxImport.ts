@@ -2,6 +2,7 @@ import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.t
 import type { ToolboxSection } from '../toolboxSections.ts'
 import type { AskAboutPrograms, ImportOutcome } from './importItems.ts'
 import { ref } from 'vue'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -49,6 +50,9 @@ export function useToolboxImport() {
   }
 
   async function askAboutPrograms(programs: string[]): Promise<boolean> {
+    // A browser alone runs none.
+    if (!isRunningAsApp)
+      return true
     let isAllowed = false
     await confirmAction({
       header: t('toolbox.import.runPrograms'),
