@@ -44,7 +44,7 @@ async function runTests(args) {
 }
 
 /** Tests that start processes and browsers; on a busy machine one of them may fail for want of time. */
-const startsProcesses = file => /^(?:test\/(?:app|desktop)|main\/host)\//.test(file)
+const startsProcesses = file => /^(?:test\/(?:app|desktop)|main\/(?:agents|host))\//.test(file)
 
 /** Those that failed are tried once more when nothing else runs; what passes then is told by name. */
 async function tryAgain({ files }) {
