@@ -206,8 +206,11 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     respondToPermission,
     setSessionMode,
     setSessionModel: open.setModel,
-    /** As it is now, if it is open. */
-    findSession: (sessionId: string) => open.lookUp(sessionId) && open.infoOf(sessionId),
+    /** As it is now, if it is open, and what its agent waits for. */
+    findSession(sessionId: string) {
+      const session = open.lookUp(sessionId)
+      return session && { ...open.infoOf(sessionId), permissionRequests: session.client.openPermissions(sessionId) }
+    },
     terminateSession,
     endAdapted,
     endIdle: open.pool.endIdle,

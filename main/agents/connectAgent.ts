@@ -307,6 +307,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
         session.turn = undefined
         permissions.cancelAll(sessionId)
         endCalls(session, isDone)
+        send(session, { type: 'turn_end' })
       }
     }
   }
@@ -378,6 +379,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     cancel,
     setMode,
     setConfigOption,
+    openPermissions: permissions.openOf,
     respondToPermission: permissions.respond,
   }
 }

@@ -44,6 +44,8 @@ export type ACPSessionNews
     /** The agent has changed its settings by itself; it tells all of them, or its mode alone. */
     | { type: 'current_mode_update', modeId: string | null, configOptions?: ACPConfigOption[] }
     | { type: 'available_commands', commands: ACPAvailableCommand[] }
+    /** The agent has answered a prompt. A page that was loaded anew meanwhile does not get the answer itself. */
+    | { type: 'turn_end' }
 
 export type ACPStreamUpdate = ACPSessionNews & {
   sessionId: string

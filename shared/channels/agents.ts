@@ -132,8 +132,8 @@ export interface AgentsRequests {
   'agents:createCheckpoint': (request: { sessionId: string }) => IpcStatusResult<{ checkpointId: string }>
   /** Goes on from a checkpoint, in a new session. It stays as it is and can be gone back to again. */
   'agents:restoreCheckpoint': (request: RestoreCheckpointRequest) => IpcStatusResult<ACPSessionInfo>
-  /** As it is now, if it is open. */
-  'agents:findSession': (request: { sessionId: string }) => IpcStatusResult<ACPSessionInfo | undefined>
+  /** As it is now, if it is open, and what its agent waits for. */
+  'agents:findSession': (request: { sessionId: string }) => IpcStatusResult<(ACPSessionInfo & { permissionRequests: ACPPermissionRequest[] }) | undefined>
   /** The history stays with the agent; of a deleted split only its checkpoints go. */
   'agents:terminateSession': (request: { sessionId: string, isSplitDeleted?: boolean }) => IpcStatusResult<void>
   /** The folders of the program's in which agents have left something in these conversations. */

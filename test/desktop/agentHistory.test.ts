@@ -31,7 +31,7 @@ it('goes on with an old session in a mode that asks, and tells its history only 
   for (const choice of [{ modeId: 'default' }, { modeId: 'yolo' }, { modeId: 'default', model: 'pro' }])
     expect(await ask('agents:loadSession', { ...request, ...choice })).toMatchObject({ data: { modeState: { currentModeId: choice.modeId } } })
   await ask('agents:sendPrompt', { sessionId: 'old', prompt: 'tellArguments' })
-  expect(payloads('agents:streamUpdate').at(-1).content).toContain('--model pro')
+  expect(payloads('agents:streamUpdate').at(-2).content).toContain('--model pro')
 
   expect(await ask('agents:loadSession', { ...request, workspacePath: join(workspacePath, '..') })).toMatchObject({ status: 400 })
   expect(await ask('agents:loadSession', { ...request, sessionId: 'gone' })).toEqual({ status: 404, message: 'No such session' })

@@ -33,7 +33,7 @@ it('lets Claude\'s program work with a model server of the user\'s', async () =>
   const { data: session } = await ask('agents:createSession', { agentId: 'local:hub:1', workspacePath: homedir(), model: 'old', localProvider })
   expect(session).toMatchObject({ agentName: 'Cellar', configOptions: [{ id: 'model', currentValue: 'old', options: [{ value: 'coder' }, { value: 'old' }] }] })
   await ask('agents:sendPrompt', { sessionId: session!.id, prompt: 'tellModel' })
-  expect(payloads('agents:streamUpdate').at(-1).content).toBe(`old at ${server.address}`)
+  expect(payloads('agents:streamUpdate').at(-2).content).toBe(`old at ${server.address}`)
   // Its program would go on with another model without a word.
   expect(await ask('agents:setSessionModel', { sessionId: session!.id, modelId: 'coder' })).toMatchObject({ status: 400 })
 })

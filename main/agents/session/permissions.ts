@@ -75,8 +75,11 @@ export function createPermissions({ onRequest, onEnd }: PermissionsOptions) {
     onEnd({ sessionId: request.sessionId, requestId: request.requestId })
   }
 
+  const openOf = (sessionId: string) => [...open.values()].map(({ request }) => request).filter(request => request.sessionId === sessionId)
+
   return {
     ask,
+    openOf,
     /** False when nobody waits for this answer any more, or the agent has not offered it. */
     respond(request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>, optionId: string): boolean {
       const question = open.get(keyOf(request))
@@ -85,8 +88,6 @@ export function createPermissions({ onRequest, onEnd }: PermissionsOptions) {
       question.answer(selected(optionId))
       return true
     },
-    cancelAll(sessionId: string) {
-      [...open.values()].filter(({ request }) => request.sessionId === sessionId).forEach(({ request }) => cancel(request))
-    },
+    cancelAll: (sessionId: string) => openOf(sessionId).forEach(cancel),
   }
 }

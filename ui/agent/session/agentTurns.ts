@@ -457,7 +457,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
   function note(current: Turn, update: ACPStreamUpdate): void {
     current.hear?.(update)
-    if (update.type === 'usage')
+    if (update.type === 'usage' || update.type === 'turn_end')
       return
     if (update.type === 'plan')
       plans.update(update.plan.entries)

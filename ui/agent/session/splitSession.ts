@@ -271,11 +271,14 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
 
   /** After the page was loaded anew, the agent may still go on by itself. */
   async function findOpen(id: string): Promise<void> {
-    const info = await requestAgents('agents:findSession', { sessionId: id }).catch(error => void logWarn('[agentMode] An open session could not be found', error))
-    if (!info || currentSession.value || isCreatingSession.value || sessionId.value !== id)
+    const found = await requestAgents('agents:findSession', { sessionId: id }).catch(error => void logWarn('[agentMode] An open session could not be found', error))
+    if (!found || currentSession.value || isCreatingSession.value || sessionId.value !== id)
       return
+    const { permissionRequests, ...info } = found
     isFound = true
     adopt(info)
+    // The page before this one has not answered them, and the agent waits.
+    permissionRequests.forEach(listener.onPermission)
   }
   if (sessionId.value && isRunningAsApp)
     void findOpen(sessionId.value)

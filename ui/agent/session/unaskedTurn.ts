@@ -22,7 +22,7 @@ interface UnaskedTurn {
   signal: AbortSignal
 }
 
-/** A turn that no prompt has begun has no answer which tells its end. Claude then says what it has cost; of all others silence tells. */
+/** A turn that no prompt of this page has begun has no answer which tells its end. The desktop process does so for a prompt from before the page was loaded anew. Else Claude says what the turn has cost; of all others silence tells. */
 export function followUnaskedTurn({ session, sessionId, events, signal }: UnaskedTurn) {
   const ended = Promise.withResolvers<void>()
   let heardAt = Date.now()
@@ -42,7 +42,7 @@ export function followUnaskedTurn({ session, sessionId, events, signal }: Unaske
 
   function hear(update: ACPStreamUpdate): void {
     heardAt = Date.now()
-    if (update.type === 'usage' && update.usage.cost !== null)
+    if (update.type === 'turn_end' || (update.type === 'usage' && update.usage.cost !== null))
       ended.resolve()
   }
 

@@ -243,11 +243,17 @@ it('shows and keeps what the agent does without a prompt, and lets one stop it',
   expect(useAgentModeStore(splitId)).not.toBe(agent)
 
   // A page that was loaded anew finds it, too.
-  desktop.answers['agents:findSession'] = ({ sessionId }) => desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId })
+  const question = { sessionId: 's1', requestId: '0', toolCallId: 'c', title: 'May I?', options: [] }
+  desktop.answers['agents:findSession'] = ({ sessionId }) => ({ ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [question] })
   const again = await reopen()
-  await vi.waitFor(() => expect(again.currentSession).not.toBeNull())
+  await vi.waitFor(() => expect(again.pendingPermission).toEqual(question))
   desktop.tell('s1', text('And again'), ready)
   await vi.waitFor(async () => expect((await said()).at(-1)).toBe('And again'))
+  // So does the rest of a turn that was begun before.
+  await untilIdle(again)
+  await vi.waitFor(() => expect(useSplitTurn(splitId).isBusy.value).toBe(false))
+  desktop.tell('s1', text('The rest'), { type: 'turn_end' })
+  await vi.waitFor(async () => expect((await said()).at(-1)).toBe('The rest'))
   // What was chosen meanwhile reaches it with the next prompt.
   await untilIdle(again)
   await again.sendPrompt({ prompt: 'Three' })
