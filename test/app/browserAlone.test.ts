@@ -44,7 +44,7 @@ it('without a desktop process tools of the network work, and only programs are m
   await page.getByText('2 Tools imported').first().waitFor()
   await page.getByRole('button', { name: 'web', exact: true }).click()
   await page.getByRole('button', { name: 'List web\'s Features' }).click()
-  await page.getByText(/^\d+ features$/).waitFor()
+  await page.getByText(/^\d+ features\s*$/).waitFor()
 
   await page.goto('/c/t/new')
   await page.getByRole('button', { name: 'Toolsets and live contexts' }).click()
