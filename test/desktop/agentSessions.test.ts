@@ -35,7 +35,7 @@ async function connect(manner = '', options: Partial<AgentOptions> = {}): Promis
   return agent
 }
 
-const texts = () => updates.filter(({ type }) => type !== 'available_commands').map(update => update.type === 'agent_message' || update.type === 'user_message' ? update.content : update.type === 'tool_call' ? `${update.toolCall.toolName} ${update.toolCall.status}` : update.type)
+const texts = () => updates.filter(({ type }) => type !== 'available_commands' && type !== 'turn_end').map(update => update.type === 'agent_message' || update.type === 'user_message' ? update.content : update.type === 'tool_call' ? `${update.toolCall.toolName} ${update.toolCall.status}` : update.type)
 const begin = async (agent: AgentClient) => (await agent.createSession({ workspacePath: world })).sessionId
 
 afterAll(async () => {
