@@ -14,7 +14,7 @@ import { createRunMeter } from '../composing/runMeter.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, itemsOf } from '../records/indexState.ts'
 import { changeKnowledgeStack, ITEM_LISTS } from '../records/knowledgeStacks.ts'
-import { withUsersPause } from '../records/usersPause.ts'
+import { isStoppedByUser, withUsersPause } from '../records/usersPause.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 
@@ -73,8 +73,8 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
     const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }).finally(() => stopHearing?.())
     const row = composed.unwrap()
     // Whoever stops it in the list of jobs wants it no more than whoever presses "Pause".
-    const isStoppedByUser = row.status === 'paused' && signal.aborted && signal.reason !== PAGE_LEAVES
-    return isStoppedByUser ? await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: withUsersPause(extras) })) ?? row : row
+    const isStoppedNow = row.status === 'paused' && signal.aborted && signal.reason !== PAGE_LEAVES
+    return isStoppedNow ? await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: withUsersPause(extras) })) ?? row : row
   })
 }
 
@@ -84,8 +84,13 @@ export async function composeQueuedItems(state: StacksState, stack: KnowledgeSta
   const processing = useKnowledgeStackV2ProcessingStore()
   const knowledgeStackId = stack.id
   const queue = ITEM_LISTS.flatMap(list => queuedItemsOf(stack, list).map(({ id }) => id))
-  if (queue.length === 0)
-    return answerEmptyQueue(stack)
+  if (queue.length === 0) {
+    // From now on it follows its sources again, though none has changed yet.
+    const begun = isStoppedByUser(stack) && await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: { ...extras, ks2ComposeResume: undefined } }))
+    if (begun)
+      applyUpdatedStack(begun)
+    return answerEmptyQueue(begun || stack)
+  }
   processing.clearCompletedItems(knowledgeStackId)
   processing.resetItemsForProcessing({ itemIds: queue, knowledgeStackId })
   processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })

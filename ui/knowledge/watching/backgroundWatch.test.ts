@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
+import { Result } from '#ui/core/result.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { announceConversation, createNewConversationText, deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
@@ -13,7 +14,7 @@ import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { changeKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { setStackMark } from '../records/stackMarks.ts'
-import { isStoppedByUser } from '../records/usersPause.ts'
+import { isStoppedByUser, withUsersPause } from '../records/usersPause.ts'
 import { setItemLock, setItemWatchMode, unlockItem } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
@@ -238,19 +239,28 @@ it('keeps a followed file that its program writes anew, and lets one go that was
   await expect.poll(() => store.knowledgeStacksById.get(id)?.files).toEqual([])
 })
 
-it('lets archived stacks rest, and catches up when they come back', async () => {
+const toRest = (id: string) => Result.from(async () => (await changeKnowledgeStack(id, ({ extras }) => ({ extras: withUsersPause(extras, { isAtRest: true }) })))!)
+
+it.each([
+  ['archived', (id: string) => setStackMark(id, 'archivedAt', true), (id: string) => setStackMark(id, 'archivedAt', false)],
+  ['arrived', toRest, (id: string) => useKnowledgeStackV2Store().composeKnowledgeStackV2ById(id)],
+])('looks at no source of %s stacks, and catches up when they are wanted', async (_, rest, wake) => {
   const folder = await mkdtemp(join(homedir(), 'resting-'))
   const write = (name: string) => writeFile(join(folder, name), `The ferry leaves at nine in the morning, says ${name}.`)
   await write('a.txt')
   const { id, store, fileCount } = await composeStack({ folders: [{ id: 'f', processingStatus: 'pending', name: 'resting', path: folder, watchMode: 'watchCompose' }] })
-  store.applyUpdatedStack((await setStackMark(id, 'archivedAt', true)).unwrap())
+  store.applyUpdatedStack((await rest(id)).unwrap())
+  const requests = vi.spyOn(globalThis.desktopApi!, 'sendAndReceive')
   await watchAll()
   await write('b.txt')
   embed.mockClear()
   listeners.get('knowledgeStackV2:folderChanged')!(undefined, { knowledgeStackId: id, folderId: 'f', filePath: 'b.txt', changeType: 'added' })
   await new Promise(resolve => setTimeout(resolve, 300))
   expect(embed).not.toHaveBeenCalled()
-  store.applyUpdatedStack((await setStackMark(id, 'archivedAt', false)).unwrap())
+  expect(requests.mock.calls.filter(([channel]) => channel.startsWith('knowledgeStackV2:'))).toEqual([])
+  const woken = (await wake(id)).unwrap()
+  if ('extras' in woken)
+    store.applyUpdatedStack(woken)
   await expect.poll(fileCount).toBe(2)
   await store.whenComposed(id)
 })

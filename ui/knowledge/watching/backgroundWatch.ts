@@ -19,7 +19,7 @@ import { needsProcessing } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { isArchived } from '../records/stackMarks.ts'
-import { isStoppedByUser } from '../records/usersPause.ts'
+import { isAtRest, isStoppedByUser } from '../records/usersPause.ts'
 import { findIgnoreRules } from '../sources/folderFiles.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
@@ -62,8 +62,8 @@ export async function startBackgroundWatch(): Promise<() => void> {
   /** Another workspace may hold a stack of the same id. After a switch that failed, this one is open again. */
   const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && getActiveWorkspaceDbHandle().dbPath === dbPath
 
-  /** Archived ones rest. */
-  const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack)
+  /** Archived ones rest, too. */
+  const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack) && !isAtRest(stack)
   const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
 
   /** A run that paused by itself is tried again with the next change; who has stopped one also resumes it. Nobody can resume a classic stack. */

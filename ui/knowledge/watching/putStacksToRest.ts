@@ -17,5 +17,5 @@ function withoutFollowing({ files, folders }: KnowledgeStackRow): Partial<Knowle
 /** Stacks that somebody else may have made read no file and send nothing to their model before the user composes them. */
 export async function putStacksToRest(db: WorkspaceDatabase): Promise<void> {
   for (const stack of (await db.select().from(stacks)).map(withDefaults))
-    await db.update(stacks).set(hasClassicStore(stack) ? withoutFollowing(stack) : { extras: withUsersPause(stack.extras) }).where(eq(stacks.id, stack.id))
+    await db.update(stacks).set(hasClassicStore(stack) ? withoutFollowing(stack) : { extras: withUsersPause(stack.extras, { isAtRest: true }) }).where(eq(stacks.id, stack.id))
 }
