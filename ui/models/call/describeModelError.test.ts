@@ -48,6 +48,7 @@ it.each([
   ['unavailable', refusal(520, 'error code: 520')],
   ['tooLittleMemory', refusal(500, { error: 'model requires more system memory (5.4 GiB) than is available (3.2 GiB)' })],
   [undefined, refusal(500, said('CUDA error: out of memory'))],
+  [undefined, refusal(501, said('This server does not support embeddings'))],
   ['busy', refusal(529, said('Overloaded'))],
   ['certificate', refusal(undefined, 'Cannot connect to API: self-signed certificate')],
   ['notEncrypted', refusal(undefined, 'Cannot connect to API: SSL routines:tls_validate_record_header:wrong version number')],

@@ -109,7 +109,8 @@ const REASONS = {
   wrongAddress: ({ status, said }) => status === 404 && /^(?:404 page )?not found$/i.test(said),
   tooLittleMemory: ({ said }) => /requires more system memory/i.test(said),
   unavailable: ({ status, said, isPage }) => status >= 500 && (isPage || /^(?:internal server error|bad gateway|service unavailable|gateway time-?out)$|^(?:the server had an error|error code:)/i.test(said)),
-  busy: ({ status }) => status === 429 || status > 500,
+  // 501 is for what a server cannot do at all.
+  busy: ({ status }) => status === 429 || status > 501,
   unreadable: ({ status, error }) => status < 300 && isFormatError(error.cause),
   brokenOff: ({ status, error }) => status < 300 && Boolean(error.cause),
 } satisfies Record<string, (refusal: Refusal) => boolean>

@@ -93,7 +93,7 @@ describe('answers that are none', () => {
 
   it('passes over a piece that it does not know', async () => {
     const finished = `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`
-    await connect(startStandIn(stream(`data: {"type":"hello"}\n\n${begun}${finished}data: {"id":"1","choices":null}\n\ndata: [DONE]\n\n`)))
+    await connect(startStandIn(stream(`data: {"type":"status","message":"Searching"}\n\n${begun}${finished}data: {"id":"1","choices":null}\n\ndata: [DONE]\n\n`)))
     expect((await run('m-ok')).at(-1)).toMatchObject({ status: 'finishedStreaming', parts: [{ text: 'Half' }] })
   })
 
@@ -108,7 +108,7 @@ describe('answers that are none', () => {
   it('waits for the next piece where the server names a reason with each', async () => {
     const piece = begun.replace('}]}', ',"finish_reason":"stop"}]}')
     await connect(startStandIn(async (_, response) => {
-      response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(piece)
+      response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(`: wait\n\n${piece}`)
       await wait(2200)
       response.write(piece)
       await wait(2200)
@@ -118,13 +118,14 @@ describe('answers that are none', () => {
   })
 
   it.each([
-    ['error', ''],
-    ['finishedStreaming', `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`],
-  ])('keeps every word when the server hangs up rudely (%s)', async (status, end) => {
+    ['error', begun, ''],
+    ['error', begun.replace('}]}', ',"finish_reason":"stop"}]}'), ''],
+    ['finishedStreaming', begun, `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`],
+  ])('keeps every word when the server hangs up rudely (%s): %#', async (status, piece, end) => {
     await connect(startStandIn(async (_, response) => {
       response.writeHead(200, { 'Content-Type': 'text/event-stream' })
-      for (const piece of [begun, begun, begun, begun + end])
-        await new Promise(resolve => response.write(piece, resolve))
+      for (const sent of [piece, piece, piece, piece + end])
+        await new Promise(resolve => response.write(sent, resolve))
       response.destroy()
     }))
     expect((await run('m-ok')).at(-1)).toMatchObject({ status, parts: [{ text: 'HalfHalfHalfHalf' }] })

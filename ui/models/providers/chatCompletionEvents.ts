@@ -1,6 +1,9 @@
 import { tryParseJson } from '#ui/core/json.ts'
 import { findExplanation } from '../call/describeModelError.ts'
 
+/** Others only tell how the work goes on. */
+const TELLS_OF_ERROR = /error|"(?:code|detail)":/i
+
 /** A piece of a chat completion that brings no choices would count as a mistake; an empty one does not. Some servers put their errors into such pieces. */
 export function withChoices(event: string): string {
   const json = /^data: ?(\{.*\})\s*$/m.exec(event)?.[1]
@@ -10,7 +13,7 @@ export function withChoices(event: string): string {
     const piece = JSON.parse(json) as { choices?: unknown, code?: unknown }
     if (Array.isArray(piece.choices))
       return event
-    const message = findExplanation(piece)
+    const message = TELLS_OF_ERROR.test(json) && findExplanation(piece)
     return `data: ${JSON.stringify(message ? { error: { message, code: piece.code } } : { ...piece, choices: [] })}\n\n`
   }
   catch {

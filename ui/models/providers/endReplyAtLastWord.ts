@@ -7,6 +7,8 @@ const LAST_WORD = /^data: ?\[DONE\]|"type": ?"(?:message_stop|response\.(?:compl
 const END_REASON = /"finish_?[rR]eason": ?"\w/
 /** For servers that never tell it: their last word says that the reply is whole. */
 const OWN_END_REASON = `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`
+/** A piece of the reply itself. */
+const WORDS = /"(?:content|reasoning\w*|text|name|arguments)": ?"[^"]/
 const BINARY_END_REASON = ':event-type\u0007\0\u000BmessageStop'
 /** How long they may take. */
 const AFTERWORD_MS = 2000
@@ -44,19 +46,14 @@ function createEventReader() {
 }
 
 /** Ends a stream when nothing has come for a while after the reason of its end. */
-function createAfterword({ isReasonRepeated = false } = {}) {
+function createAfterword() {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let events = 0
-  let reasons = 0
   return {
-    note(isReason: boolean, end: () => void) {
-      events++
-      reasons += Number(isReason)
-      if (reasons === 0)
+    note(isReason: boolean, end: () => void, delayMs = AFTERWORD_MS) {
+      if (!isReason && !timer)
         return
       clearTimeout(timer)
-      const mayGoOn = isReasonRepeated && (reasons > 1 || events === 1)
-      timer = setTimeout(end, mayGoOn ? REPEATED_REASON_MS : AFTERWORD_MS)
+      timer = setTimeout(end, delayMs)
     },
     stop: () => clearTimeout(timer),
   }
@@ -88,13 +85,17 @@ function withLateErrors(body: ReadableStream<Uint8Array<ArrayBuffer>>, isWhole: 
 }
 
 function endEvents(isChatCompletion: boolean) {
-  const afterword = createAfterword({ isReasonRepeated: true })
+  const afterword = createAfterword()
   const events = createEventReader()
   let hasReason = false
+  /** How many pieces of the reply came with a reason, and without. */
+  const words = { withReason: 0, alone: 0 }
   function handOn(event: string, controller: TransformStreamDefaultController<string>): { isLast: boolean, isReason: boolean } {
     const isLast = LAST_WORD.test(event)
     const isReason = END_REASON.test(event)
     hasReason ||= isReason
+    if (WORDS.test(event))
+      words[isReason ? 'withReason' : 'alone']++
     if (isChatCompletion && isLast && !hasReason)
       controller.enqueue(OWN_END_REASON)
     controller.enqueue(isChatCompletion ? withChoices(event) : event)
@@ -108,7 +109,7 @@ function endEvents(isChatCompletion: boolean) {
           afterword.stop()
           return controller.terminate()
         }
-        afterword.note(isReason, () => controller.terminate())
+        afterword.note(isReason, () => controller.terminate(), words.alone === 0 || words.withReason > 1 ? REPEATED_REASON_MS : AFTERWORD_MS)
       }
     },
     flush(controller) {
@@ -119,7 +120,7 @@ function endEvents(isChatCompletion: boolean) {
     },
     cancel: afterword.stop,
   }
-  return { stream: new TransformStream(transformer), hasReason: () => hasReason }
+  return { stream: new TransformStream(transformer), isWhole: () => hasReason && words.withReason < 2 }
 }
 
 function endFrames(): TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>> {
@@ -147,7 +148,7 @@ export function endReplyAtLastWord(response: Response, path: string, isStreamed:
   const isChatCompletion = path.endsWith('/chat/completions')
   if (!type.startsWith('text/event-stream') && !(isChatCompletion && isStreamed))
     return response
-  const { stream, hasReason } = endEvents(isChatCompletion)
-  const events = withLateErrors(body, hasReason).pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>).pipeThrough(stream)
+  const { stream, isWhole } = endEvents(isChatCompletion)
+  const events = withLateErrors(body, isWhole).pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>).pipeThrough(stream)
   return new Response(events.pipeThrough(new TextEncoderStream()), { status, statusText, headers })
 }
