@@ -91,4 +91,11 @@ it('undoes what was written in one built-in prompt, and nothing of it in the nex
   for (let step = 0; step < 10; step++)
     await text.press('Control+Shift+Z')
   expect(await text.inputValue()).toBe('One\nTwo')
+
+  // What was typed a moment ago comes back, too.
+  await page.keyboard.type('!')
+  await text.press('Control+a')
+  await page.keyboard.type('Three')
+  await undo()
+  expect(await text.inputValue()).toBe('One\nTwo!')
 })

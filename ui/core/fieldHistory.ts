@@ -75,27 +75,31 @@ function record(field: TextField, inputType: string): void {
   if (isStepping || !(change.removed || change.added))
     return
   const last = history.done.at(-1)
-  let joined = last && isTyped && Date.now() - history.typedAt < PAUSE_MS ? join(last, change) : undefined
+  // No step takes away what it has written itself: nothing could bring that back.
+  const goesOn = isTyped && Date.now() - history.typedAt < PAUSE_MS && !(last?.added && change.removed)
+  let joined = last && goesOn ? join(last, change) : undefined
   if (last && isMoved)
     joined = findChange(before.slice(0, last.at) + last.removed + before.slice(last.at + last.added.length), field.value)
   if (joined)
     history.done.pop()
   const step = { ...joined ?? change, marked: joined ? last!.marked : history.marked }
-  // What was typed and taken back again is none.
+  // What was taken away and written again is none.
   if (step.removed !== step.added)
     history.done.push(step)
   history.undone = []
   history.typedAt = isTyped ? Date.now() : 0
 }
 
+/** As plain text, a long one would freeze the page: each line is then an event of its own. */
+const writeOverSelection = (text: string) => document.execCommand(text ? 'insertHTML' : 'delete', false, text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))
+
 /** By the browser's own commands: what they write counts as typed, also for a field that tells of its changes only when it is left. */
 function replace(field: TextField, { at, removed, added }: Change): void {
   const text = field.value.slice(0, at) + added + field.value.slice(at + removed.length)
   field.focus()
   field.setSelectionRange(at, at + removed.length)
-  // As plain text, a long one would freeze the page: each line is then an event of its own.
   if (document.activeElement === field)
-    document.execCommand(added ? 'insertHTML' : 'delete', false, added.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))
+    writeOverSelection(added)
   if (field.value !== text) {
     field.value = text
     field.dispatchEvent(new InputEvent('input', { bubbles: true }))
@@ -103,11 +107,17 @@ function replace(field: TextField, { at, removed, added }: Change): void {
   field.setSelectionRange(at + added.length, at + added.length)
 }
 
-/** Writes into a text for the user, who can undo it. */
-export function replaceInField(field: TextField, start: number, end: number, text: string): void {
+/** Writes another text for the user, who can undo it. */
+export function replaceText(field: TextField, text: string): void {
   prepare(field)
-  if (start < end || text)
-    replace(field, { at: start, removed: field.value.slice(start, end), added: text })
+  if (field.value || text)
+    replace(field, { at: 0, removed: field.value, added: text })
+}
+
+/** For the field that has the keyboard. It takes as much of the text as of one that is pasted. */
+export function insertAtCaret(field: TextField, text: string): void {
+  prepare(field)
+  writeOverSelection(text)
 }
 
 /** Answers false for what has a history of its own. */

@@ -1,10 +1,10 @@
-import { isTextField, replaceInField } from './fieldHistory.ts'
+import { insertAtCaret, isTextField, replaceText } from './fieldHistory.ts'
 
 /** Puts a text in the place of what is marked, as if it had been typed. */
 export function typeAtCaret(text: string): void {
   const field = document.activeElement
   if (isTextField(field))
-    replaceInField(field, field.selectionStart!, field.selectionEnd!, text)
+    insertAtCaret(field, text)
   else
     document.execCommand('insertText', false, text)
 }
@@ -13,6 +13,6 @@ export function typeAtCaret(text: string): void {
 export function typeInto(field: Element | null, text: string): boolean {
   if (!isTextField(field))
     return false
-  replaceInField(field, 0, field.value.length, text)
+  replaceText(field, text)
   return field.value === text
 }
