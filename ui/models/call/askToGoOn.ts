@@ -1,18 +1,15 @@
 import type { ModelMessage } from 'ai'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { isCloseBy } from '../providers/isCloseBy.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
-import { isLocalHost } from '../registry/isLocalHost.ts'
 
 export const GO_ON = 'Go on exactly where you stopped, without repeating anything.'
 
 const ENGINES = ['llamacpp', 'mlx', 'mlxRemote', 'lmStudio']
 
 /** Engines go on with the text itself. */
-function continuesTexts({ metadata: { providerId, extras } }: LanguageModelProvider): boolean {
-  if (isOllamaCompatibleProvider(providerId) || ENGINES.includes(providerId))
-    return true
-  return providerId === 'openaiCompatible' && isLocalHost(useEnvironmentsStore().substituteEnvVars(String(extras.inferenceEndpoint ?? '')))
+function continuesTexts({ metadata }: LanguageModelProvider): boolean {
+  return isOllamaCompatibleProvider(metadata.providerId) || ENGINES.includes(metadata.providerId) || (metadata.providerId === 'openaiCompatible' && isCloseBy(metadata))
 }
 
 /** Half a reply at the end of a conversation is refused by most providers, or answered like any message. */

@@ -2,7 +2,6 @@ import type { GeneratedFile, ImageModel, ImageModelUsage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { MessageStreamingExtras, StreamingMessageUpdate } from '../call/streamingMessageUpdate.ts'
 import { APICallError, generateImage, NoImageGeneratedError } from 'ai'
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
@@ -13,7 +12,7 @@ import { describeModelError } from '../call/describeModelError.ts'
 import { parseProviderOptions, providerOptionsKeyFor } from '../call/modelParams.ts'
 import { normalizeTokenUsage } from '../call/normalizeTokenUsage.ts'
 import { untilAborted } from '../call/untilAborted.ts'
-import { isLocalHost } from '../registry/isLocalHost.ts'
+import { isCloseBy } from '../providers/isCloseBy.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 
 export interface ImageGenerationOptions<Extras extends MessageStreamingExtras = MessageStreamingExtras> {
@@ -83,7 +82,7 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
     const key = providerOptionsKeyFor(provider.metadata.providerId)
     const saved = parseProviderOptions(modelInfo.providerOptions)
     let images = contextImageDataUrls.length > 0 && await takesImages(model) ? contextImageDataUrls : []
-    const isPaidAnyway = () => !isLocalHost(useEnvironmentsStore().substituteEnvVars(String(provider.metadata.extras.inferenceEndpoint ?? '')))
+    const isPaidAnyway = () => !isCloseBy(provider.metadata)
     const request = (n: number, abortSignal: AbortSignal) => generateImage({
       model,
       prompt: images.length > 0 ? { text: prompt, images } : prompt,

@@ -1,6 +1,7 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
@@ -65,6 +66,20 @@ it('gives the conversation to no other model while its own does not answer', asy
   await store.triggerProcessing()
   await vi.waitFor(() => expect(store.queue).toEqual([]), { timeout: 5000 })
   expect([outputs(), world.chatRequests().length]).toEqual([[], before])
+})
+
+it('has what several models were told read by one on the own machine', async () => {
+  const { store, split, outputs } = await openWatchedChat('manual')
+  const close = await world.openSplit((await useActiveTextConversationSession().addNewSplit()).id)
+  await close.submitAndSync({ prompt: 'For your ears only' })
+  await world.untilIdle(close)
+  await world.untilIdle(split)
+  const far = (await useLanguageModelsRegistryStore().addNewLanguageModelsProvider({ name: 'Far', providerId: 'openaiCompatible', credentials: { apiKey: 'key' }, models: [{ id: 'far', label: 'far', purpose: { text: true, streaming: true } }], extras: { inferenceEndpoint: 'http://far.invalid/v1' } }, {})).unwrap()[0]!
+  const reply = (await split.collect('From afar', undefined, { id: 'far', providerId: far.id })).unwrap();
+  (await split.replies.addMessageWithoutStreaming(reply, 'assistant')).unwrap();
+  (await store.attachShadowPersona(store.attached!.id, [split.chatSplitId, close.chatSplitId])).unwrap()
+  await store.triggerProcessing()
+  expect(outputs()[0]?.modelInfo).toMatchObject({ id: 'm-ok' })
 })
 
 it('keeps nothing that was fetched for an analysis that was stopped', async () => {

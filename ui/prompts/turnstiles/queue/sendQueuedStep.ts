@@ -10,18 +10,23 @@ export class ObstacleError extends Error {}
 
 export const errorHandlingOf = ({ onErrorDefault }: QueueState, entry: TurnstileEntry): ErrorHandling => ('onError' in entry && entry.onError) || onErrorDefault.value
 
-function modelOf({ fallbackModelInfoDefault, defaultModel }: QueueState, entry: TurnstileEntry, isFallback: boolean): ModelInfo | null | undefined {
-  const { partialModelInfo, fallbackModelInfo } = 'partialModelInfo' in entry || 'fallbackModelInfo' in entry ? entry : {}
-  return (isFallback ? fallbackModelInfo : partialModelInfo) ?? fallbackModelInfoDefault.value ?? defaultModel.value
+/** Who somebody has chosen to answer where a model has failed. */
+const fallbackOf = ({ fallbackModelInfoDefault }: QueueState, entry: TurnstileEntry) => ('fallbackModelInfo' in entry && entry.fallbackModelInfo) || fallbackModelInfoDefault.value
+
+function modelOf(queue: QueueState, entry: TurnstileEntry, isFallback: boolean): ModelInfo | null | undefined {
+  const own = 'partialModelInfo' in entry ? entry.partialModelInfo : undefined
+  return (isFallback ? fallbackOf(queue, entry) : own ?? queue.fallbackModelInfoDefault.value) ?? queue.defaultModel.value
 }
 
 async function requestOf(queue: QueueState, { entry, attempts, wasCutOff, hasFailed }: QueuedStep): Promise<TurnstileStep> {
   if (entry.isMeta)
     return { isMeta: true, type: entry.type }
   const prompt = queue.fillIn(entry.prompt ?? '')
-  const usesFallbackModel = attempts > 0 && errorHandlingOf(queue, entry) === 'fallbackModel'
+  const isFallback = attempts > 0 && errorHandlingOf(queue, entry) === 'fallbackModel'
+  // The chat's own model must not get what is meant for that of a persona.
+  const usesFallbackModel = isFallback && Boolean(fallbackOf(queue, entry))
   if (entry.personaId === undefined) {
-    const model = modelOf(queue, entry, usesFallbackModel)
+    const model = modelOf(queue, entry, isFallback)
     // Without one the chat's own answers, which may still be loading.
     const obstacle = model && !('sendAsRole' in entry && entry.sendAsRole) ? queue.findObstacle(model) : undefined
     if (obstacle)
@@ -31,8 +36,7 @@ async function requestOf(queue: QueueState, { entry, attempts, wasCutOff, hasFai
   const persona = await queue.findPersona(entry.personaId)
   if (!persona)
     throw new ObstacleError(t('turnstile.personaGone'))
-  const fallback = usesFallbackModel ? modelOf(queue, entry, true) : undefined
-  return { persona: fallback ? { ...persona, modelInfoOverride: fallback } : persona, prompt, usesFallbackModel, wasCutOff, hasFailed }
+  return { persona: usesFallbackModel ? { ...persona, modelInfoOverride: fallbackOf(queue, entry) } : persona, prompt, usesFallbackModel, wasCutOff, hasFailed }
 }
 
 export const repeatsOf = (entry: TurnstileEntry): number => 'repeat' in entry ? entry.repeat ?? 1 : 1

@@ -119,7 +119,7 @@ describe('a queue of steps', () => {
     const { queue, send, requests } = openQueue([say('a', { partialModelInfo: model('gone'), onError: 'fallbackModel' }), say('b')], (text, count) => count === 1 ? fail() : text)
     queue.defaultModel.value = model('current')
     await queue.startRunning(send)
-    expect(requests.map(({ snapshotArgs, usesFallbackModel }) => [snapshotArgs?.partialModelInfo?.id, usesFallbackModel])).toEqual([['gone', false], ['current', true], ['current', false]])
+    expect(requests.map(({ snapshotArgs, usesFallbackModel }) => [snapshotArgs?.partialModelInfo?.id, usesFallbackModel])).toEqual([['gone', false], ['current', false], ['current', false]])
   })
 
   it.each<[string, (queue: ReturnType<typeof openQueue>['queue'], lifecycle: Parameters<SendStep>[1]) => void, boolean]>([
@@ -291,12 +291,13 @@ describe('a queue of steps', () => {
     expect(requests.map(({ wasCutOff }) => wasCutOff)).toEqual([true, undefined])
   })
 
-  it('asks the fallback model in the place of a persona\'s own', async () => {
+  it.each([['spare'], [undefined]])('asks the fallback model in the place of a persona\'s own, and never that of the chat: %s', async (spare) => {
     const { queue, send, requests } = openQueue([{ personaId: 'ada', prompt: 'a' }], (text, count) => count === 1 ? fail() : text)
     queue.onErrorDefault.value = 'fallbackModel'
-    queue.fallbackModelInfoDefault.value = model('spare')
+    queue.fallbackModelInfoDefault.value = spare ? model(spare) : undefined
+    queue.defaultModel.value = model('current')
     await queue.startRunning(send)
-    expect(requests.map(({ persona }) => persona?.modelInfoOverride?.id)).toEqual([undefined, 'spare'])
+    expect(requests.map(({ persona }) => persona?.modelInfoOverride?.id)).toEqual([undefined, spare])
   })
 
   it.each<[string, (queue: ReturnType<typeof openQueue>['queue'], send: SendStep) => unknown, string[], string]>([
