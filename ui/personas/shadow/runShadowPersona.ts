@@ -77,7 +77,8 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   const spoken = texts.filter(({ content }) => content)
   const { messages: fitting, isShortened } = shortenTalk(spoken, tokens)
   const lastReply = lineage.findLast(({ role, extras }) => role === ASSISTANT_ROLE && !extras?.sentAsAssistant)
-  return [{ splitId, lastReply, messages: fitting.map(({ role, content }) => ({ role, text: content })), isShortened, modelInfo: split.modelInfo, modelName: nameOf(split.modelInfo) }]
+  const modelInfo = lastReply?.modelInfo ?? split.modelInfo
+  return [{ splitId, lastReply, messages: fitting.map(({ role, content }) => ({ role, text: content })), isShortened, modelInfo, modelName: nameOf(modelInfo) }]
 }
 
 /** What was said in a split stays on this machine or in its own network. */
