@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { addressOf, hasAddress } from '#shared/addresses.ts'
 import { createOrder } from '#shared/createOrder.ts'
+import { explainHubStatus } from '../shell/modelHub.ts'
 import { outsideRequest } from '../shell/outsideFetch.ts'
 import { createDownloads, DOWNLOAD_LIMITS } from '../shell/system/downloads.ts'
 import { pathExists, renamePatiently } from '../shell/system/files.ts'
@@ -57,8 +58,7 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
     const { statusCode, body } = await outsideRequest(`${addressOf('modelHub')}/api/models/${modelId}/tree/main?recursive=true`, DOWNLOAD_LIMITS)
     if (statusCode !== 200) {
       await body.dump()
-      // The hub limits how much one address may ask, which says nothing of the model.
-      throw new Error([401, 404].includes(statusCode) ? `The model "${modelId}" was not found` : 'Hugging Face does not answer now. Try again in a while.')
+      throw new Error(explainHubStatus(statusCode))
     }
     const files = (await body.json() as HubFile[]).filter(({ type, path }) => type === 'file' && NEEDED_FILES.test(path))
     if (!files.some(({ path }) => path === 'onnx/model.onnx'))

@@ -86,13 +86,13 @@ export function insertVectors(db: DatabaseSync, stackId: string, vectors: Knowle
   })
 }
 
-/** Some of an item's texts with their vectors. */
-export function listVectors(db: DatabaseSync, stackId: string, itemId: string, page: { size: number, offset: number }): [text: string, vector: Float32Array][] {
+/** Some of an item's texts with their vectors, behind a place. To skip the earlier ones by their number would read them all again. */
+export function listVectors(db: DatabaseSync, stackId: string, itemId: string, { size, after }: { size: number, after: number }) {
   const rows = prepare(db, `
-    SELECT chunkText, embedding FROM knowledgeStackDocuments document
+    SELECT chunkText, chunkOrder, embedding FROM knowledgeStackDocuments document
     CROSS JOIN knowledgeStackChunks chunk ON documentId = document.id CROSS JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid
-    WHERE document.knowledgeStackId = ? AND itemId = ? ORDER BY chunkOrder LIMIT ? OFFSET ?`).all(stackId, itemId, page.size, page.offset) as { chunkText: string, embedding: Uint8Array }[]
-  return rows.map(({ chunkText, embedding }) => [chunkText, new Float32Array(new Uint8Array(embedding).buffer)])
+    WHERE document.knowledgeStackId = ? AND itemId = ? AND chunkOrder > ? ORDER BY chunkOrder LIMIT ?`).all(stackId, itemId, after, size) as { chunkText: string, chunkOrder: number, embedding: Uint8Array }[]
+  return rows.map(({ embedding, ...row }) => ({ ...row, vector: new Float32Array(new Uint8Array(embedding).buffer) }))
 }
 
 /** Deletes the chunks that a condition names, with their vectors and texts, which hang on nothing; answers how many there were. */

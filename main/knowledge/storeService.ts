@@ -116,13 +116,13 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
 
   /** Whoever searches meanwhile waits for one page of them. */
   async function vectorsOf(request: StoreRequest & { itemId: string }): Promise<Map<string, Float32Array>> {
-    const found: [string, Float32Array][] = []
-    for (let hasMore = true; hasMore; await setImmediate()) {
-      const page = listVectors(storeOf(request), request.knowledgeStackId, request.itemId, { size: VECTORS_AT_ONCE, offset: found.length })
-      found.push(...page)
-      hasMore = page.length === VECTORS_AT_ONCE
+    const found = new Map<string, Float32Array>()
+    for (let after: number | undefined = -1; after !== undefined; await setImmediate()) {
+      const page = listVectors(storeOf(request), request.knowledgeStackId, request.itemId, { size: VECTORS_AT_ONCE, after })
+      page.forEach(({ chunkText, vector }) => found.set(chunkText, vector))
+      after = page[VECTORS_AT_ONCE - 1]?.chunkOrder
     }
-    return new Map(found)
+    return found
   }
 
   function close(matches: (path: string) => boolean): void {

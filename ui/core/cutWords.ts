@@ -6,5 +6,9 @@ const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 export const cutWords = (piece: string): string[] => UNSPACED.test(piece) ? Array.from(segmenter.segment(piece), ({ segment }) => segment) : [piece]
 
 export function countWords(text: string): number {
-  return (text.match(/\S+/g) ?? []).reduce((sum, piece) => sum + Math.max(1, cutWords(piece).filter(word => /[\p{L}\p{N}]/u.test(word)).length), 0)
+  const pieces = text.match(/\S+/g) ?? []
+  // Most texts are like this, and a large log has a million pieces.
+  if (!UNSPACED.test(text))
+    return pieces.length
+  return pieces.reduce((sum, piece) => sum + Math.max(1, cutWords(piece).filter(word => /[\p{L}\p{N}]/u.test(word)).length), 0)
 }

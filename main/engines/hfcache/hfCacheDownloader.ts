@@ -9,6 +9,7 @@ import { mkdir, rm, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, join, posix } from 'node:path'
 import { finished } from 'node:stream/promises'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { explainHubStatus } from '../../shell/modelHub.ts'
 import { goOnAfterCuts } from '../../shell/system/downloads.ts'
 import { sha256OfFile } from '../../shell/system/fileDigest.ts'
 import { pathExists, renamePatiently, whenFull } from '../../shell/system/files.ts'
@@ -18,7 +19,7 @@ import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { createDownloadNotes } from './downloadNotes.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
 import { partsOfModel } from './modelParts.ts'
-import { explainHubStatus, isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
+import { isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
 import { findNeededContents } from './removeEntries.ts'
 
 const ALLOWED_FILENAMES = ['LICENSE', '.gitattributes', 'merges.txt', 'tokenizer.model', 'tokenizer.json', 'config.json', 'generation_config.json']
@@ -396,7 +397,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       await body.dump()
       // Only these say that what has arrived is of no use; a server that is busy says so for a while.
       if (offset === 0 || ![206, 416].includes(status))
-        throw new Error(explainHubStatus(status) ?? `Unexpected HTTP ${status} for ${file.path}`)
+        throw new Error(explainHubStatus(status))
       await rm(partial, { force: true })
       return fetchContent({ partial, file, count, download, request })
     }

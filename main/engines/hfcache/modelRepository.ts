@@ -1,4 +1,5 @@
 import { addressOf } from '#shared/addresses.ts'
+import { explainHubStatus } from '../../shell/modelHub.ts'
 import { assertMayLead, outsideFetch, outsideRequest } from '../../shell/outsideFetch.ts'
 
 const MAX_REDIRECTS = 5
@@ -10,9 +11,6 @@ export interface RepositoryFile { path: string, size: number, blob: string, sha2
 
 interface HubEntry { type: string, path: string, size?: number, oid?: string, xetHash?: string, lfs?: { oid?: string, size?: number } }
 
-/** The hub limits how much one address may ask. */
-export const explainHubStatus = (status: number): string | undefined => status === 429 || status >= 500 ? 'Hugging Face does not answer now. Try again in a while.' : undefined
-
 const encodePath = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
 async function ask(address: string, signal?: AbortSignal): Promise<Response> {
@@ -21,7 +19,7 @@ async function ask(address: string, signal?: AbortSignal): Promise<Response> {
   if (response.ok)
     return response
   await response.body?.cancel()
-  throw new Error(response.status === 401 || response.status === 404 ? 'The model was not found, or its owner wants a login' : explainHubStatus(response.status) ?? `The model hub answered with status ${response.status}`)
+  throw new Error(explainHubStatus(response.status))
 }
 
 const modelAddress = (repoId: string) => `${addressOf('modelHub')}/api/models/${encodePath(repoId)}`

@@ -1,3 +1,4 @@
+import type { PDFPage } from 'pdf-lib'
 import { utils, write } from '@e965/xlsx'
 import { AlignmentType, CheckBox, Document, FootnoteReferenceRun, Math as Formula, LevelFormat, MathFraction, MathRun, Packer, Paragraph, SymbolRun, Table, TableCell, TableRow, TextRun } from 'docx'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
@@ -16,6 +17,13 @@ const fileOf = (name: string, content: BlobPart | Uint8Array, type = '') => new 
 const textOf = async (content: string | Blob) => typeof content === 'string' ? content : content.text()
 const convert = async (file: File, options?: Parameters<typeof convertFile>[1]) => textOf((await convertFile(file, options)).content)
 
+function commentOn(page: PDFPage): void {
+  const { context } = page.doc
+  for (const Subtype of ['Highlight', 'Popup'])
+    page.node.addAnnot(context.register(context.obj({ Type: 'Annot', Subtype, Rect: [50, 656, 120, 672], QuadPoints: [50, 672, 120, 672, 50, 656, 120, 656], Contents: PDFString.of('Which\npros?'), T: PDFString.of('Ben') })))
+}
+
+/** Somebody has commented on the scans. */
 async function makePdf(pages: number, scanned: number[] = []): Promise<Uint8Array> {
   const document = await PDFDocument.create()
   document.setTitle('Parrots')
@@ -23,8 +31,10 @@ async function makePdf(pages: number, scanned: number[] = []): Promise<Uint8Arra
   const font = await document.embedFont(StandardFonts.Helvetica)
   for (let page = 1; page <= pages; page++) {
     const sheet = document.addPage()
-    if (scanned.includes(page))
+    if (scanned.includes(page)) {
+      commentOn(sheet)
       continue
+    }
     sheet.drawText(`Page ${page} of the parrots`, { x: 50, y: 700, font, size: 12 })
     sheet.drawText('They eat seeds', { x: 50, y: 680, font, size: 12 })
   }
@@ -91,8 +101,7 @@ async function makeTypedOn(): Promise<Uint8Array> {
   for (const [index, line] of ['Name of the landlord:', 'Hyperka-', 'liaemie, the pros-', 'and cons, see https://a.org/vaca-', 'tion'].entries())
     page.drawText(line, { x: 50, y: 700 - 20 * index, font, size: 12 })
   const appearance = document.context.stream('BT /F 12 Tf 0 0 Td (Ann Smith) Tj ET', { Type: 'XObject', Subtype: 'Form', BBox: [0, 0, 200, 16], Resources: { Font: { F: font.ref } } })
-  for (const Subtype of ['Highlight', 'Popup'])
-    page.node.addAnnot(document.context.register(document.context.obj({ Type: 'Annot', Subtype, Rect: [50, 656, 120, 672], QuadPoints: [50, 672, 120, 672, 50, 656, 120, 656], Contents: PDFString.of('Which\npros?'), T: PDFString.of('Ben') })))
+  commentOn(page)
   page.node.addAnnot(document.context.register(document.context.obj({ Type: 'Annot', Subtype: 'FreeText', Rect: [200, 696, 400, 712], Contents: PDFString.of('Ann Smith'), DA: PDFString.of('/F 12 Tf'), AP: { N: document.context.register(appearance) } })))
   return document.save()
 }

@@ -88,21 +88,21 @@ function asField(note: PdfField): PdfField {
   return { ...note, fieldType: 'Tx', fieldValue: isComment ? commentInText(contentsObj.str, titleObj?.str) : contentsObj.str }
 }
 
-/** Also what somebody has typed onto the page, as forms without fields are filled in, and the comments. */
-async function readFields(page: pdfjs.PDFPageProxy): Promise<PdfField[]> {
+/** Also what somebody has typed onto the page, as forms without fields are filled in, and the comments. With these alone a scan would pass for a page that was read. */
+async function readFields(page: pdfjs.PDFPageProxy, isScan: boolean): Promise<PdfField[]> {
   const notes: PdfField[] = await page.getAnnotations().catch((error) => {
     logWarn('The notes on a page of a PDF cannot be read', page.pageNumber, error)
     return []
   })
-  return notes.map(asField)
+  return notes.filter(({ subtype = '' }) => !isScan || !COMMENT_KINDS.has(subtype)).map(asField)
 }
 
 async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
-  const fields = await readFields(page)
-  page.cleanup()
   const texts = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
+  const fields = await readFields(page, !texts.some(({ str }) => str.trim()))
+  page.cleanup()
   // Some fonts have the null character for their blank.
   return joinWords(textOfPage(texts, fields, page.getViewport({ scale: 1 })).replaceAll('\0', ' ')).trimEnd().slice(0, maxCharsPerPage || undefined)
 }

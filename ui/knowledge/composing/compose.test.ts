@@ -1,6 +1,6 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -304,6 +304,17 @@ it.each([
   expect(await stack.documents()).toEqual({ pier: 2 })
 })
 
+it('goes on finding a renamed file of a folder, though the model is away', async () => {
+  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  await stack.compose()
+  await rename(join(folder, 'times.txt'), join(folder, 'hours.txt'))
+  await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
+  embed.mockRejectedValue(new Error('away'))
+  expect(await stack.compose()).toMatchObject({ status: 'completed' })
+  expect(await stack.documents()).toEqual({ 'hours.txt': 2 })
+})
+
 it('keeps the chunks of a long text until all of its new ones are there', async () => {
   const stack = await makeStack({ notes: [note('pier', 'The pier is wide enough for every ferry.')] })
   const { composeSettings, notes } = await stack.compose()
@@ -460,6 +471,23 @@ it('goes on with a PDF where it had failed, and still knows the pages without a 
   embed.mockResolvedValueOnce([[1, 0]]).mockRejectedValueOnce(new Error('refused'))
   expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'error', checkpointPage: 2 }] })
   expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'completed', gaps: { pages: 1, files: 0 } }], composeStats: { wordCount: 9, breakdown: { files: { totalChunks: 2 } } } })
+  expect(await stack.documents()).toEqual({ 'deed.pdf': 2 })
+})
+
+it('keeps all pages of a PDF that has changed until the model has answered', async () => {
+  const path = join(folder, 'deed.pdf')
+  await writeFile(path, '%PDF')
+  const read = (...texts: string[]) => readPieces.mockReturnValueOnce(texts.map((content, index) => ({ content, pageNumber: index + 1, totalPages: texts.length })))
+  read('The ferry leaves at nine.', 'The pier is wide.', 'The crew is small.')
+  const stack = await makeStack({ files: [{ ...pending, id: 'deed', name: 'deed.pdf', path }] })
+  await stack.compose()
+  await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'deed', itemType: 'files' })
+  read('The ferry leaves at nine.', 'The pier is narrow.')
+  embed.mockRejectedValueOnce(new Error('refused'))
+  expect(await stack.compose()).toMatchObject({ files: [{ processingStatus: 'error' }] })
+  expect(await stack.documents()).toEqual({ 'deed.pdf': 3 })
+  read('The ferry leaves at nine.', 'The pier is narrow.')
+  await stack.compose()
   expect(await stack.documents()).toEqual({ 'deed.pdf': 2 })
 })
 

@@ -51,12 +51,14 @@ export interface ItemComposeOptions {
   /** All up to this page is stored. Comes with 0 when the new chunks have begun to take the place of earlier ones. */
   onPageStored?: (page: number) => void
   lastCompletedPage?: number
+  /** Under which the store still has it. */
+  earlierId?: string
 }
 
 type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 const SMALLEST_CHUNK = 200
-/** So many chunks wait with their vectors for the end of their text. */
+/** So many chunks wait with their new vectors for the end of their text. Those of a PDF are stored as soon as the model has answered. */
 const MOST_HELD = 1000
 /** More vectors of an item would fill the memory: they come in one answer. */
 const MOST_REUSED = 10_000
@@ -100,7 +102,7 @@ async function findKnownVectors({ knowledgeStackId, reusesVectors }: ComposeRun,
 }
 
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
-async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingMethod, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0 }: ItemComposeOptions): Promise<ItemComposeResult> {
+async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingMethod, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0, earlierId = item.id }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
   // A larger one would make a chunk, and a paid vector, for almost every letter.
   const overlap = Math.min(settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping, Math.floor(chunkSize / 2))
@@ -110,7 +112,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   const timings = noTimings()
   /** Of a PDF that is resumed. */
   const stored = lastCompletedPage ? await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: item.id }) : []
-  const known = await findKnownVectors(run, item.id)
+  const known = await findKnownVectors(run, earlierId)
   const gaps: TextGaps = { pages: lastCompletedPage - new Set(stored.map(({ metadata }) => metadata.pageNumber)).size, files: 0 }
   const storedTexts = stored.map(({ chunkText, overlapBefore }) => chunkText.slice(overlapBefore ?? 0))
   const result: ItemComposeResult = {
@@ -127,7 +129,8 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   let documentId: string | undefined
   let pending: PendingChunk[] = []
   const held: KnowledgeStackChunkInput[][] = []
-  let isHeld = !isResumable(item)
+  let isHeld = true
+  let embeddedCount = 0
   let progress = 0
   let isInsideWord = false
 
@@ -173,7 +176,8 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     const made = vectors.values()
     held.push(chunks.map(chunk => ({ ...chunk, vector: known.get(chunk.chunkText) ?? toVector(made.next().value!) })))
     result.availableChunks += chunks.length
-    isHeld &&= result.availableChunks <= MOST_HELD
+    embeddedCount += newTexts.length
+    isHeld &&= embeddedCount <= (isResumable(item) ? 0 : MOST_HELD)
     if (!isHeld)
       await storeHeld()
   }
@@ -235,7 +239,8 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
       await endSection()
     if (pageNumber && isResumable(item)) {
       await storePending()
-      onPageStored?.(pageNumber)
+      if (!isHeld)
+        onPageStored?.(pageNumber)
     }
   }
   signal.throwIfAborted()

@@ -45,8 +45,11 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   const { total, toCompose, removed } = planFolder(manifest, members)
   const known = new Set(members.map(({ id }) => id))
   const places = new Set(toCompose.map(({ path }) => path))
+  /** A file that was renamed or moved has kept its size and time. */
+  const placesBySource = new Map(toCompose.map(({ path, size, lastModifiedAt }) => [`${size} ${lastModifiedAt}`, path]))
   /** By place what the store has under other ids. It goes once the new one is there. */
-  const earlier = Map.groupBy(documents.filter(({ itemId }) => !known.has(itemId)), ({ documentMetadata: { filePath } }) => places.has(filePath as string) ? filePath as string : undefined)
+  const earlier = Map.groupBy(documents.filter(({ itemId }) => !known.has(itemId)), ({ documentMetadata: { filePath, fileSize, lastModifiedAt } }) =>
+    places.has(filePath as string) ? filePath as string : placesBySource.get(`${fileSize} ${lastModifiedAt}`))
   const deleteEarlier = (path?: string) => deleteItemChunks(knowledgeStackId, (earlier.get(path) ?? []).map(({ itemId }) => itemId))
   await deleteEarlier()
   removed.forEach(path => delete manifest.completed[path])
@@ -64,6 +67,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
     const item = toItem(member)
     try {
       await composeFresh(run, item, {
+        earlierId: earlier.get(member.path)?.[0]?.itemId,
         lastCompletedPage: before?.size === entry.size && before.modifiedAt === entry.modifiedAt ? before.lastCompletedPage : undefined,
         onPageStored(lastCompletedPage) {
           if (lastCompletedPage)

@@ -207,13 +207,15 @@ it('says once when nothing fits closely enough, or a browser alone has no stacks
   expect(await warnings()).toEqual([expect.stringMatching(/Harbour, Crew.+lower threshold/), expect.stringContaining('desktop app only')])
 })
 
-it('looks for the words alone while the embedding service is away, and says so, as of a stack that has nothing yet', async () => {
+it('looks for the words alone while the embedding service is away, and says so with each reply, but once of a stack that has nothing yet', async () => {
   const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'], New: [] })
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ vectorInfo: null }).where(eq(schemaKnowledgeStacks.id, 'New'))
   embed.mockRejectedValue(new Error('no route'))
   await send('ferry')
   expect(lastPrompt()).toContain('06:40')
-  expect(await warnings()).toEqual([expect.stringMatching(/"Harbour".+keywords only.+no route/), expect.stringMatching(/"New".+Nothing of it is composed yet/)])
+  await send('ferry')
+  const onlyWords = expect.stringMatching(/"Harbour".+keywords only.+no route/)
+  expect(await warnings()).toEqual([onlyWords, expect.stringMatching(/"New".+Nothing of it is composed yet/), onlyWords])
 })
 
 it('stops a search at once and keeps nothing of it', async () => {

@@ -13,6 +13,7 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { synthesizeSearchQuery } from '#ui/webdata/query/synthesizeSearchQuery.ts'
 import { isLeftHalfway } from '../composing/queuedItems.ts'
+import { isSearchable } from '../records/indexState.ts'
 import { fetchKnowledgeStacksByIds } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { knowledgeStackQueryDefaults } from './querySettings.ts'
@@ -68,6 +69,15 @@ function tellMissingPart(stack: KnowledgeStackRow): void {
     return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
   if (isLeftHalfway(stack))
     warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
+}
+
+/** One that has yet to be composed may wait for it for weeks, too. */
+function tellNotSearched(stack: KnowledgeStackRow, reason: string): void {
+  const message = t('knowledgeStack.sources.notSearched', { stack: stack.title, reason })
+  if (isSearchable(stack) || stack.status === 'processing')
+    warn('search', message, stack.id)
+  else
+    warnOnce(`${stack.id} ${reason}`, message, stack.id)
 }
 
 const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
@@ -134,7 +144,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
     if (enablePiiScrubbing && isPiiFailure(result.error))
       return failScrubbing(result.error, searchQuery)
     logError('A knowledge stack could not be searched', { knowledgeStackId: stack.id, error: result.error })
-    warn('search', t('knowledgeStack.sources.notSearched', { stack: stack.title, reason: result.error.message }), stack.id)
+    tellNotSearched(stack, result.error.message)
   }
 
   const documents = await findWholeDocuments({ structuredQueryResult: structuredQueryMetadata, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })
