@@ -30,14 +30,13 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { resolveEffectiveKnowledgeStacksInfo } from '#ui/knowledge/retrieval/querySettings.ts'
 import { endReasonOf, textOfEndReason } from '#ui/models/call/replyEnd.ts'
 import { isTransientModelError } from '#ui/models/oneShot/modelErrorMessages.ts'
-import { isCloseBy } from '#ui/models/providers/isCloseBy.ts'
-import { isZivuCliProxyProvider } from '#ui/models/providers/providerKinds.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
 import { findPersonaInForce } from '../library/personaInForce.ts'
 import { streamUnstoredReply } from '../unstoredReply.ts'
 import { buildContextText } from './shadowContext.ts'
 import { shortenTalk } from './shortenTalk.ts'
+import { staysCloseBy } from './staysCloseBy.ts'
 
 const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside and take no part in it. Do not continue it and do not answer its questions: write your analysis for the person who leads it.'
 const DEFAULT_MESSAGES = 10
@@ -81,18 +80,12 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   return [{ splitId, lastReply, messages: fitting.map(({ role, content }) => ({ role, text: content })), isShortened, modelInfo, modelName: nameOf(modelInfo) }]
 }
 
-/** What was said in a split stays on this machine or in its own network. */
-function staysCloseBy({ lastReply }: WatchedTalk): boolean {
-  const provider = useLanguageModelsRegistryStore().savedLanguageModelsProviders.find(({ id }) => id === lastReply?.modelInfo?.providerId)
-  return provider !== undefined && isCloseBy(provider) && !isZivuCliProxyProvider(provider.providerId)
-}
-
 /** The persona's own, else one that has answered: that may be a persona's, and not the split's. It gets what was said in all splits, so one close by comes first. */
 async function findModel({ partialModelInfo }: PersonaRow, splits: readonly WatchedTalk[]): Promise<ModelInfo> {
   const chosen = firstChosen(partialModelInfo)
   if (chosen)
     return (await findChosenModel(chosen)).unwrap().modelInfo
-  const { splitId, lastReply } = splits.find(staysCloseBy) ?? splits.find(({ lastReply }) => lastReply) ?? splits[0]!
+  const { splitId, lastReply } = splits.find(({ lastReply }) => staysCloseBy(lastReply?.modelInfo)) ?? splits.find(({ lastReply }) => lastReply) ?? splits[0]!
   return (await modelForTask(splitId, undefined, lastReply)).unwrap()
 }
 
