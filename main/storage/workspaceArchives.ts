@@ -9,6 +9,7 @@ import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
 import { access, constants, cp, mkdir, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { ensureRoom, renamePatiently, whenFull } from '../shell/system/files.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
@@ -129,6 +130,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const target = locations.folderOf(normalizeWorkspaceSlug(slug))
     if (existsSync(target))
       throw new Error(`Workspace destination already exists: ${target}`)
+    // With its marker it would pass for whole, should the program end before it has been put to rest.
+    await rm(join(pathsOf(id).unpacked, folder, WORKSPACE_MARKER_FILE_NAME), { force: true })
     // What is there already belongs to the workspace that the archive was made of, too.
     const arriving = [...await arrivalsElsewhere(id, folder, (area, name) => area.placeOfFolder?.(slug, name)), ...await sharedArrivals(id, folder)].filter(({ to }) => !existsSync(to))
     for (const move of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {

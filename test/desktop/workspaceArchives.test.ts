@@ -206,14 +206,16 @@ function write(path: string, text = ''): string {
   return path
 }
 
-it('brings the skills of an imported workspace that are missing here', async () => {
+it('brings the skills of an imported workspace that are missing here, and nothing by which it would pass for whole', async () => {
   const skills = ['mine', 'changed'].map(name => write(join(userDataPath, 'skills', name, 'SKILL.md'), 'from there'))
   await make('default', 'Home')
+  write(join(userDataPath, 'data/workspaces/default/vorn.workspace.json'))
   await unpack(await pack({ slugs: ['default'] }))
   rmSync(dirname(skills[0]!), { recursive: true })
   writeFileSync(skills[1]!, 'from here')
   await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'home-2' })
   expect(skills.map(path => readFileSync(path, 'utf8'))).toEqual(['from there', 'from here'])
+  expect(readdirSync(join(userDataPath, 'data/workspaces/home-2')).sort()).toEqual(['attachments', 'vorn.cloud.db'])
 })
 
 it('takes along what agents have written, each with the workspace in which they did', async () => {

@@ -1,5 +1,6 @@
 import type { DatabaseDescription } from '#shared/channels/workspaceArchives.ts'
 import type { ArchiveStorage, OpenedArchive, PackRequest } from './archiveStorage.ts'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { logWarn } from '#ui/core/log/log.ts'
@@ -64,7 +65,11 @@ async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive>
   const folder = newImportFolder()
   const letGo = await holdUnfinished()
   const close = () => removeOpfsDirectory(folder).catch(error => logWarn('Failed to remove temporary restore data', folder, error)).finally(letGo)
-  const place = (name: string, slug: string) => replaceBrowserFolders([], [{ from: `${folder}/${name}`, to: fullWorkspacePath(slug) }])
+  async function place(name: string, slug: string): Promise<void> {
+    // With its marker it would pass for whole, should the page end before it has been put to rest.
+    await removeOpfsDirectory(`${folder}/${name}/${WORKSPACE_MARKER_FILE_NAME}`)
+    await replaceBrowserFolders([], [{ from: `${folder}/${name}`, to: fullWorkspacePath(slug) }])
+  }
   try {
     await unzipToOpfsDirectory(archive, folder)
     signal?.throwIfAborted()
