@@ -12,7 +12,7 @@ function wordsOf(answer: string): string {
     return ''
   try {
     const { error, message } = JSON.parse(answer) as { error?: string | { message?: string }, message?: string }
-    return [typeof error === 'object' ? error.message : error, message].find(words => typeof words === 'string') ?? answer
+    return [message, typeof error === 'object' ? error.message : error].find(words => typeof words === 'string') ?? answer
   }
   catch {
     return answer
@@ -21,7 +21,7 @@ function wordsOf(answer: string): string {
 
 /** What to check when the answer was none of the protocol's. */
 function explainAnswer({ code = 0, message }: StreamableHTTPError): string | undefined {
-  if (message.includes('Unexpected content type: text/html'))
+  if (message.includes('Unexpected content type'))
     return NO_SERVER
   const answer = /Error POSTing to endpoint:(.*)$/s.exec(message)?.[1]?.trim()
   if (answer === undefined)
@@ -41,6 +41,9 @@ export function describeError(error: unknown): string {
     return 'The server did not answer in time'
   if (error instanceof McpError)
     return message.replace(/^MCP error -?\d+: /, '')
+  // An address that answers in JSON, but not as a tool server.
+  if (name === 'ZodError' && message.includes('"jsonrpc"'))
+    return NO_SERVER
   if (message === 'fetch failed' && cause instanceof Error)
     return cause.message || (cause as NodeJS.ErrnoException).code || message
   return (error instanceof StreamableHTTPError && explainAnswer(error)) || message || 'Unknown error'

@@ -184,8 +184,12 @@ describe('logins of tool servers', () => {
     await silent.stop()
   })
 
-  it('are not asked for where a key is refused and there is no login', async () => {
-    const keyed = await startStandIn((request, response) => void response.writeHead(request.path === '/' ? 401 : 404).end())
+  it.each([
+    ['there is none', 404, ''],
+    ['each address leads to a web site', 200, '<!doctype html>'],
+    ['each address answers with data', 200, '{"ok":true}'],
+  ])('are not asked for where a key is refused and %s', async (_, status, body) => {
+    const keyed = await startStandIn((request, response) => void response.writeHead(request.path === '/' ? 401 : status).end(body))
     const sessions = createMcpSessions({ logins, log })
     const { failures } = await sessions.listTools({ serverConfigs: [{ toolId: 'keyed', transport: 'http', url: keyed.address, headers: { 'X-API-Key': 'old' } }] })
     expect(failures).toEqual([{ toolId: 'keyed', message: 'The server refuses access and offers no login. Check its key.' }])

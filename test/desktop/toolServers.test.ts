@@ -105,10 +105,11 @@ describe('tool servers', () => {
 
   it.each([
     ['a page of another kind', 200, '<!doctype html><title>Shop</title>', 'There is no tool server at this address'],
+    ['a service that is none for tools', 200, '{"status":"healthy"}', 'There is no tool server at this address'],
     ['a page that says there is none', 404, '<html>404</html>', 'There is no tool server at this address'],
     ['a gateway without its server', 502, '<html>502</html>', 'The server cannot answer now. Try again in a while.'],
     ['a server with words of its own', 500, 'The archive is closed', 'The archive is closed'],
-    ['a key that is refused', 401, '{"error":"Unknown key"}', 'The server refuses access. Check its key: Unknown key'],
+    ['a key that is refused', 401, '{"error":"Unauthorized","message":"Unknown key"}', 'The server refuses access. Check its key: Unknown key'],
     ['an error with the number of a timeout', 200, '{"jsonrpc":"2.0","id":0,"error":{"code":-32001,"message":"Missing key"}}', 'Missing key'],
   ])('elsewhere explain %s', async (_, status, body, message) => {
     const server = createServer((_, response) => void response.writeHead(status, { 'Content-Type': body.startsWith('<') ? 'text/html' : 'application/json' }).end(body)).listen(0, '127.0.0.1')

@@ -6,6 +6,12 @@ import { askForMore } from './completeLogin.ts'
 import { createLoginProvider, isAutomaticLogin } from './loginProvider.ts'
 import { endpointOf, isPending, readFlow, recordsOf } from './loginRecords.ts'
 
+/**
+ * Whether a page or data of another kind stood in the place of a login. With a 403 it only refuses to register the
+ * program: the user may have a registration of their own. With others it is busy.
+ */
+const isNoLogin = (message: string) => /Invalid OAuth error response|JSON|"issuer"/.test(message) && !/^HTTP (?:403|429|5)/.test(message)
+
 /** What a session needs to log in to a server; nothing where no login is to be sought. */
 export async function loginForSession(basics: LoginBasics, config: SessionServerConfig) {
   const { secrets, log, times, running } = basics
@@ -38,10 +44,9 @@ export async function loginForSession(basics: LoginBasics, config: SessionServer
         return undefined
       if (running.get(endpoint) === provider)
         return { message: 'The server wants a login. Complete it in your browser, then try again.', needsLogin: true }
-      // With a 403 it only refuses to register the program: the user may have a registration of their own.
-      if (message.includes('Invalid OAuth error response') && !message.startsWith('HTTP 403'))
+      if (isNoLogin(message))
         return { message: 'The server refuses access and offers no login. Check its key.' }
-      return { message: `The server wants a login. Set it up in the Toolbox: ${message}`, needsLogin: true }
+      return { message: `The server wants a login. Set it up in the Toolbox: ${message.replace(/: Invalid OAuth error response.*/s, '')}`, needsLogin: true }
     },
   }
 

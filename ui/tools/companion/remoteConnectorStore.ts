@@ -13,18 +13,16 @@ export const useRemoteConnectorStore = defineStore('remoteConnectorStore', () =>
   const latestError = ref<RemoteConnectorError>()
   const isWorking = ref(false)
 
+  /** Shows no work, so it may be asked again and again: a tunnel can end by itself, and the next one has another address. */
+  async function refreshRemoteConnectionInfo(): Promise<void> {
+    const answer = await requireDesktopApi().sendAndReceive('tools:getRemoteConnectionInfo')
+    remoteConnectionInfo.value = answer.status === 200 ? answer.data : undefined
+    latestError.value = answer.status === 404 && answer.failure ? { kind: answer.failure.errorType, message: answer.failure.message } : undefined
+  }
+
   async function fetchRemoteConnectionInfo(): Promise<void> {
-    latestError.value = undefined
     isWorking.value = true
-    try {
-      const answer = await requireDesktopApi().sendAndReceive('tools:getRemoteConnectionInfo')
-      remoteConnectionInfo.value = answer.status === 200 ? answer.data : undefined
-      if (answer.status === 404 && answer.failure)
-        latestError.value = { kind: answer.failure.errorType, message: answer.failure.message }
-    }
-    finally {
-      isWorking.value = false
-    }
+    await refreshRemoteConnectionInfo().finally(() => isWorking.value = false)
   }
 
   function fail(kind: RemoteConnectorError['kind'], message: string) {
@@ -78,6 +76,7 @@ export const useRemoteConnectorStore = defineStore('remoteConnectorStore', () =>
     latestError,
     isWorking,
     isRemoteConnector: computed(() => Boolean(remoteConnectionInfo.value?.localUrl)),
+    refreshRemoteConnectionInfo,
     fetchRemoteConnectionInfo,
     becomeRemoteConnector,
     stopBeingRemoteConnector,

@@ -37,13 +37,13 @@ export interface RTDRunResult {
 }
 
 /** Services refuse longer queries. */
-const MAX_QUERY_LENGTH = 400
+export const MAX_QUERY_LENGTH = 400
 
 /** The query that is searched. A failure to write one is no reason not to search. */
 async function findQuery({ query, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
   const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
   if (requestedQuery && !didSanitizeRequestedQuery)
-    return beginningOf(requestedQuery, MAX_QUERY_LENGTH)
+    return requestedQuery
   if (!originalQuery)
     return ''
   const written = await useSynthesizedQueryGenerator(conversationId, chatSplitId)

@@ -62,6 +62,13 @@ it('searches before the reply, hands the sources to the model and names them in 
   expect(await getWorkspaceDb().select().from(schemaConversationTextMessageRTD)).toEqual([])
 })
 
+it('searches for all that the user has written', async () => {
+  const customSearchQuery = `quokka diet ${'-shop '.repeat(100)}-zoo`
+  const { send, service } = await openSearchingChat({ customSearchQuery })
+  await send('Hi')
+  expect(service.requests[0]!.body.query).toBe(customSearchQuery)
+})
+
 it('does not search again for a reply that goes on', async () => {
   const { send, service, split } = await openSearchingChat({ customSearchQuery: 'quokka diet' })
   await send('Hi')
