@@ -33,17 +33,23 @@ it('does what is queued one after another, and asks in between', async () => {
   await page.getByRole('option', { name: 'Plan, Ask Me, Carry Out' }).click()
   await pill.getByText('0/3').waitFor()
   await page.keyboard.press('Escape')
-  const dataTransfer = await page.evaluateHandle(() => {
-    const data = new DataTransfer()
-    data.items.add(new File(['The roof leaks'], 'survey.txt'))
-    return data
-  })
-  await composer.dispatchEvent('drop', { dataTransfer })
-  await page.getByRole('button', { name: 'survey.txt', exact: true }).filter({ hasNotText: /Reading|Converting/ }).waitFor()
+  const attach = async (name: string, text: string) => {
+    const dataTransfer = await page.evaluateHandle(([name, text]) => {
+      const data = new DataTransfer()
+      data.items.add(new File([text!], name!))
+      return data
+    }, [name, text])
+    await composer.dispatchEvent('drop', { dataTransfer })
+    await page.getByRole('button', { name, exact: true }).filter({ hasNotText: /Reading|Converting/ }).waitFor()
+  }
+  const answer = async () => {
+    await page.getByRole('textbox', { name: 'goal' }).fill('a quiet house')
+    await page.getByRole('form', { name: 'Variables' }).getByRole('button', { name: 'Continue' }).click()
+  }
+  await attach('survey.txt', 'The roof leaks')
   // The second half of it lands on the button that stops.
   await pill.getByRole('button', { name: 'Run' }).dblclick()
-  await page.getByRole('textbox', { name: 'goal' }).fill('a quiet house')
-  await page.getByRole('form', { name: 'Variables' }).getByRole('button', { name: 'Continue' }).click()
+  await answer()
   const checkpoint = page.getByRole('region', { name: 'Execution paused at checkpoint' })
   await checkpoint.waitFor()
   // What was not done yet waits for its user, also after a reload.
@@ -55,4 +61,12 @@ it('does what is queued one after another, and asks in between', async () => {
   await checkpoint.getByRole('button', { name: 'Continue' }).click()
   await pill.getByText('3/3').waitFor()
   expect([asked()[4], asked()[5]]).toEqual([expect.stringMatching(/The roof leaks.*a quiet house/), expect.stringContaining('Begin with the roof')])
+
+  // The next run is about another file.
+  await attach('second.txt', 'The cellar is wet')
+  await pill.getByRole('button', { name: 'Re-run' }).click()
+  await answer()
+  await checkpoint.waitFor()
+  expect(asked()[6]).toMatch(/The cellar is wet.*a quiet house/)
+  expect(asked()[6]).not.toContain('The roof leaks')
 })

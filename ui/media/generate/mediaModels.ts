@@ -22,12 +22,16 @@ export const modelNameOf = ({ modelId, providerId }: Pick<MediaStudioHistoryItem
 
 const drawsOrFilms = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.image || purpose?.video)
 
-/** The model that was chosen for a session, else the one of its last output. */
+/** The model that was chosen for a session, else the one of its last output. A picture from a chat tells the chat's model, which may draw none. */
 function chosenIn({ selectedModelKeys: [key], history }: MediaSession['state']): ModelReference | undefined {
   const end = key?.indexOf('::') ?? -1
-  return end > 0
-    ? { providerId: key!.slice(0, end), modelId: key!.slice(end + 2) }
-    : history.findLast(({ providerId, modelId }) => modelId && !Object.values(NO_MODEL).includes(providerId))
+  if (end > 0)
+    return { providerId: key!.slice(0, end), modelId: key!.slice(end + 2) }
+  const { findModelAndProvider } = useLanguageModelsRegistryStore()
+  return history.findLast(({ providerId, modelId }) => {
+    const { model } = findModelAndProvider({ providerId, modelId })
+    return modelId && !Object.values(NO_MODEL).includes(providerId) && (!model || drawsOrFilms(model))
+  })
 }
 
 /** The models that a session can ask, and the one that it asks. No other takes the place of a chosen one that is gone. A new session begins with the one that was chosen last. */

@@ -129,6 +129,9 @@ it('stays with the model that has drawn, and asks no other when that is gone', a
   session.state.selectedModelKeys = []
   expect(session.state.history).toHaveLength(1)
   expect(model.value).toBeUndefined()
+  // A picture from a chat tells the chat's model, which draws none.
+  session.state.history = [{ ...session.state.history[0]!, modelId: 'm-ok', providerId: registry.savedLanguageModelsProviders[0]!.id }]
+  expect(model.value?.metadata.purpose?.image).toBe(true)
 })
 
 it('ends at once when it is stopped, and takes in the picture that comes all the same', async () => {

@@ -22,6 +22,8 @@ export interface QueuedStep {
   manuallySkipped: boolean
   /** It belongs to a turnstile, whose prompts are written to be filled in. */
   isLoaded?: boolean
+  /** Its files are none of its own, but were attached in the composer. */
+  takesFiles?: boolean
   /** Its conversation was opened with it. */
   isGiven?: boolean
   /** The user was asked in this run for what its prompt leaves open. */

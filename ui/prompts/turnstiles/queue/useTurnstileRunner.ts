@@ -34,13 +34,13 @@ export function useTurnstileRunner(splitId: string) {
     queue.defaultModel.value = takeSnapshot().unwrap(({ partialModelInfo }) => partialModelInfo, () => undefined)
   }
 
-  /** What is attached in the composer goes along with the first prompt of a saved turnstile, as with one that is typed. */
+  /** What is attached in the composer goes along with the first prompt of a saved turnstile, as with one that is typed. Another run takes what is attached by then. */
   function handOverFiles(): void {
     const files = selectedAttachments(splitId)
-    const step = queue.waitingEntries.value.find(({ entry }) => !entry.isMeta)
-    if (files.length === 0 || !step?.isLoaded || step.entry.isMeta || step.entry.personaId !== undefined || step.entry.sendAsRole || step.entry.partialSelectableAttachments?.length)
+    const step = queue.allQueuedEntries.value.find(({ entry, status, manuallySkipped }) => !entry.isMeta && (status === 'waiting' || (queue.canRerun.value && !manuallySkipped)))
+    if (files.length === 0 || !step?.isLoaded || step.entry.isMeta || step.entry.personaId !== undefined || step.entry.sendAsRole || (step.entry.partialSelectableAttachments?.length && !step.takesFiles))
       return
-    step.entry = { ...step.entry, partialSelectableAttachments: copyRecord(files) }
+    Object.assign(step, { takesFiles: true, entry: { ...step.entry, partialSelectableAttachments: copyRecord(files) } })
     void useSplitAttachmentsStore(splitId).attachmentsStore.clearAttachmentsSelection()
   }
 
