@@ -89,6 +89,9 @@ interface Refusal {
   isPage: boolean
 }
 
+/** Vendors say it with all kinds of status. */
+const HAS_NO_CREDIT = /credit balance is too low|have any credits|all available credits|insufficient balance|balance is insufficient|exceeded_current_quota_error/i
+
 /** One vendor calls it so when the tokens of a minute are used up. */
 const isQuotaOfMinute = ({ error, answer }: Refusal) => error.url.includes('aliyuncs.com') || answer.includes('#token-limit')
 
@@ -97,7 +100,7 @@ const REASONS = {
   certificate: ({ status, said }) => !status && /certificate/i.test(said),
   notEncrypted: ({ status, said }) => !status && /wrong version number|packet length too long/i.test(said),
   unreachable: ({ status }) => !status,
-  noCredit: refusal => refusal.status === 402 || /credit balance is too low|have any credits|all available credits/i.test(refusal.answer) || (refusal.answer.includes('insufficient_quota') && !isQuotaOfMinute(refusal)),
+  noCredit: refusal => refusal.status === 402 || HAS_NO_CREDIT.test(refusal.answer) || (refusal.answer.includes('insufficient_quota') && !isQuotaOfMinute(refusal)),
   forbidden: ({ status, said }) => status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|must be verified|has not been used in project/i.test(said),
   // One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider.
   refused: ({ status, said, isPage }) => status === 401 || (status === 403 && !isPage) || (status === 400 && /\bapi key\b/i.test(said)),

@@ -32,6 +32,7 @@ describe('sections of the model list', () => {
     ['puts a provider without a date first', { providerSort: 'createdAt' }, '', { Pinned: 'coder', Home: 'writer plain', Lab: 'thinker coder' }],
     ['finds with letters left out', { isFuzzy: true }, 'thkr', { Lab: 'thinker' }],
     ['finds a model by its provider and name, with hyphens or without', {}, 'lab-cod', { Lab: 'coder' }],
+    ['takes words with a hyphen for one name', {}, 'cod-lab', {}],
     ['shows nothing when nothing is found', {}, 'xyz', {}],
   ])('%s', (_, display, searchText, expected) => {
     const sections = buildModelSections({ groups, pinned: [coder], searchText, display: { ...asStored, ...display }, recency: { 'home-plain': 2 }, titles: { pinned: 'Pinned', models: 'All' } })

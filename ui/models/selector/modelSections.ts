@@ -58,9 +58,12 @@ function inDirection<Item>(items: Item[], direction: SortDirection, compare: (on
 
 /** What the list shows: the pinned models, then each provider's or all in one. */
 export function buildModelSections({ groups, pinned, searchText, display, recency = {}, titles }: ModelSectionsInput): ModelSection[] {
-  // "gpt 4o" and "gpt-4o" are the same to most people.
-  const query = searchText.replaceAll('-', ' ').trim()
-  const matches = (text: string): boolean => display.isFuzzy ? fuzzySearchMatch(text, query) : holdsWords(text, query)
+  const query = searchText.trim().replace(/[._-]+/g, '-')
+  function matches(text: string): boolean {
+    // "gpt 4o" and "gpt-4o" are the same to most people, but whoever writes "gpt-4" does not mean "GPT-5.4".
+    const joined = text.replace(/[\s._-]+/g, '-')
+    return display.isFuzzy ? fuzzySearchMatch(joined, query) : holdsWords(joined, query)
+  }
 
   function sortModels(models: RegistryModel[]): RegistryModel[] {
     if (display.modelSort === 'none')
