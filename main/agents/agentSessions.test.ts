@@ -98,7 +98,7 @@ it('asks what an agent wants to do by itself, until the next prompt', async () =
   await vi.waitFor(() => expect(payloads('agents:permissionRequest')).toHaveLength(1))
   expect(payloads('agents:permissionEnd')).toEqual([])
   // A page that was loaded anew has not heard it.
-  expect(await ask('agents:findSession', { sessionId: id })).toMatchObject({ data: { permissionRequests: payloads('agents:permissionRequest') } })
+  expect(await ask('agents:takeUpSession', { sessionId: id })).toMatchObject({ data: { permissionRequests: payloads('agents:permissionRequest') } })
   await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })
   expect(payloads('agents:permissionEnd')).toHaveLength(1)
 })

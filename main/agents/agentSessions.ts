@@ -17,6 +17,8 @@ import { findUnusedCodexCopies } from './unusedCodexCopies.ts'
 const STOP_LIMIT_MS = 3000
 /** After a look at its sessions the user often goes on with one. */
 const KEPT_MS = 60_000
+/** So soon a page that is loaded anew takes up the session that it shows. */
+const NEXT_PAGE_MS = 15_000
 
 const unawaited = () => new ACPError('CANCELLED', 'Nobody waits for the session any more', { recoverable: true })
 
@@ -122,7 +124,8 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     return { ...page, sessions: page.sessions.filter(({ sessionId }) => !isHidden(sessionId) && !copies?.has(sessionId)) }
   }
 
-  async function sendPrompt({ sessionId, prompt, attachments, userPersonaMemory }: SendPromptRequest): Promise<SendPromptAnswer> {
+  /** The page's signal tells when it is gone. */
+  async function sendPrompt({ sessionId, prompt, attachments, userPersonaMemory }: SendPromptRequest, page: AbortSignal): Promise<SendPromptAnswer> {
     const session = open.get(sessionId)
     if (session.modeProblem)
       throw new ACPError('SESSION_ERROR', session.modeProblem, { recoverable: true })
@@ -131,6 +134,16 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     const givenUp = new Promise<SendPromptAnswer>((resolve) => {
       session.giveUp = () => resolve({ stopReason: 'cancelled' })
     })
+    const turn = new AbortController()
+    let shownIn: AbortSignal
+    session.showIn = (page) => {
+      shownIn = page
+      // When no other page follows, nobody would see what the agent does and asks.
+      const stop = async () => !turn.signal.aborted && shownIn === page && cancelGeneration(sessionId)
+      const stopLater = () => setTimeout(() => void stop().catch(error => options.log.warn('A turn that nobody sees could not be stopped:', error)), NEXT_PAGE_MS).unref()
+      page.addEventListener('abort', stopLater, { signal: turn.signal })
+    }
+    session.showIn(page)
     async function prepare() {
       await session.memory?.write(userPersonaMemory ?? { detailsById: {} })
       await own.use(sessionId)
@@ -140,7 +153,8 @@ export function createAgentSessions(options: OpenSessionsOptions) {
       return { stopReason, ...usage !== undefined && { usage } }
     }
     finally {
-      session.giveUp = undefined
+      turn.abort()
+      session.giveUp = session.showIn = undefined
       session.usedAt = Date.now()
     }
   }
@@ -206,10 +220,13 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     respondToPermission,
     setSessionMode,
     setSessionModel: open.setModel,
-    /** As it is now, if it is open, and what its agent waits for. */
-    findSession(sessionId: string) {
+    /** As it is now, if it is open. */
+    findSession: (sessionId: string) => open.lookUp(sessionId) && open.infoOf(sessionId),
+    /** The same for a page that was loaded anew, with what it has not heard. */
+    takeUpSession({ sessionId, since = Infinity }: { sessionId: string, since?: number }, page: AbortSignal) {
       const session = open.lookUp(sessionId)
-      return session && { ...open.infoOf(sessionId), permissionRequests: session.client.openPermissions(sessionId) }
+      session?.showIn?.(page)
+      return session && { ...open.infoOf(sessionId), permissionRequests: session.client.openPermissions(sessionId), told: session.client.session(sessionId)!.told.since(since) }
     },
     terminateSession,
     endAdapted,

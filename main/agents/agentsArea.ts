@@ -22,7 +22,7 @@ const END_LIMIT_MS = 5000
 
 interface AgentsAreaOptions { userDataPath: string, log: DesktopLogger, notifyToWindow: NotifyToWindow }
 
-type Handlers = { [C in Exclude<keyof AgentsRequests, 'agents:sendPrompt'>]: (...args: Parameters<AgentsRequests[C]>) => Promise<ReturnType<AgentsRequests[C]>> }
+type Handlers = { [C in Exclude<keyof AgentsRequests, 'agents:sendPrompt' | 'agents:takeUpSession'>]: (...args: Parameters<AgentsRequests[C]>) => Promise<ReturnType<AgentsRequests[C]>> }
 
 function statusOf(error: unknown): number {
   if (error instanceof SessionGoneError)
@@ -76,7 +76,6 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     'agents:respondToPermission': request => answer(() => sessions.respondToPermission(request)),
     'agents:setSessionMode': request => answer(() => sessions.setSessionMode(request)),
     'agents:setSessionModel': async request => ({ ...await answer(() => sessions.setSessionModel(request)), data: sessions.findSession(request.sessionId) }),
-    'agents:findSession': ({ sessionId }) => answer(() => sessions.findSession(sessionId)),
     'agents:createCheckpoint': ({ sessionId }) => answer(() => sessions.createCheckpoint(sessionId)),
     'agents:restoreCheckpoint': request => answer(() => sessions.restoreCheckpoint(request)),
     'agents:terminateSession': request => answer(() => sessions.terminateSession(request)),
@@ -104,17 +103,8 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     releaseWorkspace: sessions.endIdle,
     register(channels) {
       handleAll(channels, handlers)
-      channels.handleFrom('agents:sendPrompt', async (caller, request) => {
-        // Nobody would see what the agent asks.
-        const cancel = () => void answer(() => sessions.cancelGeneration(request.sessionId))
-        caller.gone.addEventListener('abort', cancel)
-        try {
-          return await answer(() => sessions.sendPrompt(request))
-        }
-        finally {
-          caller.gone.removeEventListener('abort', cancel)
-        }
-      })
+      channels.handleFrom('agents:sendPrompt', ({ gone }, request) => answer(() => sessions.sendPrompt(request, gone)))
+      channels.handleFrom('agents:takeUpSession', ({ gone }, request) => answer(() => sessions.takeUpSession(request, gone)))
     },
     async clearData() {
       await sessions.endAll()

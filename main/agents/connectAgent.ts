@@ -151,12 +151,15 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
       send(session, news)
   }
 
-  function send({ sessionId, isLoading, history }: AgentSession, news: ACPSessionNews) {
+  function send({ sessionId, isLoading, history, told }: AgentSession, news: ACPSessionNews) {
     const isOld = history !== undefined && TURN_NEWS.includes(news.type)
     // The mode that an agent tells while it loads is not the one that the user has chosen.
     if ((isOld && history.replayRequestId === undefined) || (isLoading && news.type === 'current_mode_update'))
       return
-    onUpdate({ ...news, sessionId: (isLoading && history?.askedFor) || sessionId, timestamp: Date.now(), ...isOld && { replayRequestId: history.replayRequestId } })
+    const update = { ...news, sessionId: (isLoading && history?.askedFor) || sessionId, timestamp: Date.now(), ...isOld && { replayRequestId: history.replayRequestId } }
+    if (!isOld)
+      told.add(update)
+    onUpdate(update)
   }
 
   /** What is open at the end of a turn, or of an old session, will never end. */
@@ -280,34 +283,39 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     const session = sessionOf(sessionId)
     const turn = { isCancelled: false }
     session.turn = turn
-    await prepare?.()
-    await session.lastChange
-    // Some agents would make one anew that was renamed, and work there.
-    await requireFolder(session.workspacePath)
-    // The agent would not connect an earlier "cancel" with this prompt.
-    if (turn.isCancelled)
-      return { stopReason: 'cancelled' }
-    session.history = undefined
-    session.toolCalls.clear()
-    // What the agent has asked by itself while no page had the session open would hold up the prompt.
-    permissions.cancelAll(sessionId)
-    const heard = connection.listen()
-    let isDone = false
+    session.told.begin()
+    let end: Extract<ACPSessionNews, { type: 'turn_end' }> = { type: 'turn_end', stopReason: 'cancelled' }
     try {
+      await prepare?.()
+      await session.lastChange
+      // Some agents would make one anew that was renamed, and work there.
+      await requireFolder(session.workspacePath)
+      // The agent would not connect an earlier "cancel" with this prompt.
+      if (turn.isCancelled)
+        return { stopReason: 'cancelled' }
+      session.history = undefined
+      session.toolCalls.clear()
+      // What the agent has asked by itself while no page had the session open would hold up the prompt.
+      permissions.cancelAll(sessionId)
+      const heard = connection.listen()
       const answer = await connection.request<PromptAnswer | null>('session/prompt', { sessionId, prompt: [{ type: 'text', text }, ...attachments] }, Infinity)
       const failure = creditError({ command, args, env }, await heard(), 'prompt')
       if (failure)
         throw failure
-      isDone = answer?.stopReason !== 'cancelled'
+      end = { type: 'turn_end', stopReason: answer?.stopReason ?? null }
       return answer ?? {}
+    }
+    catch (error) {
+      end = { type: 'turn_end', stopReason: null, errorMessage: (error as Error).message }
+      throw error
     }
     finally {
       // One that was given up may end in the middle of the next.
       if (session.turn === turn) {
         session.turn = undefined
         permissions.cancelAll(sessionId)
-        endCalls(session, isDone)
-        send(session, { type: 'turn_end' })
+        endCalls(session, end.errorMessage === undefined && end.stopReason !== 'cancelled')
+        send(session, end)
       }
     }
   }

@@ -39,6 +39,8 @@ interface OpenSession {
   modeProblem?: string
   /** Ends a turn that the agent does not end itself. */
   giveUp?: () => void
+  /** While a turn goes on: another page shows it now, until its signal tells that it is gone. */
+  showIn?: (page: AbortSignal) => void
 }
 
 export interface OpenSessionsOptions extends AgentEvents {

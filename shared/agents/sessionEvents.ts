@@ -45,7 +45,7 @@ export type ACPSessionNews
     | { type: 'current_mode_update', modeId: string | null, configOptions?: ACPConfigOption[] }
     | { type: 'available_commands', commands: ACPAvailableCommand[] }
     /** The agent has answered a prompt. A page that was loaded anew meanwhile does not get the answer itself. */
-    | { type: 'turn_end' }
+    | { type: 'turn_end', stopReason: string | null, errorMessage?: string }
 
 export type ACPStreamUpdate = ACPSessionNews & {
   sessionId: string

@@ -132,8 +132,8 @@ export interface AgentsRequests {
   'agents:createCheckpoint': (request: { sessionId: string }) => IpcStatusResult<{ checkpointId: string }>
   /** Goes on from a checkpoint, in a new session. It stays as it is and can be gone back to again. */
   'agents:restoreCheckpoint': (request: RestoreCheckpointRequest) => IpcStatusResult<ACPSessionInfo>
-  /** As it is now, if it is open, and what its agent waits for. */
-  'agents:findSession': (request: { sessionId: string }) => IpcStatusResult<(ACPSessionInfo & { permissionRequests: ACPPermissionRequest[] }) | undefined>
+  /** For a page that was loaded anew: the session as it is now, if it is open, what its agent waits for, and what it has told from that time on, but not before the last prompt. */
+  'agents:takeUpSession': (request: { sessionId: string, since?: number }) => IpcStatusResult<(ACPSessionInfo & { permissionRequests: ACPPermissionRequest[], told?: ACPStreamUpdate[] }) | undefined>
   /** The history stays with the agent; of a deleted split only its checkpoints go. */
   'agents:terminateSession': (request: { sessionId: string, isSplitDeleted?: boolean }) => IpcStatusResult<void>
   /** The folders of the program's in which agents have left something in these conversations. */

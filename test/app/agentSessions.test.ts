@@ -32,9 +32,11 @@ it('works with a coding agent: it asks, waits while one is elsewhere, goes on af
   await open('New Conversation')
   await page.getByRole('treeitem', { name: 'ask' }).first().click()
   await expect.poll(() => page.url()).toBe(address)
+  // The agent goes on waiting for the next page.
+  await page.reload()
   await page.getByRole('button', { name: 'Allow Once' }).waitFor()
   // Among the recent ones, where the pointer is, and in its project.
-  expect(await page.getByRole('treeitem').getByRole('status', { name: 'Permission Request' }).count()).toBe(2)
+  await expect.poll(() => page.getByRole('treeitem').getByRole('status', { name: 'Permission Request' }).count()).toBe(2)
   // Whoever clicks at once has not read the question.
   await page.waitForTimeout(600)
   await page.getByRole('button', { name: 'Allow Once' }).click()

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { installAgent, openAgents } from './agentsClient.ts'
 import { silentPage } from './silentPage.ts'
 
@@ -61,12 +61,20 @@ it('gives no prompt to an agent that refuses to ask', async () => {
   expect(await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })).toEqual({ status: 400, message: modeProblem })
 })
 
-it('cancels what a closed page has asked for', async () => {
+it('cancels what a closed page has asked for, unless another one takes it up', async () => {
   const { id } = await begin('gemini')
-  const gone = new AbortController()
-  const turn = channels.answer({ ...silentPage(), gone: gone.signal }, 'agents:sendPrompt', [{ sessionId: id, prompt: 'ask' }])
+  const [first, second] = [new AbortController(), new AbortController()]
+  const turn = channels.answer({ ...silentPage(), gone: first.signal }, 'agents:sendPrompt', [{ sessionId: id, prompt: 'ask' }])
   await vi.waitFor(() => expect(payloads('agents:permissionRequest')).toHaveLength(1))
-  gone.abort()
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  first.abort()
+  const found = await channels.answer({ ...silentPage(), gone: second.signal }, 'agents:takeUpSession', [{ sessionId: id, since: 0 }])
+  expect(found).toMatchObject({ data: { permissionRequests: payloads('agents:permissionRequest'), told: [{ type: 'tool_call' }] } })
+  vi.advanceTimersByTime(60_000)
+  expect(payloads('agents:permissionEnd')).toEqual([])
+  second.abort()
+  vi.advanceTimersByTime(60_000)
   expect(await turn).toMatchObject({ data: { stopReason: 'cancelled' } })
 })
 

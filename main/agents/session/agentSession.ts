@@ -7,6 +7,7 @@ import { isRecord } from '#shared/isRecord.ts'
 import { createCallsToTell } from './callsToTell.ts'
 import { readConfigOption, readConfigOptions, trimmed } from './readConfigOptions.ts'
 import { modelOptionOf, reasoningOptionOf } from './readModelList.ts'
+import { createToldSincePrompt } from './toldSincePrompt.ts'
 import { createToolCalls } from './toolCalls.ts'
 
 export interface SessionHistory {
@@ -27,6 +28,7 @@ export function createAgentSession(sessionId: string, workspacePath: string) {
     availableCommands: [] as ACPAvailableCommand[],
     toolCalls: createToolCalls(),
     callsToTell: createCallsToTell(),
+    told: createToldSincePrompt(),
     /** The agent is telling the session's history. */
     isLoading: false,
     /** Until the next prompt all turns that the agent tells of are old. */

@@ -24,6 +24,7 @@ import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -31,6 +32,7 @@ import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
 import { readablePrompt } from '../composer/promptDocument.ts'
@@ -57,6 +59,9 @@ interface TurnRequest extends AgentModePrompt {
 /** What both messages remember of where the agent worked. */
 interface Place { agentId: string, agentModeWorkspacePath: string, agentModeGit?: Record<string, unknown> }
 
+/** Without a time the turn has ended with the answer. */
+export type TurnAnswer = SendPromptAnswer & { endedAt?: number }
+
 interface Turn {
   request: Pick<SendPromptRequest, 'sessionId'>
   /** Nothing: the agent has gone on by itself. */
@@ -66,7 +71,7 @@ interface Turn {
   /** What the agent has sent besides text. */
   blocks: unknown[]
   /** Resolves when the agent's turn has ended. */
-  work: () => Promise<SendPromptAnswer>
+  work: () => Promise<TurnAnswer>
   hear?: (update: ACPStreamUpdate) => void
 }
 
@@ -204,7 +209,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return { ...writeTurn(reply), request, userMessage, work }
   }
 
-  const writeTurn = (reply: MessageNode) => ({ reply, blocks: [], writer: createTurnWriter({ splitId, node: reply, show: events => turnEvents.set(reply.id, events) }) })
+  const writeTurn = (reply: MessageNode, startedAt?: number) => ({ reply, blocks: [], writer: createTurnWriter({ splitId, node: reply, startedAt, show: events => turnEvents.set(reply.id, events) }) })
 
   /** Its reply stands below the last one that the session has written. */
   async function beginUnasked(last: MessageNode, info: ACPSessionInfo, signal: AbortSignal): Promise<Turn> {
@@ -213,6 +218,33 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     void session.keepLastReply(info.id, reply.id)
     return { ...writeTurn(reply), request: { sessionId: info.id }, ...followUnaskedTurn({ session, sessionId: info.id, events: () => turnEvents.get(reply.id) ?? [], signal }) }
   }
+
+  /** The page was loaded anew in the middle of the turn. */
+  async function resume(reply: MessageNode, userMessage: MessageNode | undefined, signal: AbortSignal): Promise<Turn> {
+    const sessionId = session.sessionId.value!
+    await tree.updateMessageNode(reply.id, { extras: { isStreaming: true, status: null } })
+    const end = followUnaskedTurn({ session, sessionId, isPrompted: userMessage !== undefined, events: () => turnEvents.get(reply.id) ?? [], signal })
+    return { ...writeTurn(reply, parseDatabaseTimestamp(reply.createdAt).getTime()), userMessage, request: { sessionId }, ...end }
+  }
+
+  /** After the page was loaded anew: what the agent was writing goes on in its place, whole. */
+  async function takeUp(): Promise<void> {
+    await messages.open()
+    const reply = tree.findNodeInTree(session.lastReplyOf(session.sessionId.value!) ?? '')
+    const isCutOff = reply?.extras?.status === 'aborted' && dataOfReply(reply)?.durationMs === undefined
+    const parent = tree.findNodeInTree(reply?.branchParentId ?? '')
+    const userMessage = parent?.role === USER_ROLE ? parent : undefined
+    const since = !isCutOff ? undefined : userMessage ? 0 : turnEvents.get(reply.id)?.[0]?.timestamp
+    const told = await session.takeUp(since)
+    // What stands there is not replaced by less.
+    if (!told || since === undefined || turn.isBusy.value || (!userMessage && told[0]?.timestamp !== since))
+      return
+    isWorking = true
+    untold = told
+    occupy(async signal => run(await resume(reply!, userMessage, signal)))
+  }
+  if (session.sessionId.value && isRunningAsApp)
+    void takeUp()
 
   /** The session may have made room for another one a moment ago. */
   async function send(request: SendPromptRequest): Promise<SendPromptAnswer> {
@@ -244,7 +276,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     const attachments = (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => [])
     const outcome: TurnOutcome = answer.isErr
       ? { status: 'error', errorMessage: answer.error.message, attachments }
-      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, endReason: END_REASONS[answer.value.stopReason ?? ''], attachments }
+      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, endReason: END_REASONS[answer.value.stopReason ?? ''], endedAt: answer.value.endedAt, attachments }
     if (answer.isErr)
       void session.fail(answer.error)
     else

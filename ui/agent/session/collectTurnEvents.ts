@@ -5,15 +5,15 @@ import { generateId } from '#ui/core/generateId.ts'
 export const isOpenCall = ({ toolCall }: AgentModeTurnEvent) => toolCall !== undefined && toolCall.status !== 'completed' && toolCall.status !== 'failed'
 
 /** Puts together what an agent tells in one turn. Events are replaced and never changed, so that a screen sees which are new. */
-export function createTurnCollector() {
+export function createTurnCollector(idOfCall: (toolId: string) => string = generateId) {
   let events: AgentModeTurnEvent[] = []
   let isNewText = false
   let lastMessageId: string | undefined
   const placesOfCalls = new Map<string, number>()
   const changedCalls = new Set<number>()
 
-  function add(event: Omit<AgentModeTurnEvent, 'id' | 'sequence'>): void {
-    events.push({ ...event, id: generateId(), sequence: events.length })
+  function add(event: Omit<AgentModeTurnEvent, 'id' | 'sequence'>, id = generateId()): void {
+    events.push({ ...event, id, sequence: events.length })
   }
 
   /** Goes on with the last event if it is of the same sort. */
@@ -53,7 +53,7 @@ export function createTurnCollector() {
     const { toolCall } = update
     const place = placesOfCalls.get(toolCall.toolId) ?? events.length
     if (place === events.length)
-      add({ type: 'tool_call', content: toolCall.toolName, timestamp })
+      add({ type: 'tool_call', content: toolCall.toolName, timestamp }, idOfCall(toolCall.toolId))
     putCall(place, { ...events[place]!, content: toolCall.toolName, toolCall })
     placesOfCalls.set(toolCall.toolId, place)
   }

@@ -1,5 +1,6 @@
 import type { ACPErrorInstance } from '#shared/agents/acpError.ts'
 import type { ACPConfigOption } from '#shared/agents/configOptions.ts'
+import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionInfo, CreateSessionRequest } from '#shared/channels/agents.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
@@ -10,7 +11,6 @@ import { createOrder } from '#shared/createOrder.ts'
 import { SEND_ERROR_LIFE_MS } from '#ui/chat/send/reportSendError.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
-import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
@@ -269,19 +269,19 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     await keepOnSplit(splitId, { agentSessionId: null, extras: { agentModeLastReplies: {}, agentModeLatestUsage: null } })
   }
 
-  /** After the page was loaded anew, the agent may still go on by itself. */
-  async function findOpen(id: string): Promise<void> {
-    const found = await requestAgents('agents:findSession', { sessionId: id }).catch(error => void logWarn('[agentMode] An open session could not be found', error))
+  /** After the page was loaded anew, the agent may still be at work. Answers what it has told from that time on, if its session is open. */
+  async function takeUp(since?: number): Promise<ACPStreamUpdate[] | undefined> {
+    const id = sessionId.value!
+    const found = await requestAgents('agents:takeUpSession', { sessionId: id, since }).catch(error => void logWarn('[agentMode] An open session could not be found', error))
     if (!found || currentSession.value || isCreatingSession.value || sessionId.value !== id)
-      return
-    const { permissionRequests, ...info } = found
+      return undefined
+    const { permissionRequests, told, ...info } = found
     isFound = true
     adopt(info)
     // The page before this one has not answered them, and the agent waits.
     permissionRequests.forEach(listener.onPermission)
+    return told
   }
-  if (sessionId.value && isRunningAsApp)
-    void findOpen(sessionId.value)
 
   return {
     sessionId,
@@ -295,6 +295,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     keepUsage: () => keepOnSplit(splitId, { extras: { agentModeLatestUsage: latestUsage.value } }),
     adopt,
     remember,
+    takeUp,
     openFor: (...args: Parameters<typeof openFor>) => inTurn(() => openFor(...args)),
     load: (id: string, start: CreateSessionRequest) => inTurn(() => load(id, start)),
     /** The next prompt begins another one. */

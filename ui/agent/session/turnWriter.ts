@@ -25,6 +25,8 @@ export interface TurnOutcome {
   errorMessage?: string
   /** Why the agent ended before its end. */
   endReason?: MessageExtras['endReason']
+  /** When it ended, if that was before now. */
+  endedAt?: number
   /** Files that the agent has sent. */
   attachments?: AttachmentReference[]
 }
@@ -34,13 +36,15 @@ interface TurnWriterOptions {
   /** The reply, which stands empty. */
   node: MessageNode
   show: (events: AgentModeTurnEvent[]) => void
+  /** Before this, if the page was loaded anew meanwhile. */
+  startedAt?: number
 }
 
 /** Grows an agent's reply: on screen soon, in the database about once a second. */
-export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
+export function createTurnWriter({ splitId, node, show, startedAt = Date.now() }: TurnWriterOptions) {
   const tree = useMessageTree(splitId)
-  const collector = createTurnCollector()
-  const startedAt = Date.now()
+  // The next page puts its calls in the place of those that this one has stored.
+  const collector = createTurnCollector(toolId => `${node.id}-${toolId}`)
   let arrived: ACPStreamUpdate[] = []
   let showTimer: ReturnType<typeof setTimeout> | undefined
   let writeTimer: ReturnType<typeof setTimeout> | undefined
@@ -86,7 +90,7 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
       writeTimer ??= setTimeout(write, WRITE_INTERVAL_MS)
     },
     /** Stores the outcome; afterwards the message is a reply like any other. */
-    async end({ status, errorMessage, endReason, attachments = [] }: TurnOutcome): Promise<void> {
+    async end({ status, errorMessage, endReason, endedAt = Date.now(), attachments = [] }: TurnOutcome): Promise<void> {
       takeArrived()
       clearTimeout(writeTimer)
       forgetQuitting()
@@ -97,7 +101,7 @@ export function createTurnWriter({ splitId, node, show }: TurnWriterOptions) {
         status,
         errorMessage: errorMessage ?? null,
         endReason: status ? null : endReason ?? (events.length > 0 ? null : 'empty'),
-        agentModeData: { ...agentModeData(), durationMs: Date.now() - startedAt },
+        agentModeData: { ...agentModeData(), durationMs: endedAt - startedAt },
       }
       const changes = { extras, ...attachments.length > 0 && { attachments } }
       // Looked up only now: the tree is built anew when its conversation is opened again.

@@ -1,5 +1,5 @@
 import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
-import type { SendPromptAnswer } from '#shared/channels/agents.ts'
+import type { TurnAnswer } from './agentTurns.ts'
 import type { SplitSession } from './splitSession.ts'
 import type { AgentModeTurnEvent } from './turnEvents.ts'
 import { watch } from 'vue'
@@ -18,32 +18,40 @@ export function isWork(update: ACPStreamUpdate): boolean {
 interface UnaskedTurn {
   session: SplitSession
   sessionId: string
+  /** By a page before this one. */
+  isPrompted?: boolean
   events: () => readonly AgentModeTurnEvent[]
   signal: AbortSignal
 }
 
-/** A turn that no prompt of this page has begun has no answer which tells its end. The desktop process does so for a prompt from before the page was loaded anew. Else Claude says what the turn has cost; of all others silence tells. */
-export function followUnaskedTurn({ session, sessionId, events, signal }: UnaskedTurn) {
-  const ended = Promise.withResolvers<void>()
+/** A turn that no prompt of this page has begun has no answer which tells its end. The desktop process tells that of a prompt from before the page was loaded anew. Else Claude says what the turn has cost; of all others silence tells. */
+export function followUnaskedTurn({ session, sessionId, isPrompted = false, events, signal }: UnaskedTurn) {
+  const ended = Promise.withResolvers<{ stopReason: string | null }>()
+  const end = () => ended.resolve({ stopReason: signal.aborted ? 'cancelled' : 'end_turn' })
   let heardAt = Date.now()
 
-  async function work(): Promise<SendPromptAnswer> {
-    const stopWatching = watch(() => session.currentSession.value?.id, id => id !== sessionId && ended.resolve(), { immediate: true })
-    const clock = setInterval(() => Date.now() - heardAt > SILENCE_MS && !events().some(isOpenCall) && ended.resolve(), 1000)
-    const giveUp = () => void setTimeout(ended.resolve, STOP_LIMIT_MS)
+  async function work(): Promise<TurnAnswer> {
+    const stopWatching = watch(() => session.currentSession.value?.id, id => id !== sessionId && end(), { immediate: true })
+    const clock = setInterval(() => !isPrompted && Date.now() - heardAt > SILENCE_MS && !events().some(isOpenCall) && end(), 1000)
+    const giveUp = () => void setTimeout(end, STOP_LIMIT_MS)
     if (signal.aborted)
       giveUp()
     signal.addEventListener('abort', giveUp)
-    await ended.promise
-    stopWatching()
-    clearInterval(clock)
-    return { stopReason: signal.aborted ? 'cancelled' : 'end_turn' }
+    try {
+      return { ...await ended.promise, endedAt: heardAt }
+    }
+    finally {
+      stopWatching()
+      clearInterval(clock)
+    }
   }
 
   function hear(update: ACPStreamUpdate): void {
-    heardAt = Date.now()
-    if (update.type === 'turn_end' || (update.type === 'usage' && update.usage.cost !== null))
-      ended.resolve()
+    heardAt = update.timestamp
+    if (update.type === 'turn_end')
+      update.errorMessage === undefined ? ended.resolve(update) : ended.reject(new Error(update.errorMessage))
+    else if (!isPrompted && update.type === 'usage' && update.usage.cost !== null)
+      end()
   }
 
   return { work, hear }

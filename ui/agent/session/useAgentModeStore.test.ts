@@ -244,7 +244,7 @@ it('shows and keeps what the agent does without a prompt, and lets one stop it',
 
   // A page that was loaded anew finds it, too.
   const question = { sessionId: 's1', requestId: '0', toolCallId: 'c', title: 'May I?', options: [] }
-  desktop.answers['agents:findSession'] = ({ sessionId }) => ({ ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [question] })
+  desktop.answers['agents:takeUpSession'] = ({ sessionId }) => ({ ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [question], told: [] })
   const again = await reopen()
   await vi.waitFor(() => expect(again.pendingPermission).toEqual(question))
   desktop.tell('s1', text('And again'), ready)
@@ -252,12 +252,31 @@ it('shows and keeps what the agent does without a prompt, and lets one stop it',
   // So does the rest of a turn that was begun before.
   await untilIdle(again)
   await vi.waitFor(() => expect(useSplitTurn(splitId).isBusy.value).toBe(false))
-  desktop.tell('s1', text('The rest'), { type: 'turn_end' })
+  desktop.tell('s1', text('The rest'), { type: 'turn_end', stopReason: 'end_turn' })
   await vi.waitFor(async () => expect((await said()).at(-1)).toBe('The rest'))
   // What was chosen meanwhile reaches it with the next prompt.
   await untilIdle(again)
   await again.sendPrompt({ prompt: 'Three' })
   expect(desktop.asked('loadSession')).toHaveLength(1)
+})
+
+it('goes on with a reply in the middle of which the page was loaded anew', async () => {
+  const { agent, splitId, reopen } = await openAgent()
+  await ask(agent, 'One', 'It be')
+  const reply = (await fetchChatSplitMessages(splitId)).at(-1)!
+  await updateConversationTextMessage(reply.id, { extras: { status: 'aborted', agentModeData: { ...dataOfReply(reply as never), durationMs: undefined } } })
+  const told = [{ ...text('It begins'), timestamp: 1 }]
+  desktop.answers['agents:takeUpSession'] = ({ sessionId }) => ({ ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [], told })
+  const again = await reopen()
+  await vi.waitFor(() => expect(again.isStreaming).toBe(true))
+  desktop.tell('s1', text(', and ends'), { type: 'turn_end', stopReason: 'max_tokens' })
+  await untilIdle(again)
+  const messages = await vi.waitFor(async () => {
+    const stored = await fetchChatSplitMessages(splitId)
+    expect(stored.at(-1)).toMatchObject({ id: reply.id, extras: { isStreaming: false, status: null, endReason: 'length' } })
+    return stored
+  })
+  expect(messages.map(message => textOfMessage(message as never))).toEqual(['One', 'It begins, and ends'])
 })
 
 it('takes the first agent that is installed while a split waits for one', async () => {
