@@ -1,6 +1,7 @@
 import type { SplitOneOffRequest } from '#ui/chat/split/splitServices.ts'
 import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
+import { inTurns } from '#ui/chat/request/inTurns.ts'
 import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -21,5 +22,5 @@ export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conve
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
     knowledgeStacksContext: useSplitChoices(ids.chatSplitId).chosen,
   })
-  return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: [...messages, newMessage], modelInfo: readingAll(model.value) })
+  return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: inTurns([...messages, newMessage]), modelInfo: readingAll(model.value) })
 }

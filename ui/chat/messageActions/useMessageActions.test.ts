@@ -14,6 +14,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
 import { schemaConversationTextMessages, schemaConversationTextMessageToolCalls, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults } from '#ui/data/schema/schema.ts'
 import { describeLostShields } from './deletedShields.ts'
+import { streamSplitOneOffMessage } from './streamSplitOneOffMessage.ts'
 import { useMessageActions } from './useMessageActions.ts'
 
 const afterReadingRows = vi.hoisted(() => vi.fn())
@@ -202,6 +203,12 @@ it('takes no prompt while it sums up what a shield hides, until it is done or st
   expect(await summarized).toBe(false)
   expect(split.isBusy).toBe(false)
   expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toEqual({ isEnabled: false, isSummarizing: false })
+})
+
+it('never says two things in a row to a model that is asked about a prompt', async () => {
+  const { split, fork } = await openBranchedChat();
+  (await streamSplitOneOffMessage(split, { refId: fork.branchParentId!, newMessage: { role: 'user', content: 'Shorter' } })).unwrap()
+  expect(world.chatRequests().at(-1).messages).toEqual([{ role: 'user', content: 'Hello\n\nShorter' }])
 })
 
 it('hides nothing where a model has summed up nothing', async () => {

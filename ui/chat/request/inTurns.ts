@@ -8,10 +8,10 @@ function join(first: UserModelMessage, second: UserModelMessage): UserModelMessa
   return { ...second, content: isText ? `${first.content as string}\n\n${second.content as string}` : [...partsOf(first), ...partsOf(second)] }
 }
 
-/** Stands before a reply that comes first, as after a context shield. */
+/** Stands before a reply to which no prompt leads: one that comes first, as after a context shield, or right after another, as in a crew. */
 const OPENING: UserModelMessage = { role: USER_ROLE, content: '[The conversation goes on with your message.]' }
 
-/** Many servers refuse anything else: the user speaks first, and never twice in a row, as after a reply that failed. */
+/** Many servers refuse anything else: the user speaks first, and nobody twice in a row, as after a reply that failed. */
 export function inTurns(messages: readonly ModelMessage[]): ModelMessage[] {
   const ordered: ModelMessage[] = []
   for (const message of messages) {
@@ -20,7 +20,7 @@ export function inTurns(messages: readonly ModelMessage[]): ModelMessage[] {
       ordered.splice(-1, 1, join(previous, message))
       continue
     }
-    if (message.role === ASSISTANT_ROLE && (!previous || previous.role === 'system'))
+    if (message.role === ASSISTANT_ROLE && previous?.role !== USER_ROLE && previous?.role !== 'tool')
       ordered.push(OPENING)
     ordered.push(message)
   }

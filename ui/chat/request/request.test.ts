@@ -68,11 +68,12 @@ describe('what a model is sent', () => {
     expect(await send([node('user', 'Hi'), question, reply, node('user', 'Next')])).toEqual([{ role: 'user', content: 'Hi\n\nNext' }])
   })
 
-  it('begins with the user, keeps a reply that comes first, and holds a persona to what was said before a context shield', async () => {
+  it('begins with the user, keeps replies that no prompt leads to, and holds a persona to what was said before a context shield', async () => {
     const shielded = node('assistant', 'Old', { contextShieldInfo: { isEnabled: true, contextSummary: 'They spoke of birds.' } })
-    const [system, ...rest] = await send([node('user', 'Hi'), shielded, node('assistant', 'Added'), node('user', 'Go on')], { promptContext: { systemPrompt: { text: 'You are Ada.', mode: 'replace' } } })
+    const [system, ...rest] = await send([node('user', 'Hi'), shielded, node('assistant', 'Added'), node('assistant', 'Too'), node('user', 'Go on')], { promptContext: { systemPrompt: { text: 'You are Ada.', mode: 'replace' } } })
     expect(system!.content).toMatch(/^You are Ada\.[\s\S]+They spoke of birds\.$/)
-    expect(rest).toEqual([{ role: 'user', content: expect.stringContaining('goes on') }, { role: 'assistant', content: [{ type: 'text', text: 'Added' }] }, { role: 'user', content: 'Go on' }])
+    const opening = { role: 'user', content: expect.stringContaining('goes on') }
+    expect(rest).toEqual([opening, { role: 'assistant', content: [{ type: 'text', text: 'Added' }] }, opening, { role: 'assistant', content: [{ type: 'text', text: 'Too' }] }, { role: 'user', content: 'Go on' }])
   })
 
   it('tells of the projects above the conversation when the project says so', async () => {
