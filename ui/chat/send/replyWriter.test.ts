@@ -37,11 +37,12 @@ async function openReply(extras: MessageExtras = {}) {
 }
 
 it('adds to the sources of a reply that goes on', async () => {
-  const [first, second] = ['a', 'b'].map(id => ({ sourceType: 'url', id, url: `https://${id}.example` }))
-  const { node, writer } = await openReply({ sources: [first, second] })
-  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes' }], sources: [second] } as unknown as ReplyUpdate)
+  const page = { sourceType: 'url', id: 'page', url: 'https://a.example' }
+  const [first, second] = ['a', 'b'].map(id => ({ sourceType: 'document', id, title: id }))
+  const { node, writer } = await openReply({ sources: [first, page] })
+  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes' }], sources: [page, second] } as unknown as ReplyUpdate)
   await writer.settled()
-  expect(node.extras?.sources).toEqual([first, second])
+  expect(node.extras?.sources).toEqual([first, page, second])
 })
 
 it('stores the calls of a reply once a full disk has room again', async () => {

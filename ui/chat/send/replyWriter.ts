@@ -176,7 +176,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
         withoutPictures: withoutPictures ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
         // A reply that goes on keeps what it was written from.
-        sources: sources?.length ? [...earlierSources.filter(({ id, url }) => !sources.some(source => source.id === id || source.url === url)), ...sources] : found.sources ?? shownNode().extras?.sources ?? null,
+        sources: sources?.length ? [...earlierSources.filter(({ id, url }) => !sources.some(source => source.id === id || (url && source.url === url))), ...sources] : found.sources ?? shownNode().extras?.sources ?? null,
       },
     })
     if (newCalls.length > 0)
