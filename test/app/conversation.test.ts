@@ -237,7 +237,7 @@ it('shows what the search has found, also at the end of a long message far away'
   }
 })
 
-it('lets one scroll on from a message that one has jumped to, and shows what one sends then', async () => {
+it('lets one scroll on from a message that one has jumped to where it was folded away, and shows what one sends then', async () => {
   const texts = Array.from({ length: 30 }, (_, index) => index === 10 ? 'Quokkas' : long)
   const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
     addProvider(endpoint, ['m-ok'])
@@ -246,6 +246,11 @@ it('lets one scroll on from a message that one has jumped to, and shows what one
   await page.locator('#message-a29 .prose').waitFor()
   const box = page.getByPlaceholder('Write a message')
   await box.fill('Hello')
+  const last = page.locator('#message-a29')
+  await last.hover()
+  await last.getByRole('button', { name: 'Extra Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Fold Messages Above' }).click()
+  await page.getByText('29 earlier messages').waitFor()
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Command Palette' }).fill('quokkas')
   await page.getByRole('option', { name: 'Talk' }).first().click()
