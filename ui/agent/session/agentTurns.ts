@@ -243,8 +243,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     untold = told
     occupy(async signal => run(await resume(reply!, userMessage, signal)))
   }
-  if (session.sessionId.value && isRunningAsApp)
-    void takeUp()
+  /** Until it is known whether the agent is still at work. */
+  let takingUp: Promise<void> | undefined = session.sessionId.value && isRunningAsApp ? takeUp().finally(() => takingUp = undefined) : undefined
 
   /** The session may have made room for another one a moment ago. */
   async function send(request: SendPromptRequest): Promise<SendPromptAnswer> {
@@ -398,6 +398,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   async function submit(request: AgentModePrompt): Promise<boolean> {
     if (!request.prompt.trim() && !request.selectableAttachments?.some(({ isSelected }) => isSelected))
       return false
+    if (takingUp)
+      await takingUp
     if (!isWorking)
       return !turn.isBusy.value && start(request)
     enqueue(request)
