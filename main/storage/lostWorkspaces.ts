@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs'
 import { cp, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { comparablePath } from '../shell/system/nativePaths.ts'
+import { listArrivals } from './listArrivals.ts'
 import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
@@ -69,6 +70,10 @@ export function createLostWorkspaces({ userDataPath, storageRoot, locations, dat
         const to = area.placeOfFolder?.(slug, name)
         if (to)
           copies.push({ from, to, verbatimSymlinks: true })
+        // Of what all workspaces share, only the missing comes.
+        const shared = to ? undefined : area.sharedFolder?.(name)
+        const entries = shared && existsSync(from) ? await listArrivals(from) : []
+        copies.push(...entries.map(entry => ({ from: join(from, entry), to: join(shared!, entry), verbatimSymlinks: true })).filter(({ to }) => !existsSync(to)))
       }
     }
     // An attachment that leads to the database beside it must not lead to the new one.

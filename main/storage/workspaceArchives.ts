@@ -13,6 +13,7 @@ import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts
 import { ensureRoom, renamePatiently, whenFull } from '../shell/system/files.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
+import { listArrivals } from './listArrivals.ts'
 import { createLostWorkspaces } from './lostWorkspaces.ts'
 import { removeUnfinished, unfinishedPath } from './relocation.ts'
 import { DATABASE_FILE_NAME } from './storageFiles.ts'
@@ -33,14 +34,6 @@ interface WorkspaceArchivesOptions {
 
 /** What cleans a folder may need 100 MB. */
 const RESTS_AFTER_MS = 60_000
-/** Agents and their programs also take packages and settings from the folders above their own. */
-const TAKEN_FROM_ABOVE = /^\.|(?:^|\.)node_modules(?:\.|$)/i
-
-/** What may arrive beside the folders of others: a few files there would make a repository of them all, with a stranger's commands. */
-async function listArrivals(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true })
-  return entries.filter(entry => entry.isDirectory() && !TAKEN_FROM_ABOVE.test(entry.name)).map(({ name }) => name)
-}
 
 /** Workspaces on their way in and out of archives. */
 export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log }: WorkspaceArchivesOptions) {

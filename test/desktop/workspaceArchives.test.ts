@@ -216,6 +216,15 @@ it('brings the skills of an imported workspace that are missing here, and nothin
   await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'home-2' })
   expect(skills.map(path => readFileSync(path, 'utf8'))).toEqual(['from there', 'from here'])
   expect(readdirSync(join(userDataPath, 'data/workspaces/home-2')).sort()).toEqual(['attachments', 'vorn.cloud.db'])
+
+  // The same from an older disk.
+  const older = mkdtempSync(join(homedir(), 'older-'))
+  cpSync(userDataPath, older, { recursive: true })
+  rmSync(dirname(skills[0]!), { recursive: true })
+  writeFileSync(join(older, 'skills/changed/SKILL.md'), 'from there')
+  await call('lostWorkspaces:scanCustom', { root: older })
+  await call('lostWorkspaces:copySurroundings', { path: join(older, 'data/workspaces/default/vorn.cloud.db'), slug: 'home-3' })
+  expect(skills.map(path => readFileSync(path, 'utf8'))).toEqual(['from there', 'from here'])
 })
 
 it('takes along what agents have written, each with the workspace in which they did', async () => {
