@@ -50,7 +50,12 @@ it('makes pictures, works on from them, and says why one is missing', async () =
 
   await page.locator('figure > button').first().click()
   await page.keyboard.press('F2')
-  await page.getByRole('textbox', { name: 'Name' }).fill('Beacon')
+  const name = page.getByRole('textbox', { name: 'Name' })
+  await name.fill('Beacon')
+  // The keys are for the name now, and none for the pictures.
+  for (const key of ['Control+z', 'Control+y', 'ArrowLeft'])
+    await page.keyboard.press(key)
+  expect(await name.inputValue()).toBe('Beacon')
   await page.keyboard.press('Enter')
   // The one in front has its new name, and the session with it.
   await page.getByRole('treeitem', { name: 'Beacon' }).first().waitFor()
