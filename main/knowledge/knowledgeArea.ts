@@ -98,7 +98,6 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
     ...storeHandlers,
     // There may be tens of thousands.
     'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': async request => new PackedValue(await stores.ask('packDocuments', request)),
-    'knowledgeStackV2SqliteVec:getVectorsOfItem': async request => new PackedValue(await stores.ask('packVectors', request)),
     ...classic.handlers,
     'knowledgeStackV2:fetchFile': files.fetchFile,
     'knowledgeStackV2:fetchFileInfo': files.fetchFileInfo,

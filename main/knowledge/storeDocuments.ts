@@ -1,5 +1,5 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
-import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInfo, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackChunkVector, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInfo, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
 import { v7 as newId } from 'uuid'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 import { statementsOf } from '../storage/keptStatements.ts'
@@ -86,12 +86,15 @@ export function insertVectors(db: DatabaseSync, stackId: string, vectors: Knowle
   })
 }
 
-/** Some of an item's texts with their vectors, behind a place. To skip the earlier ones by their number would read them all again. */
-export function listVectors(db: DatabaseSync, stackId: string, itemId: string, { size, after }: { size: number, after: number }) {
+/** So many take no time to speak of on their way to the page. */
+const VECTORS_AT_ONCE = 250
+
+/** The next texts of an item behind a place, with their vectors. */
+export function listVectors(db: DatabaseSync, stackId: string, itemId: string, after: number): KnowledgeStackChunkVector[] {
   const rows = prepare(db, `
     SELECT chunkText, chunkOrder, embedding FROM knowledgeStackDocuments document
     CROSS JOIN knowledgeStackChunks chunk ON documentId = document.id CROSS JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid
-    WHERE document.knowledgeStackId = ? AND itemId = ? AND chunkOrder > ? ORDER BY chunkOrder LIMIT ?`).all(stackId, itemId, after, size) as { chunkText: string, chunkOrder: number, embedding: Uint8Array }[]
+    WHERE document.knowledgeStackId = ? AND itemId = ? AND chunkOrder > ? ORDER BY chunkOrder LIMIT ?`).all(stackId, itemId, after, VECTORS_AT_ONCE) as { chunkText: string, chunkOrder: number, embedding: Uint8Array }[]
   return rows.map(({ embedding, ...row }) => ({ ...row, vector: new Float32Array(new Uint8Array(embedding).buffer) }))
 }
 

@@ -20,7 +20,6 @@ import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocu
 interface StoreFileFunctions {
   /** All documents, ready for their way to the page. */
   packDocuments: (request: StoreRequest) => Uint8Array<ArrayBuffer>
-  packVectors: (request: StoreRequest & { itemId: string }) => Uint8Array<ArrayBuffer>
   /** Without what was deleted, and without the paths of this machine. */
   exportStore: (request: StoreRequest & { outputPath: string }) => StoreFileResult
   /** Makes a store from elsewhere that of this stack, which takes seconds when it is large. */
@@ -38,8 +37,6 @@ interface StoreFileFunctions {
 export type StoreFunctions = KnowledgeStoreRequests & StoreFileFunctions
 
 const namesIn = (folder: string) => existsSync(folder) ? readdirSync(folder) : []
-
-const VECTORS_AT_ONCE = 250
 
 const NO_DIMENSIONS = 'Vector dimensions are required'
 
@@ -112,17 +109,6 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
         return []
       throw error
     }
-  }
-
-  /** Whoever searches meanwhile waits for one page of them. */
-  async function vectorsOf(request: StoreRequest & { itemId: string }): Promise<Map<string, Float32Array>> {
-    const found = new Map<string, Float32Array>()
-    for (let after: number | undefined = -1; after !== undefined; await setImmediate()) {
-      const page = listVectors(storeOf(request), request.knowledgeStackId, request.itemId, { size: VECTORS_AT_ONCE, after })
-      page.forEach(({ chunkText, vector }) => found.set(chunkText, vector))
-      after = page[VECTORS_AT_ONCE - 1]?.chunkOrder
-    }
-    return found
   }
 
   function close(matches: (path: string) => boolean): void {
@@ -246,8 +232,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
       : findDocumentsOfItems(storeOf(request), request.knowledgeStackId, request.itemIds),
     'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': documentsOf,
     'packDocuments': request => packValue(documentsOf(request)),
-    'knowledgeStackV2SqliteVec:getVectorsOfItem': vectorsOf,
-    'packVectors': async request => packValue(await vectorsOf(request)),
+    'knowledgeStackV2SqliteVec:getVectorsOfItem': request => listVectors(storeOf(request), request.knowledgeStackId, request.itemId, request.after),
     'knowledgeStackV2SqliteVec:getDocumentItemIdsBySourceFolder': request => listItemsOfFolder(storeOf(request), request.knowledgeStackId, request.sourceFolder),
     'knowledgeStackV2SqliteVec:getChunkCountForItemId': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId).totalChunks,
     'knowledgeStackV2SqliteVec:getChunkById': request => getChunk(storeOf(request), request.chunkId),

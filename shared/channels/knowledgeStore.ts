@@ -77,6 +77,8 @@ export interface KnowledgeStackDocumentSummary {
   updatedAt: Date
 }
 
+export interface KnowledgeStackChunkVector { chunkText: string, chunkOrder: number, vector: Float32Array }
+
 export interface KnowledgeStackDocumentInfo { documentId: string, ignored: boolean, gaps?: TextGaps | null }
 
 export interface KnowledgeStackChunkRow {
@@ -210,8 +212,8 @@ export interface KnowledgeStoreRequests {
   'knowledgeStackV2SqliteVec:search': (request: KnowledgeStackSearchRequest) => KnowledgeStackSearchResult[]
 
   'knowledgeStackV2SqliteVec:getChunksWithOverlapInfo': Answers<{ itemId: string }, ChunkWithOverlapInfo[]>
-  /** By the texts of its chunks. */
-  'knowledgeStackV2SqliteVec:getVectorsOfItem': Answers<{ itemId: string }, Map<string, Float32Array>>
+  /** Some chunks behind a place in its order; none at the end. */
+  'knowledgeStackV2SqliteVec:getVectorsOfItem': Answers<{ itemId: string, after: number }, KnowledgeStackChunkVector[]>
   'knowledgeStackV2SqliteVec:getChunksWithOverlapInfoPaginated': Answers<{ itemId: string, pageSize: number, pageOffset: number }, ChunkWithOverlapInfo[]>
   'knowledgeStackV2SqliteVec:getStitchableFiles': (request: StoreRequest) => StitchableFile[]
   'knowledgeStackV2SqliteVec:getStitchableItems': (request: StoreRequest) => StitchableItem[]

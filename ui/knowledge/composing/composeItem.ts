@@ -60,7 +60,7 @@ type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 const SMALLEST_CHUNK = 200
 /** So many chunks wait with their new vectors for the end of their text. Those of a PDF are stored as soon as the model has answered. */
 const MOST_HELD = 1000
-/** More vectors of an item would fill the memory: they come in one answer. */
+/** More vectors of an item would fill the memory. */
 const MOST_REUSED = 10_000
 /** With so many items that have too long chunks it is no chance. */
 const TOO_LONG_ITEMS = 3
@@ -88,17 +88,23 @@ function toVector(numbers: number[]): Float32Array {
 
 /** The vectors that the store has of an item, by their texts. A file that grows stays the same but for its end. */
 async function findKnownVectors({ knowledgeStackId, reusesVectors }: ComposeRun, itemId: string): Promise<Map<string, Float32Array>> {
+  const known = new Map<string, Float32Array>()
   if (!reusesVectors)
-    return new Map()
+    return known
   try {
-    const count = await askStore('getChunkCountForItemId', { knowledgeStackId, itemId })
-    return count > 0 && count <= MOST_REUSED ? await askStore('getVectorsOfItem', { knowledgeStackId, itemId }) : new Map()
+    const isTooLarge = await askStore('getChunkCountForItemId', { knowledgeStackId, itemId }) > MOST_REUSED
+    // All at once would hold up the page, and whoever searches.
+    for (let after = isTooLarge ? undefined : -1; after !== undefined;) {
+      const found = await askStore('getVectorsOfItem', { knowledgeStackId, itemId, after })
+      found.forEach(({ chunkText, vector }) => known.set(chunkText, vector))
+      after = found.at(-1)?.chunkOrder
+    }
   }
   catch (error) {
     if (!isMissingStore(error))
       throw error
-    return new Map()
   }
+  return known
 }
 
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
