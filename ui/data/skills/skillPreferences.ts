@@ -1,9 +1,13 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import { eq, inArray, notInArray } from 'drizzle-orm'
 import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { schemaSkillFolders as folders, schemaSkillPreferences as preferences } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { ensureMiscSkillFolder } from './skillFolders.ts'
 
 /** What a workspace knows of a skill. The skill itself lies on the disk and belongs to all workspaces. */
@@ -50,6 +54,18 @@ export async function saveSkillPreference(skillId: string, { isEnabled, folderId
   })
 }
 
+const forgetIn = (db: WorkspaceDatabase, skillIds: string[]) => db.delete(preferences).where(inArray(preferences.skillId, skillIds))
+
 export async function deleteSkillPreferences(skillIds: string[]): Promise<void> {
-  await getWorkspaceDb().delete(preferences).where(inArray(preferences.skillId, skillIds))
+  await forgetIn(getWorkspaceDb(), skillIds)
+}
+
+/** Another skill may come under the same name; nobody has switched that on. */
+export async function deleteSkillPreferencesElsewhere(skillIds: string[]): Promise<void> {
+  const { workspaces, activeWorkspace } = useWorkspacesStore()
+  for (const workspace of workspaces.filter(({ id }) => id !== activeWorkspace?.id)) {
+    const forgotten = await Result.from(() => withWorkspaceDatabase(workspace, db => forgetIn(db, skillIds)))
+    if (forgotten.isErr)
+      logWarn('Deleted skills stay switched on in a workspace', workspace.slug, forgotten.error)
+  }
 }

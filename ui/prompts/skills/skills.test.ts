@@ -1,4 +1,6 @@
 import type { StandIn } from '#test/world/standIn.ts'
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createPinia, setActivePinia } from 'pinia'
@@ -8,12 +10,15 @@ import { openSkills } from '#test/desktop/skillsClient.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { startGitHub } from '#test/world/gitHub.ts'
 import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID as MISC } from '#ui/core/constants/folders.ts'
+import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { describeGitHubApiError, discoverRepoSkills, parseGitHubRepoInput } from './hub/gitHubSkills.ts'
 import { toSkillRepo, useSkillReposStore } from './hub/skillReposStore.ts'
 import { syncSkillLinks } from './store/installedSkills.ts'
 import { useSkillsStore } from './store/skillsStore.ts'
 
-const page = vi.hoisted(() => ({ sendAndReceive: undefined as unknown }))
+const page = vi.hoisted(() => ({ sendAndReceive: undefined as unknown, otherWorkspace: undefined as WorkspaceDatabase | undefined }))
+vi.mock('#ui/data/exchange/withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: (_: unknown, work: (db: WorkspaceDatabase) => unknown) => work(page.otherWorkspace!) }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => page }))
 vi.mock('#registries/skillRepositories.ts', () => ({ builtInSkillRepositories: ['acme/agent-skills', 'busy/skills'] }))
 
@@ -96,6 +101,18 @@ describe('skills of a workspace', () => {
     expect(store.folders.map(({ id }) => id)).toEqual([MISC])
     expect(readdirSync(desktop.skillsFolder)).not.toContain('b')
     expect((await store.saveFolder({ name: ' ' })).isErr).toBe(true)
+  })
+
+  it('are switched on in no other workspace when others come under their names', async () => {
+    const store = useSkillsStore()
+    const names = ['kept', 'gone']
+    for (const name of names)
+      (await store.createSkill({ name, ...text })).unwrap()
+    page.otherWorkspace = getWorkspaceDb()
+    await openTestWorkspaceDb()
+    useWorkspacesStore().workspaces = [{ id: 'other', name: 'Other', slug: 'other' } as WorkspaceRow]
+    ;(await store.deleteSkills(['gone'])).unwrap()
+    await vi.waitFor(async () => expect((await page.otherWorkspace!.query.schemaSkillPreferences.findMany()).map(({ skillId }) => skillId)).toEqual(['kept']))
   })
 })
 

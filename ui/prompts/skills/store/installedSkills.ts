@@ -6,7 +6,7 @@ import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts
 import { announceDeletion } from '#ui/core/deletions.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { Result } from '#ui/core/result.ts'
-import { deleteSkillPreferences, fetchEnabledSkillIds, fetchSkillPreferences, saveSkillPreference } from '#ui/data/skills/skillPreferences.ts'
+import { deleteSkillPreferences, deleteSkillPreferencesElsewhere, fetchEnabledSkillIds, fetchSkillPreferences, saveSkillPreference } from '#ui/data/skills/skillPreferences.ts'
 import { askSkills } from './askSkills.ts'
 
 /** A skill on the disk, and what this workspace has made of it. */
@@ -78,6 +78,9 @@ export function deleteSkills(skillIds: string[]): Promise<Result<number>> {
     }
     finally {
       await announceDeletion('skill', deleted)
+      // The disk of another workspace may take long to answer.
+      if (deleted.length > 0)
+        void deleteSkillPreferencesElsewhere(deleted)
     }
     return deleted.length
   })
