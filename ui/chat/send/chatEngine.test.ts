@@ -577,6 +577,16 @@ it('leaves no empty conversation behind when the first prompt cannot go out, and
   expect(textOf(split.leafNode!)).toBe('You said: Hello')
 })
 
+it('leaves none behind either when no split in sync can send it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { session, split } = await world.openNewChat()
+  const neighbour = await world.openSplit((await session.addNewSplit()).id)
+  useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders.splice(0)
+  await split.submitAndSync({ prompt: 'Hello' })
+  await vi.waitFor(() => expect(session.activeConversation.isTransient).toBe(true))
+  expect([split.prompt, neighbour.prompt, await getWorkspaceDb().select().from(schemaConversationTexts)]).toEqual(['Hello', 'Hello', []])
+})
+
 it('marks the conversation as answering into which a split moves, and goes on there', async () => {
   const { session, split, splitId } = await world.openNewChat('m-slow')
   const projects = useConversationTextProjectsStore()

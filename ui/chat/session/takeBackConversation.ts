@@ -1,4 +1,5 @@
 import type { SessionState } from './sessionState.ts'
+import { until } from '@vueuse/core'
 import { and, eq, notInArray } from 'drizzle-orm'
 import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -18,11 +19,17 @@ async function deleteUnwritten(conversationId: string): Promise<boolean> {
 
 /** For a split that began a conversation with a prompt that did not go out: it is unsaved again. One that was left meanwhile stays, with what was written in its composer. */
 export function createTakingBack({ activeConversation, availableSplits }: SessionState) {
-  return async ({ chatSplitId, conversationId: id }: { chatSplitId: string, conversationId: string }): Promise<void> => {
+  const isAnyBusy = (exceptId?: string) => availableSplits.value.some(({ id }) => id !== exceptId && (useSplitSubmittingFlag(id).value || useStreamingFlag(id).value))
+
+  return async function takeBack({ chatSplitId, conversationId: id }: { chatSplitId: string, conversationId: string }): Promise<void> {
     const conversation = activeConversation.value
-    const isAnswering = availableSplits.value.some(split => split.id !== chatSplitId && (useSplitSubmittingFlag(split.id).value || useStreamingFlag(split.id).value))
-    if (conversation.id !== id || conversation.isTransient || isAnswering)
+    if (conversation.id !== id || conversation.isTransient)
       return
+    if (isAnyBusy(chatSplitId)) {
+      // Whether anything is written shows when the neighbours that were asked the same are done.
+      void until(() => isAnyBusy()).toBe(false).then(() => takeBack({ chatSplitId, conversationId: id }))
+      return
+    }
     const deleted = await Result.from(() => deleteUnwritten(id))
     if (deleted.isErr)
       return logError('Failed to take back an unwritten conversation', deleted.error)
