@@ -16,6 +16,8 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTexts, schemaKnowledgeStacks, schemaSettings, schemaShadowPersonaQueue, schemaSkillPreferences, schemaUserPersonas, schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { fetchEnabledSkillIds } from '#ui/data/skills/skillPreferences.ts'
 import { exportAllData } from '#ui/data/workspaces/archives/allData.ts'
+import { nativeArchives } from '#ui/data/workspaces/archives/nativeArchives.ts'
+import { workspaceMarkerText } from '#ui/data/workspaces/workspaceFolders.ts'
 import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { isStoppedByUser } from '#ui/knowledge/records/usersPause.ts'
@@ -67,6 +69,27 @@ it('makes a workspace of its own of a found database, and gives the open one an 
   await store.switchWorkspace(found.id)
   expect(await titles()).toEqual(['plans'])
   expect(await getWorkspaceDb().select().from(schemaWorkspaces)).toMatchObject([{ id: found.id, name: found.name, slug: found.slug }])
+})
+
+it('takes a workspace back under its own id, by which copies elsewhere know it, but under none that only looks like one', async () => {
+  const { store, work, dbBytes } = await makeWorkspace('Away')
+  await store.deleteWorkspace(work.id)
+  const importAs = async (id: string) => {
+    vi.spyOn(nativeArchives, 'open').mockResolvedValue({
+      folders: [{ name: 'away', database: { isSound: true, schemaTime: 1, workspaces: [{ ...work, id }] } }],
+      readText: async () => workspaceMarkerText(work),
+      async place(_, slug) {
+        mkdirSync(join(folder, 'data/workspaces', slug))
+        writeFileSync(join(folder, 'data/workspaces', slug, 'vorn.cloud.db'), dbBytes)
+      },
+      replaceAll: async () => {},
+      close: async () => {},
+    })
+    return (await store.importZippedWorkspaceFile(new Blob())).unwrap().id
+  }
+  expect(await importAs('e')).toMatch(/^[\da-f-]{36}$/)
+  expect(await importAs(work.id)).toBe(work.id)
+  expect(await importAs(work.id)).not.toBe(work.id)
 })
 
 it('lets no workspace that arrives share its agents with another one, nor go on before they have asked', async () => {

@@ -39,10 +39,10 @@ export function cloneTool({ toolId }: { toolId: string }): Promise<Result<ToolRo
       if (!copy)
         throw new Error('Failed to clone tool')
       const newConfigs = ownConfigs.map(({ id: _, createdAt: __, ...config }) => ({ ...config, toolId: copy.id, toolsToToolsetsId: DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS }))
-      for (const { toolsToToolsets, name, priority, notes, folderId, extras } of toolsetsOfTool) {
+      for (const { toolsToToolsets, name, priority, notes, colorIcon, folderId, extras } of toolsetsOfTool) {
         const uniqueName = makeUniqueName(name, names)
         names.add(uniqueName)
-        const [toolset] = await transaction.insert(toolsets).values({ name: uniqueName, priority, notes, folderId, extras: copyExtras(extras ?? undefined) }).returning()
+        const [toolset] = await transaction.insert(toolsets).values({ name: uniqueName, priority, notes, colorIcon, folderId, extras: copyExtras(extras ?? undefined) }).returning()
         if (!toolset)
           throw new Error('Failed to clone toolset for tool')
         for (const link of toolsToToolsets) {

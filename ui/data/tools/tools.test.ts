@@ -70,7 +70,7 @@ describe('toolsets', () => {
     const [a, b] = await addTools('a', 'b')
     await saveToolConfigs(a!.id, { args: { folder: '/x' } })
     for (const name of ['One', 'Two'])
-      await insertToolsetWithTools({ toolset: { name }, selectedToolIds: [a!.id, b!.id], toolConfigsByToolId: { [a!.id]: { customArgs: name } } })
+      await insertToolsetWithTools({ toolset: { name, colorIcon: { name } }, selectedToolIds: [a!.id, b!.id], toolConfigsByToolId: { [a!.id]: { customArgs: name } } })
 
     const copy = (await cloneTool({ toolId: a!.id })).unwrap()
     expect(copy).toMatchObject({ name: 'a 2', toolId: 'a-2', config })
@@ -78,6 +78,7 @@ describe('toolsets', () => {
     const toolsets = (await fetchToolsets()).unwrap()
     expect(toolsets.map(({ name }) => name).sort()).toEqual(['One', 'One 2', 'Two', 'Two 2'])
     const cloned = (await fetchToolsetByIdWithShebang(toolsets.find(({ name }) => name === 'Two 2')!.id)).unwrap()!
+    expect(cloned.colorIcon).toEqual({ name: 'Two' })
     expect(cloned.toolsToToolsets.map(({ tool, config }) => [tool.name, config?.customArgs])).toEqual([['a 2', 'Two'], ['b', undefined]])
   })
 })

@@ -15,15 +15,18 @@ import { itemsOf } from '../records/indexState.ts'
 import { fetchKnowledgeStackById, ITEM_LISTS, stillThere } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
+import { isAtRest, withUsersPause } from '../records/usersPause.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { idOfFile, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
 
 interface Copied extends KnowledgeStackItem { storagePath?: string, path?: string, opfsPath?: string | null }
 
-/** What a copy keeps of its original's extras: nothing of its runs. */
-function extrasOfClone({ id, title, createdAt, updatedAt, extras }: KnowledgeStackRow): Record<string, unknown> {
+/** What a copy keeps of its original's extras: nothing of its runs. Whose original is at rest has not been composed by the user either. */
+function extrasOfClone(stack: KnowledgeStackRow): Record<string, unknown> {
+  const { id, title, createdAt, updatedAt, extras } = stack
   const { classicStoreId, processingError, composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, ks2ComposeResume, ks2ComposePauseReason, ...kept } = extras ?? {}
-  return { ...kept, ks2: { ...kept.ks2 as object, vectorStore: 'sqlite-vec', pinnedAt: null, archivedAt: null, cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() } } }
+  const ks2 = { ...kept.ks2 as object, vectorStore: 'sqlite-vec', pinnedAt: null, archivedAt: null, cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() } }
+  return { ...isAtRest(stack) ? withUsersPause(kept, { isAtRest: true }) : kept, ks2 }
 }
 
 /** Copies a stack, and with `withChunks` what was composed from its sources, so that it can be searched at once. Of one of an older version it makes a current one, which has yet to be composed. */

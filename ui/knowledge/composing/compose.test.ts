@@ -23,10 +23,10 @@ import { shownStatus } from '../page/itemStatus.ts'
 import { useStackActions } from '../page/useStackActions.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
 import { getKnowledgeStackIndexState, reasonForRebuild } from '../records/indexState.ts'
-import { fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
+import { changeKnowledgeStack, fetchKnowledgeStackById, saveComposeProgress, updateKnowledgeStack } from '../records/knowledgeStacks.ts'
 import { deleteKnowledgeStacksWithData } from '../records/stackFolders.ts'
 import { setStackMark } from '../records/stackMarks.ts'
-import { isStoppedByUser } from '../records/usersPause.ts'
+import { isAtRest, isStoppedByUser, withUsersPause } from '../records/usersPause.ts'
 import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored, setItemLock, setItemWatchMode } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
@@ -266,6 +266,13 @@ it('composes all sources of a clone that has nothing of what was composed', asyn
   expect((await stack.store.composeKnowledgeStackV2ById(id)).unwrap()).toMatchObject({ vectorInfo: { totalFiles: 2 }, notes: [{ processingStatus: 'lockedPermanent' }], folders: [{ processingStatus: 'completed' }] })
   // What is left can be searched, though nothing will compose it again.
   expect(getKnowledgeStackIndexState((await removeStackItems(id, 'notes', (await fetchKnowledgeStackById(id))!.notes!.map(({ id }) => id))).unwrap())).toBe('ready')
+})
+
+it('lets the clone of an arrived stack rest like that one', async () => {
+  const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')] })
+  await stack.compose()
+  await changeKnowledgeStack(stack.id, ({ extras }) => ({ extras: withUsersPause(extras, { isAtRest: true }) }))
+  expect(isAtRest((await cloneStack(stack.id, { title: 'Copy', withChunks: true })).unwrap())).toBe(true)
 })
 
 it('does not read the finished files of a folder again when the program was killed before it had noted them', async () => {

@@ -1,6 +1,7 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { WorkspaceMarker } from '../workspaceFolders.ts'
+import { validate } from 'uuid'
 import { generateId } from '#ui/core/generateId.ts'
 import { additions } from '#ui/core/room.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
@@ -17,6 +18,9 @@ declare module '#ui/core/room.ts' {
   }
 }
 
+/** What the page keeps for a workspace goes with it, by the id in its name: with "e" nearly everything would go. */
+const isId = (value: unknown): value is string => validate(value)
+
 /** A name and a folder that no workspace has. */
 async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'>): Promise<{ name: string, slug: string }> {
   const isTaken = slug.trim() && await fetchWorkspaceBySlug(slug.trim())
@@ -27,9 +31,9 @@ async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'
  * Every workspace that comes as a file is taken in here, as somebody else may have made it: nothing in it runs, reads or sends
  * anything before the user lets it. `bringData` puts its folder in place.
  */
-export async function admitWorkspace(found: WorkspaceMarker & { id?: string }, bringData: (slug: string) => Promise<void>): Promise<WorkspaceRow> {
+export async function admitWorkspace(found: WorkspaceMarker & { id?: unknown }, bringData: (slug: string) => Promise<void>): Promise<WorkspaceRow> {
   const identity = await deriveIdentity(found)
-  const id = found.id && !await fetchWorkspaceById(found.id) ? found.id : generateId()
+  const id = isId(found.id) && !await fetchWorkspaceById(found.id) ? found.id : generateId()
   // Its agents begin in folders with a new ending, which nobody can have filled.
   const endings = [found.extras?.agentFolders ?? []].flat().map(String)
   const extras = { ...found.extras, agentFolders: [...endings, generateId().slice(-8)] }

@@ -37,7 +37,9 @@ export async function importWorkspaceZip(file: Blob, signal?: AbortSignal): Prom
 
       signal?.throwIfAborted()
       logInfo('Inserting workspace...', marker.slug)
-      return Result.ok(await admitWorkspace(marker, slug => archive.place(folder.name, slug)))
+      // Copies of its conversations and providers in other workspaces name it by its id.
+      const { id } = folder.database.workspaces.find(({ slug }) => slug === marker.slug) ?? {}
+      return Result.ok(await admitWorkspace({ ...marker, id }, slug => archive.place(folder.name, slug)))
     }
     finally {
       await archive.close()

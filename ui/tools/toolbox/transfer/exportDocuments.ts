@@ -48,9 +48,10 @@ export function toolsetsDocument(toolsets: readonly ToolsetWithTools[], own: Own
   return {
     vornToolsetsExport: true,
     version: 2,
-    toolsets: toolsets.map(({ name, notes, toolsToToolsets }) => ({
+    toolsets: toolsets.map(({ name, notes, colorIcon, toolsToToolsets }) => ({
       name,
       notes,
+      ...(colorIcon && { colorIcon }),
       tools: toolsToToolsets.map((link) => {
         const toolId = keyOf(link)
         const config = parametersDocument(link.config, entryFor(link))

@@ -1,6 +1,7 @@
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { LiveContextPayload, ToolRow } from '#ui/data/schema/schema.ts'
+import type { ColorIcon } from '#ui/data/schema/selections.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 import type { ToolImportEntry } from './importShapes.ts'
 import { isRecord } from '#shared/isRecord.ts'
@@ -153,7 +154,7 @@ async function storeDefinitions(fresh: readonly UsableTool[], tools: Map<string,
   return { renamed, failed }
 }
 
-interface ImportedToolset { name: string, notes: string | null, tools: { toolId: string, config?: Record<string, unknown>, featuresAllowed: string[] }[] }
+interface ImportedToolset { name: string, notes: string | null, colorIcon?: ColorIcon, tools: { toolId: string, config?: Record<string, unknown>, featuresAllowed: string[] }[] }
 
 function readToolsets(value: unknown): ImportedToolset[] {
   const list = isRecord(value) ? (value.vornToolsetsExport && Array.isArray(value.toolsets) ? value.toolsets : [value]) : Array.isArray(value) ? value : []
@@ -161,6 +162,7 @@ function readToolsets(value: unknown): ImportedToolset[] {
     ? [{
         name: entry.name,
         notes: typeof entry.notes === 'string' && entry.notes ? entry.notes : null,
+        colorIcon: readIcon(entry.colorIcon),
         tools: entry.tools.filter(isRecord).flatMap(({ toolId, config, ...extras }) => typeof toolId === 'string' ? [{ toolId, config: isRecord(config) ? config : undefined, featuresAllowed: allowedFeatures(extras) }] : []),
       }]
     : [])
@@ -199,7 +201,7 @@ export async function importToolsets(value: unknown, ask: AskAboutVariables, fol
   const missing = new Set<string>()
   const guarded = new Set<string>()
   let imported = 0
-  for (const { name, notes, tools } of admitted!.read) {
+  for (const { name, notes, colorIcon, tools } of admitted!.read) {
     const found = tools.flatMap(({ toolId, config, featuresAllowed }) => {
       const tool = toolsById.get(toolId)
       if (!tool) {
@@ -215,7 +217,7 @@ export async function importToolsets(value: unknown, ask: AskAboutVariables, fol
     })
     const isTaken = await store.findToolsetByName(name)
     const saved = found.length > 0 && await store.saveToolsetWithShebang({
-      toolset: { name: isTaken ? `${name}-${Date.now()}` : name, notes, folderId },
+      toolset: { name: isTaken ? `${name}-${Date.now()}` : name, notes, colorIcon, folderId },
       selectedToolIds: found.map(({ id }) => id),
       toolConfigsByToolId: Object.fromEntries(found.map(({ id, parameters }) => [id, parameters])),
       toolsToToolsetsExtrasByToolId: Object.fromEntries(found.map(({ id, featuresAllowed }) => [id, { featuresAllowed }])),

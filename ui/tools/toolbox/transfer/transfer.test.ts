@@ -32,7 +32,7 @@ describe('toolsets that leave and come back', () => {
       { toolId: 'web', name: 'Web', config: { transport: 'http', url: 'https://tools.example/mcp', headers: { 'X-Api-Key': 'hk-1', 'Accept': 'json' }, auth: { type: 'bearer', token: 'tk-1' } } },
     ])).unwrap()
     const { id } = (await store.saveToolsetWithShebang({
-      toolset: { name: 'Work' },
+      toolset: { name: 'Work', colorIcon: { name: 'tabler:hammer' } },
       selectedToolIds: tools.map(({ id }) => id),
       toolConfigsByToolId: { [tools[0]!.id]: { env: { OPENAI_API_KEY: 'sk-2' }, customArgs: '--token abc' } },
       toolsToToolsetsExtrasByToolId: { [tools[0]!.id]: ['read_file'] },
@@ -49,6 +49,7 @@ describe('toolsets that leave and come back', () => {
     expect(await importAll(JSON.parse(text))).toMatchObject({ imported: 1, missingTools: [], failed: [] })
     expect(store.tools.map(({ config }) => config)).toMatchObject([{ env: { OPENAI_API_KEY: 'sk-1' } }, { headers: { 'X-Api-Key': 'hk-1' }, auth: { token: 'tk-1' } }])
     const copy = store.toolsets.find(({ name }) => /^Work-\d+$/.test(name))!
+    expect(copy.colorIcon).toEqual({ name: 'tabler:hammer' })
     const [link, other] = (await store.fetchToolsetByIdWithShebang(copy.id)).unwrap()!.toolsToToolsets
     expect(link!.config).toMatchObject({ env: null, customArgs: null })
     expect([link, other].map(limited => allowedFeatures(limited!.extras))).toEqual([['read_file'], []])
