@@ -2,10 +2,12 @@ import { execFile, spawn } from 'node:child_process'
 
 export interface CommandResult { code: number | undefined, output: string }
 
-/** Runs a tool of the system to its end; no code when there is no such tool. */
-export function runCommand(command: string, args: string[], env: Record<string, string> = {}): Promise<CommandResult> {
-  return new Promise((resolve) => {
-    execFile(command, args, { env: { ...process.env, ...env }, windowsHide: true, maxBuffer: 16_000_000 }, (error, output) => {
+/** Runs a tool of the system to its end; no code when there is no such tool. Without a limit the user may take their time with it. */
+export function runCommand(command: string, args: string[], env: Record<string, string> = {}, limitMs = 0): Promise<CommandResult> {
+  return new Promise((resolve, reject) => {
+    execFile(command, args, { env: { ...process.env, ...env }, windowsHide: true, maxBuffer: 16_000_000, timeout: limitMs, killSignal: 'SIGKILL' }, (error, output) => {
+      if (limitMs > 0 && error?.killed)
+        return reject(new Error(`${command} does not answer`))
       const code = error ? error.code : 0
       resolve({ code: code === 'ENOENT' ? undefined : typeof code === 'number' ? code : 1, output })
     })

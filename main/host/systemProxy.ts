@@ -30,12 +30,16 @@ export async function resolveSystemProxy(address: string): Promise<SystemProxy |
   return route || script ? { route, exceptions, script } : undefined
 }
 
+/** Asked again and again, tools that hang would pile up. What is known stays then. */
+const PATIENCE_MS = 8000
+const ask = async (command: string, ...args: string[]) => (await runCommand(command, args, {}, PATIENCE_MS)).output
+
 async function readSystemSettings(): Promise<ProxySettings | undefined> {
   if (process.platform === 'darwin')
-    return parseMacSettings((await runCommand('scutil', ['--proxy'])).output)
+    return parseMacSettings(await ask('scutil', '--proxy'))
   if (process.platform === 'win32')
-    return parseWindowsSettings((await runCommand('reg', ['query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'])).output)
-  return parseGnomeSettings((await runCommand('gsettings', ['list-recursively', 'org.gnome.system.proxy'])).output)
+    return parseWindowsSettings(await ask('reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'))
+  return parseGnomeSettings(await ask('gsettings', 'list-recursively', 'org.gnome.system.proxy'))
 }
 
 export function chooseProxy(address: string, settings: ProxySettings): string {

@@ -10,13 +10,17 @@ import { createUploads } from './uploads.ts'
 interface NetworkBridgeOptions {
   uploads?: Uploads
   log: Pick<DesktopLogger, 'error'>
+  answerLimit?: number
 }
+
+/** No text is longer than the page can hold, and no picture or video. A server that never ends would take all of its memory. */
+const ANSWER_LIMIT = 512 * 1024 * 1024
 
 const GATHER_MS = 5
 const MOST_GATHERED = 256 * 1024
 
 /** Carries out the page's HTTP requests and streams the answers back. */
-export function createNetworkBridgeArea({ uploads = createUploads(), log }: NetworkBridgeOptions): DesktopArea {
+export function createNetworkBridgeArea({ uploads = createUploads(), log, answerLimit = ANSWER_LIMIT }: NetworkBridgeOptions): DesktopArea {
   const controllers = new Map<string, AbortController>()
   /** Large bodies that are ahead of their requests; empty until they are complete. */
   const uploaded = new Map<string, Uint8Array | undefined>()
@@ -74,6 +78,7 @@ export function createNetworkBridgeArea({ uploads = createUploads(), log }: Netw
     const isLive = /event-?stream/i.test(response.headers.get('content-type') ?? '')
     let gathered: Uint8Array[] = []
     let size = 0
+    let received = 0
     let timer: NodeJS.Timeout | undefined
     function flush(): void {
       clearTimeout(timer)
@@ -85,6 +90,9 @@ export function createNetworkBridgeArea({ uploads = createUploads(), log }: Netw
     }
     try {
       for await (const piece of response.body ?? []) {
+        received += piece.length
+        if (received > answerLimit)
+          throw new Error(`The server has sent more than ${answerLimit / 1024 / 1024} MB`)
         gathered.push(piece)
         size += piece.length
         if (isLive || size >= MOST_GATHERED)

@@ -43,7 +43,7 @@ beforeAll(async () => {
   await once(server, 'listening')
   site = `http://127.0.0.1:${(server.address() as { port: number }).port}`
   bridge = await startBridge()
-  createNetworkBridgeArea({ uploads: bridge.uploads, log }).register(bridge.channels)
+  createNetworkBridgeArea({ uploads: bridge.uploads, log, answerLimit: 64 << 20 }).register(bridge.channels)
   page = await openPage(bridge)
 })
 
@@ -99,6 +99,13 @@ it('stops reading on an abort', async () => {
   await fetchThrough({ requestId: 'd', url: `${site}/endless` })
   page.send(DESKTOP_NETWORK_CHANNELS.ABORT, { requestId: 'd' })
   expect((await eventsOf('d')).end).toEqual(['error'])
+  await vi.waitFor(() => expect(closedEarly).toBe(1))
+})
+
+it('ends an answer that never ends', async () => {
+  closedEarly = 0
+  await fetchThrough({ requestId: 'f', url: `${site}/endless` })
+  expect((await eventsOf('f')).end).toEqual(['error'])
   await vi.waitFor(() => expect(closedEarly).toBe(1))
 })
 

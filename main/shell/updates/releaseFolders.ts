@@ -58,8 +58,8 @@ export function createReleaseFolders({ userDataPath, log }: { userDataPath: stri
           await downloadFile(`${feed}/${archive}`, packed, { isResumable: true, size, sha512, signal, onProgress })
         signal.throwIfAborted()
         await untar(packed, unfinished, log)
-        // Else a power cut may leave the new name with empty files. Windows has no such command.
-        await promisify(execFile)('sync').catch(() => {})
+        // Else a power cut may leave the new name with empty files. Windows has no such command. Other disks may not answer.
+        await promisify(execFile)('sync', ['-f', unfinished]).catch(() => {})
         signal.throwIfAborted()
         await renamePatiently(unfinished, folderOf(version))
       }
