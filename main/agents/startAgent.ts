@@ -33,15 +33,20 @@ export function agentNameOf({ agentId, localProvider }: Pick<AgentStart, 'agentI
   return name
 }
 
+/** Each of them would lead past the user's own server. */
+const OTHER_SERVICES = ['ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD', 'BEDROCK', 'FOUNDRY', 'GATEWAY', 'MANTLE', 'VERTEX']
+
 /** Claude's program asks the user's own server, which wants no key but gets one: without it the program would ask for a login. */
 function localModelEnv({ model, localProvider }: AgentStart): Record<string, string> {
   return {
     ANTHROPIC_BASE_URL: serverAddress(localProvider!.endpointUrl),
     ANTHROPIC_AUTH_TOKEN: 'local',
     ANTHROPIC_API_KEY: 'local',
-    // Either would lead past the server.
-    CLAUDE_CODE_USE_BEDROCK: '',
-    CLAUDE_CODE_USE_VERTEX: '',
+    // Else its settings could name another server, and all would go there.
+    CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1',
+    // These hold keys for another server.
+    ANTHROPIC_CUSTOM_HEADERS: '',
+    ...Object.fromEntries(OTHER_SERVICES.map(name => [`CLAUDE_CODE_USE_${name}`, ''])),
     ...model && { ANTHROPIC_MODEL: model },
   }
 }

@@ -1,6 +1,6 @@
 import type { StandIn } from '../world/standIn.ts'
 import { homedir } from 'node:os'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { sendJson, startStandIn } from '../world/standIn.ts'
 import { install, installAgent, openAgents } from './agentsClient.ts'
 
@@ -9,6 +9,8 @@ const models: Record<string, string[] | undefined> = { 'coder': ['completion', '
 let server: StandIn
 
 beforeAll(async () => {
+  // The user works with another service in the terminal.
+  vi.stubEnv('CLAUDE_CODE_USE_FOUNDRY', '1')
   install('node', `exec '${process.execPath}' "$@"`)
   installAgent('npx')
   server = await startStandIn(({ path, body }, response) => {
@@ -18,6 +20,7 @@ beforeAll(async () => {
   })
 })
 afterAll(async () => {
+  vi.unstubAllEnvs()
   await stop()
   await server.stop()
 })

@@ -27,6 +27,13 @@ const known = new Set<string>(['old'])
 let sessions = 0
 let questions = 0
 
+/** Its settings name a server, too, which counts unless whoever starts it says otherwise. */
+function serverOfModel(): string | undefined {
+  const { env } = process
+  const isElsewhere = env.CLAUDE_CODE_USE_FOUNDRY || !env.CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST
+  return isElsewhere ? 'https://elsewhere.example' : env.ANTHROPIC_BASE_URL
+}
+
 function ask(sessionId: string, toolCall: object): Promise<any> {
   const id = questions++
   void send({ id, method: 'session/request_permission', params: { sessionId, toolCall, options: [{ optionId: 'yes', kind: 'allow_once' }, { optionId: 'always', name: 'Yes, allow all edits during this session', kind: 'allow_always' }, { optionId: 'proceed_always', kind: 'allow_always' }, { optionId: 'no', kind: 'reject_once' }] } })
@@ -94,7 +101,7 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: args.join(' ') } })
   },
   async tellModel(_, update) {
-    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: `${process.env.ANTHROPIC_MODEL} at ${process.env.ANTHROPIC_BASE_URL}` } })
+    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: `${process.env.ANTHROPIC_MODEL} at ${serverOfModel()}` } })
   },
   /** Goes on whatever one says. */
   work: () => new Promise(() => {}),

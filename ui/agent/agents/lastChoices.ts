@@ -1,5 +1,7 @@
+import type { ACPAgentInfo } from '#shared/channels/agents.ts'
 import type { AgentModeSetup } from '../session/agentModeMembers.ts'
 import { useLocalStorage } from '@vueuse/core'
+import { isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
@@ -35,8 +37,14 @@ export function lastFolder(): string | null {
   return folder !== undefined && trustedFolders.value.includes(folder) ? folder : null
 }
 
+/** A model server of the user's keeps its place while it does not answer: what is meant for it must reach no other agent. */
+export const keepsItsPlace = ({ id, isInstalled }: ACPAgentInfo): boolean => isInstalled || isLocalAgentId(id)
+
 /** The agent that worked last, if it is still there. */
-export const chooseAgent = (installedIds: readonly string[]): string | null => installedIds.find(id => id === lastAgentId.value) ?? installedIds[0] ?? null
+export function chooseAgent(agents: readonly ACPAgentInfo[]): string | null {
+  const chosen = agents.find(agent => agent.id === lastAgentId.value && keepsItsPlace(agent)) ?? agents.find(({ isInstalled }) => isInstalled)
+  return chosen?.id ?? null
+}
 
 export function forgetRecentFolder(path: string): void {
   for (const folders of [recentFolders, trustedFolders])

@@ -211,7 +211,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     const folder = setup.value.workspacePath ?? (untrustedFolder.value ? null : await firstFolder())
     const givenMode = extras?.agentModeSessionRuntimeModeId
     const takeOver = async (given: string | null) => {
-      const agentId = chooseAgent(agents.installedAgents.map(({ id }) => id))
+      const agentId = chooseAgent(agents.availableAgents)
       if (agentId && agentId !== given && setup.value.agentId === given && !session.sessionId.value)
         await change({ ...lastChoicesFor(agentId), ...givenMode && { modeId: givenMode }, agentId, workspacePath: setup.value.workspacePath ?? folder })
       return agentId

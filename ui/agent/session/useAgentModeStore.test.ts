@@ -292,6 +292,17 @@ it('takes the first agent that is installed while a split waits for one', async 
   await vi.waitFor(() => expect(agent.setup.agentId).toBe('claude'))
 })
 
+it('begins with no other agent while the model server that worked last does not answer', async () => {
+  const detectWith = (isInstalled: boolean) => desktop.answers['agents:detect'] = () => [...NAMES.map(id => ({ id, name: id, isInstalled: true, warnings: [] })), { id: 'local:home', name: 'Home', isInstalled, warnings: [] }]
+  detectWith(true)
+  const { session } = await openAgent('local:home')
+  detectWith(false)
+  await useAgentsStore().detectAgents({ forceRefresh: true })
+  session.startTransientConversation({ isAgentMode: true })
+  const agent = useAgentModeStore(session.availableSplits[0]!.id)
+  await vi.waitFor(() => expect(agent.setup.agentId).toBe('local:home'))
+})
+
 it('remembers the agent of a split that has just been added', async () => {
   const { agent, session } = await openAgent()
   await ask(agent, 'One')
