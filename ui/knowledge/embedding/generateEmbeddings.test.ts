@@ -1,5 +1,6 @@
 import type { EmbeddingModelV4, EmbeddingModelV4CallOptions } from '@ai-sdk/provider'
 import { APICallError } from '@ai-sdk/provider'
+import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { embedQuery } from './embedQuery.ts'
 import { generateEmbeddings } from './generateEmbeddings.ts'
@@ -17,7 +18,10 @@ vi.mock('#ui/models/discovery/localEngines.ts', () => ({ localEngines: () => ({ 
 
 const refusal = (message: string, statusCode: number, responseBody?: string) => new APICallError({ message, statusCode, responseBody, url: '', requestBodyValues: {} })
 const answer = async ({ values }: EmbeddingModelV4CallOptions) => ({ embeddings: values.map(value => [value.length]), warnings: [] })
-beforeEach(() => void doEmbed.mockReset().mockImplementation(answer))
+beforeEach(() => {
+  setActivePinia(createPinia())
+  doEmbed.mockReset().mockImplementation(answer)
+})
 
 const textsOf = (count: number) => Array.from({ length: count }, (_, index) => 'x'.repeat(index + 1))
 

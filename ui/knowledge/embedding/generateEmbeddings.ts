@@ -2,6 +2,7 @@ import type { EmbeddingModelV4, SharedV4ProviderOptions } from '@ai-sdk/provider
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
@@ -103,13 +104,14 @@ function describeRefusal(status: number, answer: string, modelId: string): Error
 
 async function embedByLlamaCpp(texts: string[], { id, providerId }: EmbeddingModelReference, signal?: AbortSignal): Promise<number[][]> {
   const provider = await findProvider(providerId)
-  const endpoint = provider?.metadata.extras?.inferenceEndpoint
-  if (typeof endpoint !== 'string' || !endpoint)
+  const { substituteEnvVars } = useEnvironmentsStore()
+  const endpoint = substituteEnvVars(provider?.metadata.extras?.inferenceEndpoint as string | undefined)
+  if (!endpoint)
     throw new Error('LLaMA.cpp inference endpoint is not configured.')
   return askServerOf(provider, signal, () => withTimeLimit(texts, signal, async (signal) => {
     const response = await (getDesktopFetch() ?? fetch)(`${withoutOpenAIPath(endpoint.replace(/\/+$/, ''))}/v1/embeddings`, {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...bearer(provider?.metadata.credentials?.apiKey) },
+      headers: { 'Content-Type': 'application/json', ...bearer(substituteEnvVars(provider?.metadata.credentials?.apiKey)) },
       body: JSON.stringify({ input: texts, model: id }),
       signal,
     })

@@ -36,7 +36,9 @@ async function askModels(session: MediaSession, models: readonly RegistryModel[]
     session.run!.frames = planPictures(input.pictures.map(({ id }) => id), session.frameRoles, abilities)
   const groups = [...Map.groupBy(models, ({ providerId }) => providerId)]
   const results = await Promise.all(groups.map(async ([providerId, ofProvider]) => {
-    const provider = useLanguageModelsRegistryStore().findLanguageModelProvider({ providerId })
+    const registry = useLanguageModelsRegistryStore()
+    await untilAborted(registry.untilProviderMoved(providerId), signal)
+    const provider = registry.findLanguageModelProvider({ providerId })
     const done: ModelResult[] = []
     for (const model of ofProvider) {
       const { items, keep } = keeper.ofModel(model)

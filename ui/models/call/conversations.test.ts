@@ -21,6 +21,7 @@ let provider: LanguageModelProvider
 const saved: Record<string, unknown>[] = []
 vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
   useLanguageModelsRegistryStore: () => ({
+    untilProviderMoved: async () => {},
     findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider.metadata.coreLanguageModel(id), languageModelProvider: provider }),
   }),
 }))

@@ -83,7 +83,9 @@ export interface ModelCallRequest {
 
 /** Finds the model and brings everything into the form that the client library and the vendor expect. */
 export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false, onShortened, onWithoutPictures }: ModelCallRequest): Promise<PreparedModelCall> {
-  const findModel = useLanguageModelsRegistryStore().findCoreLanguageModel(chosen)
+  const registry = useLanguageModelsRegistryStore()
+  await registry.untilProviderMoved(chosen.providerId)
+  const findModel = registry.findCoreLanguageModel(chosen)
   const { languageModelProvider: provider } = findModel()
   const server = provider && await localEngines()?.findModelServer(provider)
   const modelInfo = { ...chosen, modelParams: { ...normalizeModelParams(server?.modelParams?.()), ...normalizeModelParams(chosen.modelParams) } }

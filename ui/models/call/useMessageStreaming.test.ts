@@ -23,6 +23,7 @@ import { useOneOffMessageStreaming } from './useOneOffMessageStreaming.ts'
 let provider: LanguageModelProvider | undefined
 vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
   useLanguageModelsRegistryStore: () => ({
+    untilProviderMoved: async () => {},
     findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider?.metadata.coreLanguageModel(id), languageModelProvider: provider }),
   }),
 }))

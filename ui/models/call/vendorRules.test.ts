@@ -18,6 +18,7 @@ import { useMessageStreaming } from './useMessageStreaming.ts'
 let provider: LanguageModelProvider
 vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
   useLanguageModelsRegistryStore: () => ({
+    untilProviderMoved: async () => {},
     findCoreLanguageModel: ({ id }: { id: string }) => (settings: Record<string, unknown>) => ({ coreLanguageModel: provider.metadata.coreLanguageModel(id, settings), languageModelProvider: provider }),
   }),
 }))

@@ -16,7 +16,7 @@ import { buildImageRequestPrompt, shouldRouteToImageGeneration } from './imageRo
 import { useImageGeneration } from './useImageGeneration.ts'
 
 let provider: LanguageModelProvider | undefined
-vi.mock('../registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ findLanguageModelProvider: () => provider }) }))
+vi.mock('../registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ untilProviderMoved: async () => {}, findLanguageModelProvider: () => provider }) }))
 
 describe('where a prompt goes', () => {
   const both = { text: true, image: true }

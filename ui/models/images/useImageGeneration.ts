@@ -74,7 +74,9 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
 
   /** Answers as the calls do, one after the other. */
   async function* requestImages(prompt: string, { modelInfo, contextImageDataUrls = [], maxImagesPerCall, takeLate }: ImageGenerationOptions<Extras>, signal: AbortSignal) {
-    const provider = useLanguageModelsRegistryStore().findLanguageModelProvider({ providerId: modelInfo.providerId })
+    const registry = useLanguageModelsRegistryStore()
+    await untilAborted(registry.untilProviderMoved(modelInfo.providerId), signal)
+    const provider = registry.findLanguageModelProvider({ providerId: modelInfo.providerId })
     if (!provider)
       throw new Error(t('modelCall.modelNotFound'))
     const params = mergeModelParams(modelInfo)

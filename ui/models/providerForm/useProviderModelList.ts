@@ -47,7 +47,8 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
 
   const fill = (text: unknown): string => environments.substituteEnvVars(typeof text === 'string' ? text : '').trim()
   const filled = computed(() => Object.fromEntries(BEDROCK_FIELDS.map(field => [field, fill(credentials.value[field])])) as Record<typeof BEDROCK_FIELDS[number], string>)
-  const endpoint = computed(() => fill(extras.value.inferenceEndpoint) || fill(definition.modelsEndpoint))
+  // Where an address was entered whose variable is empty, the vendor itself is not meant.
+  const endpoint = computed(() => fill(String(extras.value.inferenceEndpoint ?? '').trim() || definition.modelsEndpoint))
   const headers = computed(() => {
     const stored = definition.takesHeaders ? tryParseJson(credentials.value.customHeaders) as Record<string, string> | null : null
     return stored ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, fill(value)])) : undefined

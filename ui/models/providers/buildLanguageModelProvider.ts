@@ -20,6 +20,12 @@ function substituteFields<T extends object>(record: T, fields: readonly string[]
   return { ...record, ...Object.fromEntries(changes.map(([field, value]) => [field, substituteEnvVars(value as string, variables)])) }
 }
 
+/** Without an address the vendor itself would be asked, so one whose variable is empty stays as it is written. */
+function substituteExtras(extras: Record<string, unknown>, variables: EnvironmentVariable[]): Record<string, unknown> {
+  const filled = substituteFields(extras, EXTRA_FIELDS, variables)
+  return Object.fromEntries(Object.entries(filled).map(([field, value]) => [field, typeof value === 'string' && !value.trim() ? extras[field] : value]))
+}
+
 /** The values stand in JSON text, where a variable may bring quotes of its own. */
 function substituteHeaders(customHeaders: string, variables: EnvironmentVariable[]): string {
   const headers = Object.entries(JSON.parse(customHeaders) as Record<string, string>)
@@ -51,7 +57,7 @@ export function buildLanguageModelProvider(record: ProviderRecord, environmentVa
     const storedCredentials = (record.credentials ?? {}) as ProviderCredentials
     const storedExtras = (record.extras ?? {}) as Record<string, unknown>
     const credentials = substituteCredentials(storedCredentials, environmentVariables)
-    const extras = substituteFields(storedExtras, EXTRA_FIELDS, environmentVariables)
+    const extras = substituteExtras(storedExtras, environmentVariables)
     requireVariables(credentials, extras)
 
     const [vendor, listed] = await Promise.all([createVendorProvider(vendorId, { credentials, extras }), listProviderModels({ ...record, credentials, extras })])

@@ -122,6 +122,12 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     await builds.whenReady(providerId)
   }
 
+  /** Whoever is about to send something waits here, else it could still go to the server that the provider had before. */
+  async function untilProviderMoved(providerId: string): Promise<void> {
+    await nextTick()
+    await builds.whenMoved(providerId)
+  }
+
   // Keys and endpoints can be read after an unlock, and no longer after a lock.
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void loadLanguageModels(true))
 
@@ -221,6 +227,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     activeModel,
     loadLanguageModels,
     ensureInferenceProvidersReady,
+    untilProviderMoved,
     loadActiveModel,
     findLanguageModelProvider,
     findCoreLanguageModel,

@@ -18,7 +18,13 @@ interface BuildInputs {
   environment: unknown
 }
 
-interface Build { made: string, provider: LanguageModelProvider }
+interface Build { made: string, access: string, provider: LanguageModelProvider }
+
+/** All that decides where its requests go, and with which key. */
+function accessOf({ credentials, extras }: ProviderRecord, environment: unknown): string {
+  const written = JSON.stringify([credentials, extras])
+  return written.includes('{VORN_') ? written + JSON.stringify(environment) : written
+}
 
 /** Keeps a callable provider for each record. A server that does not answer holds up no other. */
 export function createProviderBuilds() {
@@ -28,6 +34,8 @@ export function createProviderBuilds() {
   let turns = 0
   /** What is being built for the first time, by record. */
   let awaited = new Map<string, Promise<void>>()
+  /** What has another address or key now than the provider that still stands for it. */
+  let moving = new Map<string, Promise<void>>()
 
   async function build(record: ProviderRecord, logos: Record<string, string> | undefined, envVars: EnvironmentVariable[]): Promise<LanguageModelProvider> {
     const built = await buildLanguageModelProvider(record, envVars, { modelLogos: logos })
@@ -40,6 +48,7 @@ export function createProviderBuilds() {
     const turn = ++turns
     const publish = () => providers.value = records.flatMap(({ id }) => builds.get(id)?.provider ?? [])
     awaited = new Map()
+    moving = new Map()
     for (const id of builds.keys()) {
       if (!records.some(record => record.id === id))
         builds.delete(id)
@@ -48,18 +57,22 @@ export function createProviderBuilds() {
     for (const record of records) {
       const logos = modelLogos[record.id]
       const made = JSON.stringify([record, logos, environment])
-      const isRenewal = builds.get(record.id)?.made === made && !isSilent(record.id)
+      const access = accessOf(record, environment)
+      const known = builds.get(record.id)
+      const isRenewal = known?.made === made && !isSilent(record.id)
       running.value++
       const building = build(record, logos, envVars).then((provider) => {
         running.value--
         if (turn !== turns)
           return
-        builds.set(record.id, { made, provider })
+        builds.set(record.id, { made, access, provider })
         publish()
       })
       // What is only looked up once more serves as it is meanwhile.
       if (!isRenewal)
         awaited.set(record.id, building)
+      if (known && known.access !== access)
+        moving.set(record.id, building)
     }
   }
 
@@ -74,6 +87,13 @@ export function createProviderBuilds() {
       for (let seen; seen !== awaited;) {
         seen = awaited
         await (recordId ? seen.get(recordId) : Promise.all(seen.values()))
+      }
+    },
+    /** Ends when the record's provider has the address and the key that it should have now. */
+    async whenMoved(recordId: string): Promise<void> {
+      for (let seen; seen !== moving;) {
+        seen = moving
+        await seen.get(recordId)
       }
     },
   }

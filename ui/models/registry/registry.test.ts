@@ -1,13 +1,14 @@
 import type { StandIn } from '#test/world/standIn.ts'
 import type { LocalEngines } from '../discovery/localEngines.ts'
 import type { TeamProviders } from './teamProviders.ts'
-import { useEventBus } from '@vueuse/core'
+import { promiseTimeout, useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
-import { startStandIn } from '#test/world/standIn.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
@@ -16,6 +17,7 @@ import { createLockRecord } from '#ui/data/lock/lockRecord.ts'
 import { forgetWorkspaceLockState, rememberWorkspaceKey } from '#ui/data/lock/workspaceLockState.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
+import { generateTextOnce } from '../oneShot/generateTextOnce.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
 import { isLocalHost } from './isLocalHost.ts'
 import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
@@ -78,15 +80,22 @@ describe('the registry of models', () => {
   })
 
   it('says which variable a provider lacks, and that its own server may do without a key', async () => {
+    const environments = useEnvironmentsStore()
+    await environments.ensureLoaded()
+    const [environment] = environments.availableEnvironments
+    ;(await environments.saveEnvironment({ ...environment!, variables: [{ key: 'EMPTY', value: '' }] })).unwrap()
     const { registry, ids } = await openRegistry(
       { ...own(), extras: { inferenceEndpoint: '{VORN_SERVER}/v1' } },
       { ...own(), providerId: 'openai', credentials: { apiKey: '{VORN_KEY}' }, extras: {} },
       { ...own(), credentials: { apiKey: '{VORN_KEY}' } },
+      // An adapter without an address asks its vendor.
+      { ...own(), providerId: 'openai', extras: { inferenceEndpoint: '{VORN_EMPTY}' } },
     )
     const call = (index: number) => registry.findCoreLanguageModel({ id: 'm-ok', providerId: ids[index]! })().coreLanguageModel
     expect(() => call(0)).toThrow('no variable SERVER')
     expect(() => call(1)).toThrow('no variable KEY')
     expect(call(2)).toMatchObject({ modelId: 'm-ok' })
+    expect(() => call(3)).toThrow('no variable EMPTY')
   })
 
   it('misses no model whose provider is still being prepared', async () => {
@@ -271,6 +280,22 @@ it('keeps what the user changes while a server close by is asked for its models'
   await refreshing
   expect((await fetchLanguageModelProviders()).unwrap()[0]!.models!.map(({ id }) => id)).toEqual(['new', 'mine'])
   await slow.stop()
+})
+
+it('asks the former server nothing more while the new one is asked for its models', async () => {
+  const { registry, ids: [id] } = await openRegistry(own())
+  const ask = () => generateTextOnce({ modelInfo: { id: 'm-ok', providerId: id! }, systemPrompt: '', userMessage: 'Hello' })
+  await ask()
+  const before = server.requests.length
+  const listing = Promise.withResolvers<void>()
+  const next = await startStandIn(({ method }, response) => method === 'GET' ? void listing.promise.then(() => response.end('{"data":[{"id":"m-ok"}]}')) : sendJson(response, {}, 404))
+  onTestFinished(() => next.stop())
+  await registry.updateLanguageModelProvider(id!, { extras: { inferenceEndpoint: next.address } })
+  const asking = ask().catch(() => {})
+  await Promise.race([asking, promiseTimeout(300)])
+  listing.resolve()
+  await asking
+  expect([server.requests.length - before, next.requests.at(-1)!.method]).toEqual([0, 'POST'])
 })
 
 it.each([

@@ -13,6 +13,7 @@ import { usePromptTestRunStore } from './testRunStore.ts'
 let provider: ReturnType<typeof createTestModelProvider>
 vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({
   useLanguageModelsRegistryStore: () => ({
+    untilProviderMoved: async () => {},
     ensureInferenceProvidersReady: async () => {},
     findModelAndProvider: ({ modelId }: { modelId: string }) => ({ provider, model: provider.models.find(({ id }) => id === modelId) }),
     findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider.metadata.coreLanguageModel(id), languageModelProvider: provider }),
