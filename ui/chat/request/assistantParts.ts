@@ -25,7 +25,9 @@ export function toAssistantPartGroups(parts: readonly MessagePart[], { includeRe
       open = []
     }
   }
-  return open.length > 0 ? [...groups, { assistantParts: open }] : groups
+  // Vendors refuse reasoning that nothing follows, as in a reply that reached its limit before its first word.
+  const end = open.findLastIndex(({ type }) => type !== 'reasoning') + 1
+  return end > 0 ? [...groups, { assistantParts: open.slice(0, end) }] : groups
 }
 
 /** A stored result in the form in which a model takes it. */

@@ -1,4 +1,4 @@
-import type { ModelMessage, UserModelMessage } from 'ai'
+import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 
 const partsOf = ({ content }: UserModelMessage) => typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
@@ -11,6 +11,9 @@ function join(first: UserModelMessage, second: UserModelMessage): UserModelMessa
 /** Stands before a reply to which no prompt leads: one that comes first, as after a context shield, or right after another, as in a crew. */
 const OPENING: UserModelMessage = { role: USER_ROLE, content: '[The conversation goes on with your message.]' }
 
+/** Stands behind a reply that was stopped at a tool: some servers take no prompt before the model has spoken about its answer. */
+const CLOSING: AssistantModelMessage = { role: ASSISTANT_ROLE, content: '[This reply ended here.]' }
+
 /** Many servers refuse anything else: the user speaks first, and nobody twice in a row, as after a reply that failed. */
 export function inTurns(messages: readonly ModelMessage[]): ModelMessage[] {
   const ordered: ModelMessage[] = []
@@ -22,6 +25,8 @@ export function inTurns(messages: readonly ModelMessage[]): ModelMessage[] {
     }
     if (message.role === ASSISTANT_ROLE && previous?.role !== USER_ROLE && previous?.role !== 'tool')
       ordered.push(OPENING)
+    if (message.role === USER_ROLE && previous?.role === 'tool')
+      ordered.push(CLOSING)
     ordered.push(message)
   }
   return ordered

@@ -48,8 +48,14 @@ describe('what a model is sent', () => {
       { role: 'tool', content: [{ type: 'tool-result', toolCallId: 'a', output: { type: 'json', value: { hits: 2 } } }] },
       { role: 'assistant', content: [{ text: 'Two.' }, { type: 'tool-call', toolCallId: 'b' }] },
       { role: 'tool', content: [{ type: 'tool-result', toolCallId: 'b', output: { type: 'error-text', value: expect.stringContaining('may have taken effect') } }] },
+      { role: 'assistant', content: expect.stringContaining('ended') },
       { role: 'user', content: 'More' },
     ])
+  })
+
+  it('has no reasoning that led to nothing', async () => {
+    const reply = node('assistant', 'x', { content: [{ type: 'reasoning', text: 'Well', providerOptions: { openai: { reasoningEncryptedContent: 'e' } } }] })
+    expect(await send([node('user', 'Hi'), reply, node('user', 'More')])).toEqual([{ role: 'user', content: 'Hi\n\nMore' }])
   })
 
   it('keeps isolated replies to the persona that wrote them', async () => {

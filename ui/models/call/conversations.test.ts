@@ -49,7 +49,7 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   beforeAll(async () => {
     setActivePinia(createPinia())
     server = await startServer()
-    const models = ['m-ok', 'm-reason', 'm-tool', 'm-error', 'm-slow', 'm-open'].map(id => ({ id, label: id, purpose: { text: true, thinking: id === 'm-reason' } }))
+    const models = ['m-ok', 'm-reason', 'm-tool', 'm-error', 'm-slow', 'm-open'].map(id => ({ id, label: id, purpose: { text: true, thinking: id === 'm-reason', tools: id === 'm-tool' } }))
     provider = (await buildLanguageModelProvider({
       id: 'record',
       name: vendorId,
@@ -127,6 +127,19 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
     const { updates, last } = await talk('m-tool')
     expect(partsOf(last)).toEqual([['text', 'Let me look.'], ['look_up', 'It is sunny (weather)'], ['text', 'The tool has answered.']])
     expect(updates.filter(({ status }) => status === 'finishedStep')).toHaveLength(1)
+  })
+
+  it('hears what a tool has said also when none can be called any more', async () => {
+    const call = { toolCallId: 'a', toolName: 'look_up' }
+    const asked = server.requests.length
+    await useMessageStreaming().start([
+      { role: 'user', content: 'How is it?' },
+      { role: 'assistant', content: [{ type: 'tool-call', ...call, input: {} }] },
+      { role: 'tool', content: [{ type: 'tool-result', ...call, output: { type: 'text', value: 'Hailstones' } }] },
+      { role: 'assistant', content: 'Not good.' },
+      { role: 'user', content: 'Why?' },
+    ], { modelInfo: { id: 'm-tool', providerId: 'record' } })
+    expect(JSON.stringify(server.requests[asked]!.body)).toContain('Hailstones')
   })
 
   it('books the steps that were done before the user stopped', async () => {

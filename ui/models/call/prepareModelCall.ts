@@ -46,10 +46,11 @@ function toolSettings(tools: Tools, { toolChoice }: CallParams, stepLimit: numbe
 }
 
 /** It may still call a tool that it had before. Told that there is none, it answers. */
-function settingsWithoutTools(vendorId: string, messages: ModelMessage[], stepLimit: number) {
-  // Claude refuses a conversation with calls unless their tools are named.
-  const tools = vendorId === 'anthropic' ? formerTools(messages) : {}
-  return { ...Object.keys(tools).length > 0 && { tools, toolChoice: 'none' as const }, stopWhen: isStepCount(Math.min(stepLimit, 3)) }
+function settingsWithoutTools(vendorId: string, messages: ModelMessage[], stepLimit: number, takesTools = false) {
+  // Claude refuses a conversation with calls unless their tools are named. Bedrock's adapter leaves out what tools have said once none can be called.
+  const toolChoice = vendorId === 'anthropic' ? 'none' as const : vendorId === 'amazonBedrock' && takesTools ? 'auto' as const : undefined
+  const tools = toolChoice ? formerTools(messages) : {}
+  return { ...Object.keys(tools).length > 0 && { tools, toolChoice }, stopWhen: isStepCount(Math.min(stepLimit, 3)) }
 }
 
 function refuseToolsOfMultiAgentModel(vendorId: string, modelId: string, tools: Tools): void {
@@ -122,7 +123,7 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     isStreaming: purpose?.streaming !== false,
     options: {
       ...toClientSettings(vendorId, call.params),
-      ...hasTools ? toolSettings(allTools, call.params, stepLimit) : settingsWithoutTools(vendorId, call.messages, stepLimit),
+      ...hasTools ? toolSettings(allTools, call.params, stepLimit) : settingsWithoutTools(vendorId, call.messages, stepLimit, purpose?.tools),
       model: typeof call.model === 'string' ? call.model : wrapLanguageModel({ model: call.model, middleware }),
       messages: call.messages,
       allowSystemInMessages: true,
