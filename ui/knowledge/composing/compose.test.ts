@@ -203,7 +203,9 @@ it('reads again what has changed unnoticed when the user composes', async () => 
   expect(await composeByHand()).toMatchObject({ status: 'completed' })
   expect(embed.mock.calls.flatMap(([texts]) => texts).toSorted()).toEqual(['Cleo knows the ferry, too.', 'Now the ferry leaves at ten.'])
   await updateKnowledgeStack(stack.id, { files: [], folders: [{ id: 'f', processingStatus: 'completed', name: 'below', path: below, watchMode: 'watchCompose' }] })
-  expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!).mayBeStale).toBe(false)
+  const following = (await fetchKnowledgeStackById(stack.id))!
+  // Nobody watches the sources of one that has arrived: its page offers to look at them, which begins it.
+  expect([following, { ...following, extras: withUsersPause(following.extras, { isAtRest: true }) }].map(row => composeStateOf(row).mayBeStale)).toEqual([false, true])
   // One file of it cannot be read.
   await updateKnowledgeStack(stack.id, { folders: [{ id: 'f', processingStatus: 'error', name: 'below', path: below, watchMode: 'manual' }] })
   expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!)).toMatchObject({ phase: 'failed', mayBeStale: true })

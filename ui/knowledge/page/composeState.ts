@@ -6,6 +6,7 @@ import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { countFailedItems } from '../records/processingErrors.ts'
 import { isArchived } from '../records/stackMarks.ts'
+import { isAtRest } from '../records/usersPause.ts'
 import { comparedItemsOf, FOLLOWED_LISTS, followedItemsOf } from '../watching/changedSources.ts'
 
 /** What a stack needs next. Texts: `knowledgeStack.compose.<phase>`. */
@@ -23,7 +24,7 @@ const isFailedFolder = ({ processingStatus, watchMode }: WatchedItem) => process
 
 function mayBeStale(stack: KnowledgeStackRow): boolean {
   return FOLLOWED_LISTS.some((list) => {
-    const followed = isArchived(stack) ? [] : followedItemsOf(stack, list)
+    const followed = isArchived(stack) || isAtRest(stack) ? [] : followedItemsOf(stack, list)
     const failed = list === 'folders' || list === 'conversationProjects' ? composableItemsOf(stack, list).filter(isFailedFolder) : []
     return [...comparedItemsOf(stack, list), ...failed].some(item => !item.ignored && !followed.includes(item))
   })

@@ -3,6 +3,7 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { WorkspaceMarker } from '../workspaceFolders.ts'
 import { validate } from 'uuid'
 import { generateId } from '#ui/core/generateId.ts'
+import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { addWorkspace } from '../workspaceOperations.ts'
@@ -21,6 +22,11 @@ declare module '#ui/core/room.ts' {
 /** What the page keeps for a workspace goes with it, by the id in its name: with "e" nearly everything would go. */
 const isId = (value: unknown): value is string => validate(value)
 
+/** A pairing that has outlived its workspace ends: its token would go to the server that the newcomer names. */
+async function makeFree(id: string): Promise<boolean> {
+  return !await fetchWorkspaceById(id) && (await Result.from(async () => globalThis.desktopApi?.halyx?.clearAccessToken({ workspaceId: id }))).isOk
+}
+
 /** A name and a folder that no workspace has. */
 async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'>): Promise<{ name: string, slug: string }> {
   const isTaken = slug.trim() && await fetchWorkspaceBySlug(slug.trim())
@@ -33,7 +39,7 @@ async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'
  */
 export async function admitWorkspace(found: WorkspaceMarker & { id?: unknown }, bringData: (slug: string) => Promise<void>): Promise<WorkspaceRow> {
   const identity = await deriveIdentity(found)
-  const id = isId(found.id) && !await fetchWorkspaceById(found.id) ? found.id : generateId()
+  const id = isId(found.id) && await makeFree(found.id) ? found.id : generateId()
   // Its agents begin in folders with a new ending, which nobody can have filled.
   const endings = [found.extras?.agentFolders ?? []].flat().map(String)
   const extras = { ...found.extras, agentFolders: [...endings, generateId().slice(-8)] }
