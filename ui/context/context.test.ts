@@ -1,11 +1,12 @@
 import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
+import type { ReplyMedia } from '#ui/chat/send/sendAdditions.ts'
 import type { WebReader } from '#ui/data/attachments/webReaders.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { useEventBus } from '@vueuse/core'
 import { eq } from 'drizzle-orm'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { storedFiles, workspaceFiles } from '#test/testWorkspaceFiles.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { useDraft } from '#ui/core/drafts.ts'
@@ -24,6 +25,7 @@ import { startLibrary } from './library/startLibrary.ts'
 import { buildAttachmentPromptParts } from './request/buildAttachmentPromptParts.ts'
 import { collectDynamicAttachments } from './request/collectDynamicAttachments.ts'
 import { context } from './room.ts'
+import { attachmentsOfReply } from './sending/attachmentsOfReply.ts'
 import { useSplitAttachmentsStore } from './store/splitAttachmentsStore.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
@@ -51,6 +53,16 @@ beforeEach(async () => {
 afterEach(async () => {
   closeRoom()
   await world.stop()
+})
+
+it('offers what a model has made as a download when it cannot be stored: nothing gives it again', async () => {
+  vi.spyOn(workspaceFiles, 'writeWorkspaceFile').mockRejectedValueOnce(new Error('The disk is full'))
+  const link = { download: '', click: vi.fn() }
+  vi.stubGlobal('document', { createElement: () => link })
+  expect(await attachmentsOfReply({ files: [new File([PNG], 'cat.png', { type: 'image/png' })], readIds: [], citedIds: [] } as unknown as ReplyMedia)).toEqual([])
+  vi.unstubAllGlobals()
+  expect(link.click).toHaveBeenCalledOnce()
+  expect(link.download).toBe('cat.png')
 })
 
 describe('attachments of a split', () => {

@@ -1,5 +1,6 @@
 import type { ToastMessage } from '#ui/core/toast.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
@@ -15,7 +16,7 @@ export interface FailedItem { name: string, error: unknown }
 export function describeAttachmentError(error: unknown): string {
   if (error instanceof UnreadableFile)
     return t(`attachments.unreadable.${error.reason}`)
-  return (error instanceof Error && error.message) || t('attachments.unreadable.damaged')
+  return (error instanceof Error && translateDesktopError(error.message)) || t('attachments.unreadable.damaged')
 }
 
 /** Says of each that has failed which it was and why, and of which models do not get all although it has arrived. */

@@ -84,7 +84,7 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
           return reason
         // They are paid for, and nothing gives them again.
         files.forEach((file, index) => outcomes[index]!.status === 'rejected' && downloadBlobAsFile(file, `${title}.${extensionOf(file.type)}`))
-        return t('mediaStudio.errors.downloadedInstead', { reason })
+        return t('attachments.downloadedInstead', { reason })
       }
       return { items, keep }
     },
