@@ -7,6 +7,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useCrewsStore } from '../library/crewsStore.ts'
 import { inForce } from '../library/personaInForce.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
+import { goOnWithout } from './goOnWithout.ts'
 
 /** The crew that answers in a split, with those members whose personas exist. */
 export const useActiveCrew = defineScopedStore((splitId) => {
@@ -15,7 +16,7 @@ export const useActiveCrew = defineScopedStore((splitId) => {
   const personas = usePersonasStore()
   const crewId = computed(() => choices.chosen.crewInfo?.id)
 
-  onScopeDispose(onDeleted('crew', ids => crewId.value && ids.includes(crewId.value) && choices.load('crewInfo', null)))
+  onScopeDispose(onDeleted('crew', ids => crewId.value && ids.includes(crewId.value) && goOnWithout(splitId, 'crewInfo')))
 
   return {
     activeCrew: computed<Crew | null>(() => {

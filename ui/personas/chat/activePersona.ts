@@ -9,6 +9,7 @@ import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { findPersonaInForce, inForce } from '../library/personaInForce.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
+import { goOnWithout } from './goOnWithout.ts'
 
 /** What the split says nothing about is as the persona has it. A count of 0 stands for all messages. */
 function asSplitHasIt(persona: PersonaRow, { contextMessagesCount, isAutoResponder, modelInfoOverride }: PersonaInfo): SplitPersona {
@@ -27,7 +28,7 @@ export const useActivePersona = defineScopedStore((splitId) => {
   const info = computed(() => choices.chosen.personaInfo)
   const row = computed(() => store.personas.find(({ id }) => id === info.value?.id))
 
-  onScopeDispose(onDeleted('persona', ids => info.value && ids.includes(info.value.id) && choices.load('personaInfo', null)))
+  onScopeDispose(onDeleted('persona', ids => info.value && ids.includes(info.value.id) && goOnWithout(splitId, 'personaInfo')))
 
   return {
     /** Follows every change of the persona; for screens. */

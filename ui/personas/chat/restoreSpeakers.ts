@@ -6,13 +6,14 @@ import { useCrewsStore } from '../library/crewsStore.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
 import { useActiveCrew } from './activeCrew.ts'
 import { useActivePersona } from './activePersona.ts'
+import { goOnWithout } from './goOnWithout.ts'
 
 /**
  * Finds the persona and the crew that a split names. Those that are gone, or have stayed behind in another
  * workspace, leave it; but never because they could not be read.
  */
 export async function restoreSpeakers(splitId: string): Promise<void> {
-  const { chosen, load } = useSplitChoices(splitId)
+  const { chosen } = useSplitChoices(splitId)
   // From now on they hear of deletions.
   useActivePersona(splitId)
   useActiveCrew(splitId)
@@ -27,8 +28,8 @@ export async function restoreSpeakers(splitId: string): Promise<void> {
   if (hasPersonas && personaInfo && !personas.personas.some(({ id }) => id === personaInfo.id)) {
     logWarn('The persona of a split no longer exists', { splitId, personaId: personaInfo.id })
     useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('persona.isGone'), life: 5000 })
-    await load('personaInfo', null)
+    await goOnWithout(splitId, 'personaInfo')
   }
   if (hasCrews && crewInfo && !crews.findCrewById(crewInfo.id))
-    await load('crewInfo', null)
+    await goOnWithout(splitId, 'crewInfo')
 }

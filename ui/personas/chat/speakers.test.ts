@@ -1,6 +1,8 @@
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -18,7 +20,7 @@ beforeEach(async () => {
 })
 afterEach(() => world.stop())
 
-const addPersona = async (name: string, extras = {}) => (await usePersonasStore().savePersona({ name, systemPrompt: { text: `I am ${name}.`, mode: 'replace' }, extras })).unwrap()
+const addPersona = async (name: string, extras = {}, partialModelInfo?: ModelInfo) => (await usePersonasStore().savePersona({ name, systemPrompt: { text: `I am ${name}.`, mode: 'replace' }, extras, partialModelInfo })).unwrap()
 const run = (statement: string) => getWorkspaceDb().run(sql.raw(statement))
 
 it('answers as the persona in its version in force, until the persona is deleted', async () => {
@@ -44,6 +46,26 @@ it('answers as the persona in its version in force, until the persona is deleted
   await split.submitAndSync({ prompt: 'Still there?' })
   await world.untilIdle(split)
   expect(world.chatRequests().at(-1).messages[0]).toMatchObject({ role: 'user' })
+})
+
+it.each(['persona', 'crew'])('goes on with the model that spoke for a %s that is gone', async (kind) => {
+  onTestFinished(openRoomForTest({ answers: { activeCrew: findActiveCrew } }))
+  const { session } = await world.openNewChat()
+  session.startTransientConversation({ isCrewSession: kind === 'crew' })
+  const splitId = session.availableSplits[0]!.id
+  const split = await world.openSplit(splitId)
+  const { providerId } = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo!
+  const ada = await addPersona('Ada', {}, { id: 'm-reason', providerId })
+  const crew = (await useCrewsStore().createCrew({ name: 'Crew', personaIds: [ada.id] })).unwrap()
+  await (kind === 'crew' ? useActiveCrew(splitId).setActiveCrew(crew) : useActivePersona(splitId).setActivePersona(ada))
+  const ask = async () => {
+    await split.submitAndSync({ prompt: 'For your ears only' })
+    await world.untilIdle(split)
+    return world.chatRequests().map(({ model }) => model)
+  }
+  expect(await ask()).toEqual(['m-reason'])
+  await (kind === 'crew' ? useCrewsStore().deleteCrews([crew.id]) : usePersonasStore().deletePersonas([ada.id]))
+  expect(await ask()).toEqual(['m-reason', 'm-reason'])
 })
 
 it('lets go of a crew that is gone, but not of one that could not be read', async () => {
