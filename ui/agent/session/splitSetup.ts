@@ -9,7 +9,7 @@ import { deriveACPCurrentModelId, deriveACPModelOptions } from '#shared/agents/c
 import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { createOrder } from '#shared/createOrder.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { useSplitPrompt, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
@@ -218,7 +218,9 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     }
     const given = await takeOver(null)
     await agents.detectAgents()
-    if (!agents.installedAgents.some(({ id }) => id === given))
+    // What is being written for one must reach no other.
+    const isWritten = given && useSplitPrompt(splitId).value.trim()
+    if (!isWritten && !agents.installedAgents.some(({ id }) => id === given))
       await takeOver(given)
   }
 

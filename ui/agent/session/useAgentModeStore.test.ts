@@ -279,6 +279,28 @@ it('goes on with a reply in the middle of which the page was loaded anew', async
   expect(messages.map(message => textOfMessage(message as never))).toEqual(['One', 'It begins, and ends'])
 })
 
+it('gives what is being written for an agent that proves to be gone to no other', async () => {
+  await openAgent()
+  // Servers on this machine come and go, so they are looked for each time.
+  const providers = useLocalAgentProvidersStore()
+  await providers.setProviderEnabled(providers.providers[0]!.id, true)
+  await vi.waitFor(() => expect(useAgentsStore().isDetectingAgents).toBe(false))
+  const found = Promise.withResolvers<unknown>()
+  desktop.answers['agents:detect'] = () => found.promise
+  const session = useActiveTextConversationSession()
+  session.startTransientConversation({ isAgentMode: true })
+  const splitId = session.availableSplits[0]!.id
+  const agent = useAgentModeStore(splitId)
+  const opening = agent.open()
+  await vi.waitFor(() => expect(agent.setup.agentId).toBe('claude'))
+  useSplitPrompt(splitId).value = 'For your ears only'
+  found.resolve([{ id: 'opencode', name: 'opencode', isInstalled: true, warnings: [] }])
+  await opening
+  await vi.waitFor(() => expect(useAgentsStore().installedAgents).toHaveLength(1))
+  await useAgentsStore().detectAgents()
+  expect(agent.setup.agentId).toBe('claude')
+})
+
 it('takes the first agent that is installed while a split waits for one', async () => {
   const { 'agents:detect': installed } = desktop.answers
   desktop.answers['agents:detect'] = () => []
