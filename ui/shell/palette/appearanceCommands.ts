@@ -65,7 +65,7 @@ export function appearanceCommands(): CommandPaletteCommand[] {
     choiceCommand({
       name: 'setSplitWidth',
       icon: 'tabler:arrow-autofit-width',
-      keywords: ['width', 'split'],
+      keywords: ['width', 'split', t('conversationActions.width.title')],
       options: SPLIT_CHAT_WIDTHS.map(({ id }) => id),
       preview: splitWidth => ({ splitWidth }),
       choose: width => settings.setSetting(SETTINGS_KEYS.SPLIT_WIDTH_TYPE, width),

@@ -1,10 +1,9 @@
 import type { ShownRun } from './liveRunsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatDurationSeconds } from '#ui/kit/format/dateTime.ts'
+import { formatCost } from '#ui/kit/format/numbers.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useTokenCost } from '#ui/models/usage/useTokenCost.ts'
-
-const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', maximumSignificantDigits: 2 })
 
 /** Nothing when the price or the tokens are not known. */
 function costOf({ providerId, modelId, inputTokens, outputTokens }: ShownRun): number {
@@ -21,6 +20,6 @@ export function describeFigures(run: ShownRun): string {
     run.latencyMs == null ? '' : formatDurationSeconds(run.latencyMs / 1000),
     run.inputTokens == null ? '' : t('promptStudio.runs.tokensIn', { count: run.inputTokens }),
     run.outputTokens == null ? '' : t('promptStudio.runs.tokensOut', { count: run.outputTokens }),
-    cost ? dollars.format(cost) : '',
+    cost ? formatCost(cost) : '',
   ].filter(Boolean).join(' · ')
 }
