@@ -34,9 +34,9 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { endMcpSession } from '#ui/tools/servers/mcpCalls.ts'
 import { findPersonaInForce } from '../library/personaInForce.ts'
 import { streamUnstoredReply } from '../unstoredReply.ts'
+import { distanceOf } from './distanceOf.ts'
 import { buildContextText } from './shadowContext.ts'
 import { shortenTalk } from './shortenTalk.ts'
-import { staysCloseBy } from './staysCloseBy.ts'
 
 const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside and take no part in it. Do not continue it and do not answer its questions: write your analysis for the person who leads it.'
 const DEFAULT_MESSAGES = 10
@@ -85,7 +85,7 @@ async function findModel({ partialModelInfo }: PersonaRow, splits: readonly Watc
   const chosen = firstChosen(partialModelInfo)
   if (chosen)
     return (await findChosenModel(chosen)).unwrap().modelInfo
-  const { splitId, lastReply } = splits.find(({ lastReply }) => staysCloseBy(lastReply?.modelInfo)) ?? splits.find(({ lastReply }) => lastReply) ?? splits[0]!
+  const { splitId, lastReply } = splits.toSorted((one, other) => distanceOf(one.lastReply?.modelInfo) - distanceOf(other.lastReply?.modelInfo))[0]!
   return (await modelForTask(splitId, undefined, lastReply)).unwrap()
 }
 

@@ -2,6 +2,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
@@ -80,6 +81,27 @@ it('has what several models were told read by one on the own machine', async () 
   (await store.attachShadowPersona(store.attached!.id, [split.chatSplitId, close.chatSplitId])).unwrap()
   await store.triggerProcessing()
   expect(outputs()[0]?.modelInfo).toMatchObject({ id: 'm-ok' })
+})
+
+it('gives what a deleted provider was told to none that another split has', async () => {
+  const { store, split, outputs } = await openWatchedChat('manual')
+  const registry = useLanguageModelsRegistryStore()
+  const { id, createdAt, ...record } = registry.savedLanguageModelsProviders[0]!
+  const gone = (await registry.addNewLanguageModelsProvider({ ...record, name: 'Gone' }, {})).unwrap()[0]!
+  const other = await world.openSplit((await useActiveTextConversationSession().addNewSplit()).id)
+  await registry.ensureInferenceProvidersReady()
+  await useChatSplitOptions(other.chatSplitId).updateLanguageModel(registry.findModelAndProvider({ modelId: 'm-ok', providerId: gone.id }).model!)
+  await other.submitAndSync({ prompt: 'For your ears only' })
+  await world.untilIdle(other)
+  await world.untilIdle(split);
+  (await registry.removeModelsProvider(gone.id)).unwrap();
+  // The one that is left is no server close by.
+  (await registry.updateLanguageModelProvider(id, { extras: { inferenceEndpoint: 'http://far.invalid/v1' } })).unwrap();
+  (await store.attachShadowPersona(store.attached!.id, [split.chatSplitId, other.chatSplitId])).unwrap()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.mocked(streamUnstoredReply).mockClear()
+  await store.triggerProcessing()
+  expect([outputs(), vi.mocked(streamUnstoredReply).mock.calls.map(([{ modelInfo }]) => modelInfo.providerId)]).toEqual([[], []])
 })
 
 it('keeps nothing that was fetched for an analysis that was stopped', async () => {
