@@ -20,13 +20,16 @@ const CITED_LENGTH = 600
 /** Most services name no site, and a whole title would tear the sentence apart that cites it. */
 const toCitationSource = ({ id, url, title, siteName, domain, snippet }: RTDSource) => ({ id, url, title, siteName: siteName || domain, snippet: snippet?.slice(0, CITED_LENGTH) })
 
+/** What needs the desktop, or what the user's team does not allow, fails, which the reply shows. */
+const canSearch = (info: SearchInfo) => isOfThisBuild(info.provider) && useTeamSearchProvidersStore().isAllowed(info)
+
 /** For another reply to the same prompt: it rests on what was found before, unless it searches anew, and hears nothing of a search that failed. */
 async function recallSearch(context: MiddlewareContext): Promise<MiddlewareContext> {
   const prompt = context.lineageMessageNodes.at(-1)
   if (prompt?.role !== 'user' || !prompt.rtdId)
     return context
   const { rtdContext } = context.extraContext
-  const isSearchedAnew = rtdContext?.rtdInfo?.isEnabled && rtdContext.modelInfo && isOfThisBuild(rtdContext.rtdInfo.provider)
+  const isSearchedAnew = rtdContext?.rtdInfo?.isEnabled && rtdContext.modelInfo && canSearch(rtdContext.rtdInfo as SearchInfo)
   const run = isSearchedAnew ? undefined : await storedSearches.getRTDById(prompt.rtdId)
   const sources = run?.unwrap(row => row?.sources, () => [])?.filter(({ isSelected }) => isSelected !== false) ?? []
   if (sources.length === 0)
@@ -37,23 +40,19 @@ async function recallSearch(context: MiddlewareContext): Promise<MiddlewareConte
 
 /** Searches the web before the model is asked, or gives the model a tool for it. Without a way to search the reply comes all the same. */
 export async function collectWebSearch(given: MiddlewareContext): Promise<MiddlewareContext> {
+  if (given.extraContext.rtdContext?.rtdInfo?.isEnabled)
+    await useTeamSearchProvidersStore().load()
   const context = await recallSearch(given)
   const { extraContext: { rtdContext, streamingNode }, lineageMessageNodes, modelUsageSourceMetadata, signal } = context
   const rtdInfo = rtdContext?.rtdInfo as SearchInfo | null | undefined
   const modelInfo = rtdContext?.modelInfo
   if (!rtdInfo?.isEnabled || !modelInfo)
     return context
-  const skip = (reason: string) => {
-    logDebug('middlewareRTDCollector: skipping due to', reason)
+  const { prompt, visibleUserQuery } = resolvePrompt(lineageMessageNodes)
+  if (!visibleUserQuery) {
+    logDebug('middlewareRTDCollector: skipping due to', 'missing visible user query')
     return context
   }
-  const team = useTeamSearchProvidersStore()
-  await team.load()
-  if (!team.isAllowed(rtdInfo))
-    return skip('missing team RTD provider assignments')
-  const { prompt, visibleUserQuery } = resolvePrompt(lineageMessageNodes)
-  if (!visibleUserQuery)
-    return skip('missing visible user query')
 
   const isGoingOn = streamingNode !== undefined && lineageMessageNodes.at(-1)?.id === streamingNode.id
   const run = { ...modelUsageSourceMetadata, lineageMessageNodes, rtdInfo, modelInfo }
@@ -61,9 +60,8 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
   const report = ({ status, rtdId, errorMessage }: RTDRunResult, sources: RTDSource[]) =>
     context.report({ rtd: { status, rtdId, errorMessage }, ...sources.length > 0 && { sources: sources.map(toCitationSource) } })
 
-  // What needs the desktop fails, which the reply shows. So no model is paid to write its query.
-  const canSearch = isOfThisBuild(rtdInfo.provider)
-  if (rtdInfo.mode === 'pull' && canSearch) {
+  const isPossible = canSearch(rtdInfo)
+  if (rtdInfo.mode === 'pull' && isPossible) {
     const { createRTDSearchTool } = await import('./searchTool.ts')
     const onStart = () => {
       tellWaiting()
@@ -73,11 +71,12 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
     return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, citedSources: isGoingOn ? streamingNode.extras?.sources as RTDSource[] | undefined : undefined, onStart, onEnd, onResult: report }) })
   }
   // A reply that goes on has been searched for already. What the desktop has found stays, too.
-  if ((isGoingOn && streamingNode.rtdId) || (!canSearch && prompt?.rtdId))
+  if ((isGoingOn && streamingNode.rtdId) || (!isPossible && prompt?.rtdId))
     return context
 
   tellWaiting()
-  const result = await runRTD({ ...run, query: canSearch ? rtdInfo.customSearchQuery : beginningOf(visibleUserQuery, MAX_QUERY_LENGTH), signal })
+  // No model is paid to write a query that is not searched.
+  const result = await runRTD({ ...run, query: isPossible ? rtdInfo.customSearchQuery : beginningOf(visibleUserQuery, MAX_QUERY_LENGTH), signal })
   report(result, result.sources)
   if (!result.rtdId)
     return context

@@ -5,6 +5,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { startSearchService } from '#test/world/searchServices.ts'
 import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
@@ -143,6 +144,16 @@ it('says in the reply that a search needs the desktop, and keeps what that has f
   }
   // One for each reply: no model has written a query.
   expect(world.chatRequests()).toHaveLength(4)
+})
+
+it('says in the reply that the user\'s team does not allow the search', async () => {
+  onTestFinished(openRoomForTest({ answers: {
+    teamProviders: () => ({ fetchActiveTeam: async () => ({ id: 'team', isAdmin: false }) }) as never,
+    teamSearchProviders: () => ({ fetchTeamRTDProviders: async () => Result.ok([]), fetchCatalogRTDProviders: async () => Result.ok([]) }),
+  } }))
+  const { send, service } = await openSearchingChat()
+  const { runs } = await send('Hi')
+  expect([runs, service.requests, world.chatRequests().length]).toMatchObject([[{ extras: { responseError: 'Your team does not allow searches with Tavily.' } }], [], 1])
 })
 
 it('gives the model a tool that searches', async () => {

@@ -6,6 +6,7 @@ import { RTD_SEARCH_PROVIDERS } from '#ui/core/constants/searchProviders.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
+import { useTeamSearchProvidersStore } from './teamSearchProviders.ts'
 
 /** By the `provider` that a split keeps. */
 const services: Record<string, () => Promise<SearchService>> = {
@@ -31,6 +32,8 @@ export async function dispatchProvider(query: string, info: SearchInfo, signal?:
     throw new Error(provider === 'pellore' ? t('remoteToolsConnector.connectionRequired') : t('rtd.errors.desktopOnly', { service: t(RTD_SEARCH_PROVIDERS.find(other => other.provider === provider)!.label) }))
   if (!Object.hasOwn(services, provider))
     throw new Error('Unsupported RTD provider')
+  if (!useTeamSearchProvidersStore().isAllowed(info))
+    throw new Error(t('rtd.errors.notAssigned', { service: t(RTD_SEARCH_PROVIDERS.find(({ id }) => id === info.searchProviderId)?.label ?? 'rtd.title') }))
   try {
     const search = await services[provider]!()
     signal?.throwIfAborted()
