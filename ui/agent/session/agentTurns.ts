@@ -40,7 +40,7 @@ import { returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
 import { prepareWorkspace } from '../git/prepareWorkspace.ts'
 import { saveAgentFiles } from './agentFiles.ts'
 import { keepCheckpoint } from './checkpoints.ts'
-import { tellEarlier } from './earlierMessages.ts'
+import { filesOfPrompts, tellEarlier } from './earlierMessages.ts'
 import { keepQueue } from './keepQueue.ts'
 import { modelOfSession } from './modelOfSession.ts'
 import { nameAgentConversation } from './nameAgentConversation.ts'
@@ -190,8 +190,9 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
     startStage.value = 'sending_prompt'
     const attachments = copyRecord(selectableAttachments.filter(({ isSelected }) => isSelected))
-    const earlier = tellEarlier(session.findUnheard(answeredId ? lineage.slice(0, -1) : lineage))
-    const request = await buildPromptRequest({ prompt, earlier, attachments, session: info, persona, isFirst: session.isNew() || !hasHeardOfSkills(lineage, info), signal })
+    const unheard = session.findUnheard(answeredId ? lineage.slice(0, -1) : lineage)
+    const earlier = tellEarlier(unheard)
+    const request = await buildPromptRequest({ prompt, earlier, earlierFiles: filesOfPrompts(unheard), attachments, session: info, persona, isFirst: session.isNew() || !hasHeardOfSkills(lineage, info), signal })
     signal.throwIfAborted()
     const place: Place = { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...workspace.gitStamp && { agentModeGit: workspace.gitStamp } }
     messages.forgetRollback()

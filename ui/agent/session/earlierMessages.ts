@@ -1,4 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
@@ -16,4 +17,10 @@ export function tellEarlier(lineage: readonly MessageNode[]): string | undefined
     return undefined
   const end = said.slice(-MOST_CHARACTERS)
   return `<earlier_conversation>\nThis was said while you were not there:\n\n${end === said ? said : end.slice(end.indexOf('\n') + 1)}\n</earlier_conversation>`
+}
+
+/** The files that the user has given to an agent along with it. Those of an imported chat may hold anything; they have no folder. */
+export function filesOfPrompts(lineage: readonly MessageNode[]): AttachmentReference[] {
+  const prompts = lineage.filter(({ role, extras }) => role === USER_ROLE && extras?.agentModeWorkspacePath !== undefined)
+  return prompts.flatMap(({ attachments }) => attachments?.filter(({ isSelected }) => isSelected !== false) ?? [])
 }

@@ -82,6 +82,7 @@ interface PromptParts {
   prompt: string
   /** What the session does not know of the conversation. */
   earlier?: string
+  earlierFiles?: AttachmentReference[]
   attachments: AttachmentReference[]
   session: ACPSessionInfo
   persona?: PromptPersona
@@ -91,11 +92,11 @@ interface PromptParts {
 }
 
 /** All that the agent gets with what the user has written. */
-export async function buildPromptRequest({ prompt, earlier, attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
+export async function buildPromptRequest({ prompt, earlier, earlierFiles = [], attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
   const standsAlone = isCommand(prompt, session)
   const text = withNarrowMentions(prompt, session)
   const [blocks, skills] = await Promise.all([
-    buildBlocks(attachments, session.promptCapabilities ?? {}, signal),
+    buildBlocks(standsAlone ? attachments : [...earlierFiles, ...attachments], session.promptCapabilities ?? {}, signal),
     isFirst && !standsAlone ? findSkills(session.agentId) : undefined,
   ])
   const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined

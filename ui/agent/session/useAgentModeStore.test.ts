@@ -804,7 +804,7 @@ it('shows all that the next agent is told', async () => {
   expect(desktop.asked('sendPrompt').at(-1).prompt).toContain('Agent: Beside it')
 })
 
-it('sends a prompt again with the files that are still ticked', async () => {
+it('sends a prompt again with the files that are still ticked, also to an agent that has not heard of it', async () => {
   const closeRoom = openRoomForTest({ answers: { buildAttachmentPromptParts: async attachments => ({ filePart: attachments.map(({ id }) => id).join(' ') }) } })
   onTestFinished(closeRoom)
   const { agent, splitId } = await openAgent()
@@ -819,6 +819,11 @@ it('sends a prompt again with the files that are still ticked', async () => {
   await tree.updateMessageAttachments({ messageId, attachments: files(false) })
   await agent.resendMessage(messageId)
   expect(sent()).toEqual(['a'])
+  desktop.end(agent.sessionId!)
+  await untilIdle(agent)
+  await agent.forgetSession()
+  await agent.sendPrompt({ prompt: 'And now?', selectableAttachments: [{ id: 'c', isSelected: true }] })
+  expect(sent()).toEqual(['a c'])
 })
 
 it('stores the steps of a reply once there is room again', async () => {

@@ -8,13 +8,16 @@ const OUTPUT_TYPES = ['text', 'json', 'error-text', 'error-json', 'content']
 
 const replayData = ({ providerOptions }: { providerOptions?: Record<string, unknown> }) => providerOptions ? { providerOptions: providerOptions as never } : {}
 
+/** Some gateways write the pictures of their models into the text. As letters they would fill the next prompt, and say nothing; what a model has written out itself is shorter. */
+const PICTURE_DATA = /(;base64,)[\w+/=]{10000,}/g
+
 /** Cuts a reply where the model waited for a tool: each group but the last ends with a call. */
 export function toAssistantPartGroups(parts: readonly MessagePart[], { includeReasoning = true } = {}): { assistantParts: AssistantPart[] }[] {
   const groups: { assistantParts: AssistantPart[] }[] = []
   let open: AssistantPart[] = []
   for (const part of parts) {
     if (part.type === 'text') {
-      open.push({ type: 'text', text: part.text, ...replayData(part) })
+      open.push({ type: 'text', text: part.text.replace(PICTURE_DATA, '$1…'), ...replayData(part) })
     }
     else if (part.type === 'reasoning' && includeReasoning && part.text.trim()) {
       open.push({ type: 'reasoning', text: part.text, ...replayData(part) })

@@ -1,16 +1,15 @@
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import { flattenMessageContentToText } from '#ui/data/conversations/messageContent.ts'
+import { CREW_GOES_ON } from '#ui/models/call/ownPrompts.ts'
 
 type LineageNode = Pick<ConversationTextMessageRow, 'role' | 'content' | 'extras'>
 
-const CONTINUATION_PHRASE = 'Continue from the prior assistant reply for task progress only.'
-
 /** What a persona of a crew is told instead of a prompt of the user's. `resolveEffectiveUserQuery` knows it by its words. */
 export function buildCrewContinuationPrompt(name = 'Assigned Persona'): string {
-  return `Respond as "${name}". ${CONTINUATION_PHRASE} Do not repeat the user's original request. Do not imitate any other persona's style or directives.`
+  return `Respond as "${name}". ${CREW_GOES_ON} Do not repeat the user's original request. Do not imitate any other persona's style or directives.`
 }
 
-const isContinuationPrompt = (text: string) => text.startsWith('Respond as "') && text.includes(CONTINUATION_PHRASE)
+const isContinuationPrompt = (text: string) => text.startsWith('Respond as "') && text.includes(CREW_GOES_ON)
 
 /** The question that a search should answer: never the prompt that a crew writes to itself. */
 export function resolveEffectiveUserQuery<N extends LineageNode>({ lineageMessageNodes, requestedQuery: requested }: { lineageMessageNodes: N[], requestedQuery?: string }) {

@@ -1,5 +1,6 @@
 import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { OPENING } from '#ui/models/call/ownPrompts.ts'
 
 const partsOf = ({ content }: UserModelMessage) => typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
 
@@ -9,7 +10,7 @@ function join(first: UserModelMessage, second: UserModelMessage): UserModelMessa
 }
 
 /** Stands before a reply to which no prompt leads: one that comes first, as after a context shield, or right after another, as in a crew. */
-const OPENING: UserModelMessage = { role: USER_ROLE, content: '[The conversation goes on with your message.]' }
+const UNASKED: UserModelMessage = { role: USER_ROLE, content: OPENING }
 
 /** Stands behind a reply that was stopped at a tool: some servers take no prompt before the model has spoken about its answer. */
 const CLOSING: AssistantModelMessage = { role: ASSISTANT_ROLE, content: '[This reply ended here.]' }
@@ -24,7 +25,7 @@ export function inTurns(messages: readonly ModelMessage[]): ModelMessage[] {
       continue
     }
     if (message.role === ASSISTANT_ROLE && previous?.role !== USER_ROLE && previous?.role !== 'tool')
-      ordered.push(OPENING)
+      ordered.push(UNASKED)
     if (message.role === USER_ROLE && previous?.role === 'tool')
       ordered.push(CLOSING)
     ordered.push(message)

@@ -53,6 +53,11 @@ describe('what a model is sent', () => {
     ])
   })
 
+  it('has no pictures as letters', async () => {
+    const picture = (data: string) => `![Cat](data:image/png;base64,${data})`
+    expect(await send([node('user', 'Draw'), node('assistant', picture('a'.repeat(20_000))), node('user', 'More')])).toMatchObject([{}, { content: [{ text: picture('…') }] }, {}])
+  })
+
   it('has no reasoning that led to nothing', async () => {
     const reply = node('assistant', 'x', { content: [{ type: 'reasoning', text: 'Well', providerOptions: { openai: { reasoningEncryptedContent: 'e' } } }] })
     expect(await send([node('user', 'Hi'), reply, node('user', 'More')])).toEqual([{ role: 'user', content: 'Hi\n\nMore' }])

@@ -133,7 +133,7 @@ it('sends the conversation, pictures and parameters in the server\'s words', asy
     tools,
     toolChoice: { type: 'tool', toolName: 'find' },
     prompt: [
-      { role: 'user', content: [{ type: 'text', text: 'a' }, { type: 'file', mediaType: 'image/png', data: { type: 'data', data: new Uint8Array([1, 2]) } }] },
+      { role: 'user', content: [{ type: 'text', text: 'a' }, { type: 'file', mediaType: 'image/png', data: { type: 'data', data: new Uint8Array([1, 2]) } }, { type: 'text', text: 'b' }] },
       { role: 'assistant', content: [{ type: 'reasoning', text: 'hm' }, { type: 'tool-call', toolCallId: '1', toolName: 'find', input: { a: 1 } }] },
       { role: 'tool', content: [{ type: 'tool-result', toolCallId: '1', toolName: 'find', output: { type: 'json', value: { b: 2 } } }] },
     ],
@@ -147,7 +147,7 @@ it('sends the conversation, pictures and parameters in the server\'s words', asy
     tools: [{ type: 'function', function: { name: 'find', parameters: { type: 'object' } } }],
     tool_choice: { type: 'function', function: { name: 'find' } },
     messages: [
-      { role: 'user', content: 'a', images: ['AQI='] },
+      { role: 'user', content: 'a\n\nb', images: ['AQI='] },
       { role: 'assistant', content: '', thinking: 'hm', tool_calls: [{ id: '1', type: 'function', function: { name: 'find', arguments: { a: 1 } } }] },
       { role: 'tool', content: '{"b":2}', tool_call_id: '1', tool_name: 'find' },
     ],

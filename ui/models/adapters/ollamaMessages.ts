@@ -16,7 +16,7 @@ interface OllamaMessage {
 
 type Parts = Exclude<LanguageModelV4Message['content'], string>
 
-const joinTexts = (parts: Parts, type: 'text' | 'reasoning') => parts.map(part => part.type === type ? (part as { text: string }).text : '').join('')
+const textsOf = (parts: Parts, type: 'text' | 'reasoning') => parts.flatMap(part => part.type === type ? (part as { text: string }).text : [])
 
 function imageOf({ data }: LanguageModelV4FilePart): string {
   if (data.type === 'data')
@@ -39,7 +39,7 @@ function convertMessage(message: LanguageModelV4Message): OllamaMessage[] {
       return [{ role: 'system', content: message.content }]
     case 'user': {
       const images = message.content.filter(isImage).map(imageOf)
-      return [{ role: 'user', content: joinTexts(message.content, 'text'), images: images.length > 0 ? images : undefined }]
+      return [{ role: 'user', content: textsOf(message.content, 'text').join('\n\n'), images: images.length > 0 ? images : undefined }]
     }
     case 'assistant': {
       const calls = message.content.flatMap((part): OllamaToolCall[] => part.type === 'tool-call'
@@ -47,8 +47,9 @@ function convertMessage(message: LanguageModelV4Message): OllamaMessage[] {
         : [])
       return [{
         role: 'assistant',
-        content: joinTexts(message.content, 'text'),
-        thinking: joinTexts(message.content, 'reasoning') || undefined,
+        // Reasoning may come in the middle of a sentence.
+        content: textsOf(message.content, 'text').join(''),
+        thinking: textsOf(message.content, 'reasoning').join('') || undefined,
         tool_calls: calls.length > 0 ? calls : undefined,
       }]
     }

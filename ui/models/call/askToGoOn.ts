@@ -2,8 +2,7 @@ import type { ModelMessage } from 'ai'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import { isCloseBy } from '../providers/isCloseBy.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
-
-export const GO_ON = 'Go on exactly where you stopped, without repeating anything.'
+import { GO_ON } from './ownPrompts.ts'
 
 const ENGINES = ['llamacpp', 'mlx', 'mlxRemote', 'lmStudio']
 

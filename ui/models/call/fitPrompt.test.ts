@@ -2,8 +2,8 @@ import type { LanguageModelV4, LanguageModelV4CallOptions, LanguageModelV4Prompt
 import { APICallError } from '@ai-sdk/provider'
 import { wrapLanguageModel } from 'ai'
 import { describe, expect, it, vi } from 'vitest'
-import { GO_ON } from './askToGoOn.ts'
 import { fitPromptMiddleware } from './fitPrompt.ts'
+import { CREW_GOES_ON, GO_ON, OPENING } from './ownPrompts.ts'
 import { shortenPrompt } from './shortenPrompt.ts'
 import { withoutPicturesMiddleware } from './withoutPictures.ts'
 
@@ -79,12 +79,14 @@ describe('a prompt that its server refuses as too long', () => {
 
 describe('what is left of a long conversation', () => {
   const turns = Array.from({ length: 9 }, (_, n) => [user(`Q${n} ${'a'.repeat(300)}`), assistant(`A${n} ${'b'.repeat(300)}`)]).flat()
+  const answer = assistant(`A9 ${'c'.repeat(900)}`)
   const beginnings = (prompt: LanguageModelV4Prompt) => prompt.map(message => JSON.stringify(message).match(/[QAS]\d/)?.[0])
 
   it.each([
     ['the first turn and the latest', [...turns, user('Q9')], false, ['S0', 'Q0', 'A0', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
     ['the latest turns', [...turns, user('Q9')], true, ['S0', 'Q6', 'A6', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
     ['half a reply with its prompt', [...turns, user(GO_ON)], true, ['S0', 'Q7', 'A7', 'Q8', 'A8', undefined]],
+    ['the question that a crew is answering', [...turns, user('Q9'), answer, user(OPENING), answer, user(CREW_GOES_ON)], false, ['S0', 'Q0', 'A0', 'Q9', 'A9', undefined, 'A9', undefined]],
   ])('%s', (_, messages, forgetsFirst, expected) => {
     expect(beginnings(shortenPrompt([{ role: 'system', content: 'S0' }, ...messages], 2000, forgetsFirst))).toEqual(expected)
   })

@@ -1,5 +1,5 @@
 import type { LanguageModelV4Message, LanguageModelV4Prompt, LanguageModelV4ToolResultOutput } from '@ai-sdk/provider'
-import { GO_ON } from './askToGoOn.ts'
+import { isOwnPrompt } from './ownPrompts.ts'
 
 export const CUT_MARK = '\n\n[... content truncated ...]\n\n'
 const PICTURE_LENGTH = 3000
@@ -68,7 +68,7 @@ function followsUp({ role, content }: LanguageModelV4Message, before: LanguageMo
   if (role !== 'user')
     return true
   const isPictureOfTool = before?.role === 'tool' && content.every(({ type }) => type === 'file')
-  return isPictureOfTool || content.some(part => part.type === 'text' && part.text === GO_ON)
+  return isPictureOfTool || content.some(part => part.type === 'text' && isOwnPrompt(part.text))
 }
 
 /** Prompts, each with all that follows it. */

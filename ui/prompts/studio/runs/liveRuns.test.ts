@@ -58,6 +58,13 @@ it('runs models side by side, and one that fails or never ends leaves the others
   expect(server.requests.find(({ body }) => body?.model === 'm-ok')!.body.messages).toEqual([{ role: 'user', content: 'Hi Ann' }])
 })
 
+it('fills in the variables of the environment as a chat does, and does not store them', async () => {
+  const live = useLiveRunsStore()
+  await live.start([model('m-ok')], { ...await ask(), resolvedPrompt: 'Hi {VORN_ENVIRONMENT_NAME}', systemPrompt: 'In {VORN_ENVIRONMENT_NAME}' })
+  expect(JSON.stringify(server.requests.at(-1)!.body.messages)).not.toContain('VORN_')
+  expect(live.batchOf('p')!.runs[0]!.resolvedPrompt).toBe('Hi {VORN_ENVIRONMENT_NAME}')
+})
+
 it('saves a run with the model and values that it was asked with, once', async () => {
   const live = useLiveRunsStore()
   const saved = usePromptTestRunStore()

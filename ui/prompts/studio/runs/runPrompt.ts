@@ -1,5 +1,7 @@
 import type { ModelMessage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { mergeModelParams } from '#ui/models/call/buildCallParams.ts'
@@ -35,7 +37,9 @@ export function callParamsOf(modelInfo: ModelInfo): typeof DEFAULT_CALL {
 export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRequest, { signal, onText }: { signal: AbortSignal, onText: (text: string) => void }): Promise<PromptRunOutcome> {
   const startedAt = performance.now()
   const outcome: PromptRunOutcome = { output: '', latencyMs: 0 }
-  const messages: ModelMessage[] = [...systemPrompt?.trim() ? [{ role: 'system' as const, content: systemPrompt }] : [], { role: 'user', content: prompt }]
+  // As in a chat.
+  const fill = (text: string) => substituteEnvVars(text, useEnvironmentsStore().getCombinedEnvVars())
+  const messages: ModelMessage[] = [...systemPrompt?.trim() ? [{ role: 'system' as const, content: fill(systemPrompt) }] : [], { role: 'user', content: fill(prompt) }]
   try {
     const registry = useLanguageModelsRegistryStore()
     await untilAborted(registry.ensureInferenceProvidersReady(modelInfo.providerId), signal)
