@@ -13,7 +13,7 @@ import { agent } from '#ui/agent/room.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTexts, schemaKnowledgeStacks, schemaSettings, schemaShadowPersonaQueue, schemaSkillPreferences, schemaUserPersonas, schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTexts, schemaKnowledgeStacks, schemaLanguageModelsProviders, schemaSettings, schemaShadowPersonaQueue, schemaSkillPreferences, schemaUserPersonas, schemaWorkspaces } from '#ui/data/schema/schema.ts'
 import { fetchEnabledSkillIds } from '#ui/data/skills/skillPreferences.ts'
 import { exportAllData } from '#ui/data/workspaces/archives/allData.ts'
 import { nativeArchives } from '#ui/data/workspaces/archives/nativeArchives.ts'
@@ -144,6 +144,7 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   await db.insert(schemaShadowPersonaQueue).values({ conversationId: 'c', shadowPersonaId: 's', status: 'queued', priority: 'high' })
   const stored = 'data:image/png;base64,AA=='
   await db.insert(schemaUserPersonas).values([{ name: 'a', avatarImageDataUrl: 'http://theirs/face' }, { name: 'b', avatarImageDataUrl: stored }])
+  await db.insert(schemaLanguageModelsProviders).values([{ name: 'a', providerId: 'openai', logo: 'http://theirs/logo' }, { name: 'b', providerId: 'openai', logo: stored }])
   await db.insert(schemaAttachments).values({ type: 'webpage', name: 'Page', fileId: 'f', metadata: { thumbnailUrl: 'http://theirs/page', thumbnailDataUrl: stored, openGraph: { image: 'http://theirs/card', title: 'Page' } } })
   const dbBytes = await readDatabase(work.slug)
   await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
@@ -158,6 +159,7 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ shadowPersonaSettings: { ...watched, messageCountSinceProcess: 0 } }])
   expect(await getWorkspaceDb().select().from(schemaShadowPersonaQueue)).toEqual([])
   expect(await getWorkspaceDb().select().from(schemaUserPersonas).orderBy(schemaUserPersonas.name)).toMatchObject([{ avatarImageDataUrl: null }, { avatarImageDataUrl: stored }])
+  expect(await getWorkspaceDb().select().from(schemaLanguageModelsProviders).orderBy(schemaLanguageModelsProviders.name)).toMatchObject([{ logo: null }, { logo: stored }])
   expect((await getWorkspaceDb().select().from(schemaAttachments))[0]!.metadata).toEqual({ thumbnailDataUrl: stored, openGraph: { title: 'Page' } })
   expect(await getWorkspaceDb().select().from(schemaSettings).where(eq(schemaSettings.key, 'pellore.commandPaths'))).toEqual([])
 })

@@ -5,12 +5,14 @@ import * as schema from '#ui/data/schema/schema.ts'
 
 const { schemaUserPersonas: users, schemaUserPersonaVersions: userVersions, schemaPersonas: personas, schemaPersonaVersions: versions } = schema
 
-/** Faces and previews: each column is a picture itself, or names some. */
+/** Faces, logos and previews: each column is a picture itself, or names some. */
 const PICTURES: [SQLiteColumn, ...string[]][] = [
   [users.avatarImageDataUrl],
   [userVersions.avatarImageDataUrl],
   [personas.extras, '$.avatarImageDataUrl'],
   [versions.extras, '$.avatarImageDataUrl'],
+  [schema.schemaLanguageModelsProviders.logo],
+  [schema.schemaLanguageModelConfigs.logo],
   [schema.schemaConversationTextChatSplits.userPersonaInfo, '$.avatarImageDataUrl'],
   [schema.schemaConversationTextMessages.extras, '$.userPersonaContext.avatarImageDataUrl'],
   [schema.schemaAttachments.metadata, '$.thumbnailUrl', '$.thumbnail_url', '$.thumbnailDataUrl', '$.thumbnail_data_url', '$.openGraph.image', '$.twitter.image'],
