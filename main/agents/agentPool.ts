@@ -60,6 +60,12 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
       try {
         return await task(await agent.client)
       }
+      catch (error) {
+        // It stands still, and whoever comes next would wait in vain, too. Its other sessions go on with their next prompts.
+        if (error instanceof ACPError && error.type === 'TIMEOUT' && agent.tasks === 1)
+          void end(agent)
+        throw error
+      }
       finally {
         agent.tasks--
         agent.usedAt = Date.now()

@@ -1,6 +1,7 @@
 import type { ACPAgentId } from '#shared/agents/agentIds.ts'
 import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { EventChannel, RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
+import type { AgentClient } from './connectAgent.ts'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -8,6 +9,8 @@ import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promis
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '../shell/channelRegistry.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
+import { ACPError } from './acpError.ts'
+import { createAgentPool } from './agentPool.ts'
 import { createAgentsArea } from './agentsArea.ts'
 import { connectAgent } from './connectAgent.ts'
 
@@ -72,6 +75,23 @@ it('sends no prompt that was cancelled before', async () => {
   expect(await turn).toEqual({ status: 200, data: { stopReason: 'cancelled' } })
   expect(await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })).toEqual({ status: 200, data: { stopReason: 'end_turn' } })
   expect(payloads('agents:streamUpdate').filter(({ type }) => type === 'agent_message')).toHaveLength(1)
+})
+
+it('starts an agent anew that does not answer, though a session of it is open', async () => {
+  const pool = createAgentPool({ onSessionEnd() {} })
+  const start = vi.fn(async () => ({ ended: new Promise(() => {}), disconnect: async () => {} }) as unknown as AgentClient)
+  const agent = pool.get('gemini', start)
+  agent.sessionIds.add('s1')
+  const ask = () => pool.run(agent, () => Promise.reject(new ACPError('TIMEOUT', 'Failed to create session')))
+  // Another one is at work, so it may only be slow.
+  const work = Promise.withResolvers<void>()
+  const turn = pool.run(agent, () => work.promise)
+  await expect(ask()).rejects.toThrow('Failed')
+  expect(pool.get('gemini', start)).toBe(agent)
+  work.resolve()
+  await turn
+  await expect(ask()).rejects.toThrow('Failed')
+  expect(pool.get('gemini', start)).not.toBe(agent)
 })
 
 it('leaves a turn alone when an earlier one ends late', async () => {

@@ -35,6 +35,7 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
   let registration: Promise<boolean> | undefined
   const canSignIn = async () => isOffered && await (registration ??= registerDeepLinks('vorn').catch((error) => {
     log.error('The browser cannot come back from a sign-in:', error)
+    registration = undefined
     return false
   }))
 

@@ -6,6 +6,9 @@ import { runCommand } from './runCommand.ts'
 /** Where desktops look for the user's own programs. */
 export const applicationsFolder = (): string => join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
 
+/** The page for signing in waits for it. */
+const PATIENCE_MS = 5000
+
 /** Makes the program the system's handler of `scheme:` addresses, which then arrive as its last argument. */
 export async function registerScheme(scheme: string, name: string, command: string[]): Promise<boolean> {
   if (process.platform === 'linux') {
@@ -13,11 +16,11 @@ export async function registerScheme(scheme: string, name: string, command: stri
     const fileName = `zidezarezi-${scheme}.desktop`
     await mkdir(folder, { recursive: true })
     await writeFile(join(folder, fileName), desktopEntry(scheme, name, command))
-    return (await runCommand('xdg-mime', ['default', fileName, `x-scheme-handler/${scheme}`])).code === 0
+    return (await runCommand('xdg-mime', ['default', fileName, `x-scheme-handler/${scheme}`], {}, PATIENCE_MS)).code === 0
   }
   if (process.platform === 'win32') {
     for (const args of registryEntries(scheme, name, command)) {
-      if ((await runCommand('reg', args)).code !== 0)
+      if ((await runCommand('reg', args, {}, PATIENCE_MS)).code !== 0)
         return false
     }
     return true

@@ -45,7 +45,10 @@ export function currentCommandPaths() {
   return companion.commandPaths.filter(({ command, path }) => command && path).map(({ command, path }) => ({ command, path: substituteEnvVars(path) }))
 }
 
-const limited = (signal?: AbortSignal) => AbortSignal.any([AbortSignal.timeout(DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
+/** So long the companion waits for a server that does not answer. Then it still lists the others. */
+const COMPANION_PATIENCE_MS = 60_000
+
+const limited = (signal?: AbortSignal, patience = COMPANION_PATIENCE_MS) => AbortSignal.any([AbortSignal.timeout(patience + DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
 
 type ListingOptions = Pick<McpListRequest, 'keepsOthers' | 'patience'>
 
@@ -63,7 +66,7 @@ async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: stri
   const id = sessionId ?? generateId()
   endHttpMcpSession(id)
   lentSessions.add(id)
-  return askCompanion('mcp/tools/list', { query: { sessionId: id }, body: { serverConfigs, commandPaths: request.commandPaths, ...options }, signal: limited(signal) })
+  return askCompanion('mcp/tools/list', { query: { sessionId: id }, body: { serverConfigs, commandPaths: request.commandPaths, ...options }, signal: limited(signal, options.patience) })
 }
 
 /** Sessions that the companion holds for this page. It does not see when the page goes. */
