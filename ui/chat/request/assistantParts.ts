@@ -15,9 +15,11 @@ const PICTURE_DATA = /(;base64,)[\w+/=]{10000,}/g
 export function toAssistantPartGroups(parts: readonly MessagePart[], { includeReasoning = true } = {}): { assistantParts: AssistantPart[] }[] {
   const groups: { assistantParts: AssistantPart[] }[] = []
   let open: AssistantPart[] = []
-  for (const part of parts) {
+  for (const [index, part] of parts.entries()) {
     if (part.type === 'text') {
-      open.push({ type: 'text', text: part.text.replace(PICTURE_DATA, '$1…'), ...replayData(part) })
+      // Between two texts the model has looked something up. Most adapters put them together as they are.
+      const gap = parts[index - 1]?.type === 'text' ? '\n\n' : ''
+      open.push({ type: 'text', text: gap + part.text.replace(PICTURE_DATA, '$1…'), ...replayData(part) })
     }
     else if (part.type === 'reasoning' && includeReasoning && part.text.trim()) {
       open.push({ type: 'reasoning', text: part.text, ...replayData(part) })

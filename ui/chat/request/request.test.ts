@@ -53,6 +53,12 @@ describe('what a model is sent', () => {
     ])
   })
 
+  it('keeps texts apart between which a tool of the program was called', async () => {
+    const text = (text: string) => ({ type: 'text' as const, text })
+    const reply = node('assistant', 'x', { content: [text('Let me look.'), text('It rains.'), { type: 'reasoning', text: 'Hm' }, text(' A lot.')] })
+    expect(await send([node('user', 'Hi'), reply, node('user', 'More')])).toMatchObject([{}, { content: [text('Let me look.'), text('\n\nIt rains.'), text(' A lot.')] }, {}])
+  })
+
   it('has no pictures as letters', async () => {
     const picture = (data: string) => `![Cat](data:image/png;base64,${data})`
     expect(await send([node('user', 'Draw'), node('assistant', picture('a'.repeat(20_000))), node('user', 'More')])).toMatchObject([{}, { content: [{ text: picture('…') }] }, {}])
