@@ -31,18 +31,18 @@ function findLine(list: Record<string, PriceLine>, modelId: string): PriceLine |
 
 const isStep = (part: PriceLine[number]): part is PriceStep => typeof part === 'object' && part !== null
 
-/** What counts now for a prompt of this length. */
-function amountsOf(line: PriceLine, promptTokens: number): PriceLine {
-  const [today = '', time = ''] = new Date().toISOString().split('T')
-  const step = line.filter(isStep).findLast(({ from = '', between: [start, end] = ['', '~'], above = 0 }) => from <= today && start <= time && time < end && promptTokens >= above)
+/** What counts at a time for a prompt of this length. */
+function amountsOf(line: PriceLine, promptTokens: number, at: Date): PriceLine {
+  const [day = '', time = ''] = at.toISOString().split('T')
+  const step = line.filter(isStep).findLast(({ from = '', between: [start, end] = ['', '~'], above = 0 }) => from <= day && start <= time && time < end && promptTokens >= above)
   return step?.amounts ?? line.filter(part => !isStep(part) && typeof part !== 'string')
 }
 
 /** What a vendor takes for a model; nothing when that is not known. */
-export function findListPrice(vendorId: string, modelId: string, promptTokens = 0): TokenPrice | undefined {
+export function findListPrice(vendorId: string, modelId: string, promptTokens = 0, at = new Date()): TokenPrice | undefined {
   const line = LISTS[vendorId]?.map(name => findLine(lists?.[name] ?? {}, modelId)).find(found => found !== undefined)
   if (!line)
     return undefined
-  const [input, output, cacheRead, cacheWrite, picture] = amountsOf(line, promptTokens).map(price => price === null ? undefined : Number(price) / 1e6)
+  const [input, output, cacheRead, cacheWrite, picture] = amountsOf(line, promptTokens, at).map(price => price === null ? undefined : Number(price) / 1e6)
   return { input: input ?? 0, output: output ?? 0, cacheRead, cacheWrite, picture }
 }

@@ -60,7 +60,7 @@ describe('prices', () => {
     await stop()
   })
 
-  const costOf = (request: { providerType: string, modelId: string, modelIdInResponse?: string }) =>
+  const costOf = (request: { providerType: string, modelId: string, modelIdInResponse?: string, at?: Date }) =>
     useTokenCost().calculateCostFromTokens({ promptTokens: 1_000_000, completionTokens: 2_000_000, ...request }).totalCostInUSD
 
   it('are the shipped ones until the current ones can be fetched', async () => {
@@ -106,6 +106,7 @@ describe('prices', () => {
     onTestFinished(() => void vi.useRealTimers())
     const costs = ['00:59:59', '01:00:00', '04:00:00'].map(time => vi.setSystemTime(`2026-12-29T${time}Z`) && costOf({ providerType: 'deepseek', modelId: 'deepseek-v4-pro' }))
     expect(costs.map(cost => cost.toFixed(2))).toEqual(['4.62', '9.24', '4.62'])
+    expect(costOf({ providerType: 'deepseek', modelId: 'deepseek-v4-pro', at: new Date('2026-12-29T01:00:00Z') }).toFixed(2), 'of an earlier reply').toBe('9.24')
   })
 
   it('are others for pictures, and for what the prompt cache keeps for an hour', () => {

@@ -24,6 +24,8 @@ interface TokenCostRequest extends Omit<TokenUsage, 'totalTokens'> {
   modelId: string
   /** Vendors may answer with a dated version of the model that was asked for. */
   modelIdInResponse?: string
+  /** When it was asked, if not now. */
+  at?: Date
 }
 
 /** All 0 means that the cost is not known: whoever shows it then shows none. */
@@ -35,7 +37,7 @@ export function useTokenCost() {
   const prices = useModelPrices()
 
   /** Newer prices count before those that the program brought along. */
-  function findPrice(providerType: string, modelId: string | undefined, promptTokens: number): TokenPrice | undefined {
+  function findPrice(providerType: string, modelId: string | undefined, promptTokens: number, at?: Date): TokenPrice | undefined {
     if (!modelId)
       return undefined
     const current = prices.getModelPrice(priceKeyOf(providerType, modelId))
@@ -47,10 +49,10 @@ export function useTokenCost() {
           cacheWrite: current.cache_creation_input_token_cost,
           picture: current.output_cost_per_image_token,
         }
-      : findListPrice(providerType, modelId, promptTokens)
+      : findListPrice(providerType, modelId, promptTokens, at)
   }
 
-  function calculateCostFromTokens({ providerType, modelId, modelIdInResponse, ...usage }: TokenCostRequest): TokenCost {
+  function calculateCostFromTokens({ providerType, modelId, modelIdInResponse, at, ...usage }: TokenCostRequest): TokenCost {
     const { promptTokens, completionTokens, cacheReadInputTokens = 0, cacheCreationInputTokens = 0, keptForHourTokens = 0, pictureTokens = 0 } = usage
     if (isOllamaCompatibleProvider(providerType)) {
       logNotice(`Ignoring token cost calculation for provider ${providerType}. Provider not supported.`)
@@ -62,7 +64,7 @@ export function useTokenCost() {
     }
     logInfo(`Calculating token cost for model ${modelId} from ${providerType}`)
     // The prices do not list every dated version that a vendor answers with.
-    const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse, promptTokens)) ?? findPrice(providerType, modelId, promptTokens)
+    const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse, promptTokens, at)) ?? findPrice(providerType, modelId, promptTokens, at)
     if (!price?.input || !price.output)
       return { ...FREE }
     const { input, output, cacheRead = input, cacheWrite = input, picture = output } = price

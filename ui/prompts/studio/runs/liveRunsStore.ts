@@ -19,6 +19,8 @@ export interface ShownRun extends NewPromptTestRun {
   id: string
   version?: PromptVersionRow | null
   notes?: string | null
+  /** Only of a saved one. */
+  createdAt?: string
 }
 
 /** One that was just asked for. It keeps what it was asked with, whatever is chosen afterwards. */
