@@ -1,5 +1,5 @@
 import type { WorkspaceFilesRequests } from '#shared/channels/workspaceFiles.ts'
-import type { WorkspaceGitAnswer, WorkspaceGitCommitRequest, WorkspaceGitCommitResult, WorkspaceGitDone, WorkspaceGitRequests } from '#shared/channels/workspaceGit.ts'
+import type { WorkspaceGitAnswer, WorkspaceGitCommitRequest, WorkspaceGitCommitResult, WorkspaceGitDone, WorkspaceGitPushRequest, WorkspaceGitPushResult, WorkspaceGitRequests } from '#shared/channels/workspaceGit.ts'
 import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
 import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import pLimit from 'p-limit'
@@ -96,6 +96,19 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     }
   }
 
+  /** A server, a hook or the question for a password may hold it up without end. */
+  async function push(request: WorkspaceGitPushRequest): Promise<WorkspaceGitPushResult> {
+    const signal = commits.signalFor(request.workspacePath)
+    try {
+      return await pushChanges(request, AbortSignal.any([pushes.signal, signal]))
+    }
+    catch (error) {
+      if (signal.aborted)
+        return { success: false, remote: '', branch: '', summary: '' }
+      throw error
+    }
+  }
+
   const operations: Operations = {
     'workspaceGit:getStatus': ({ workspacePath }) => getWorkspaceStatus(workspacePath),
     'workspaceGit:getAgentModeState': ({ workspacePath }) => getAgentModeState(workspacePath),
@@ -111,7 +124,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:commit': commit,
     'workspaceGit:stopCommit': ({ workspacePath }) => commits.stop(workspacePath),
     'workspaceGit:revertAll': ({ workspacePath, seen }) => inTurn(workspacePath, () => done(revertAll(workspacePath, seen))),
-    'workspaceGit:push': request => pushChanges(request, pushes.signal),
+    'workspaceGit:push': push,
     'workspaceGit:restoreStash': ({ workspacePath, stash }) => inTurn(workspacePath, async () => changesAside((await openGitFolder(workspacePath)).gitRoot, stash).bringBack()),
     'workspaceGit:listWorktrees': async ({ workspacePath }) => ({ worktrees: await listWorktrees((await openGitFolder(workspacePath)).gitRoot) }),
     'workspaceGit:removeWorktree': request => inTurn(request.workspacePath, () => done(removeWorktree(request))),

@@ -33,7 +33,8 @@ export interface WorkspaceGitCommitRequest extends ShownBranch { workspacePath: 
 /** Without success it was stopped. */
 export interface WorkspaceGitCommitResult { success: boolean }
 export interface WorkspaceGitPushRequest extends ShownBranch { workspacePath: string, setUpstream?: boolean }
-export interface WorkspaceGitPushResult extends WorkspaceGitDone { remote: string, branch: string, summary: string }
+/** Without success when it was stopped. */
+export interface WorkspaceGitPushResult { success: boolean, remote: string, branch: string, summary: string }
 export interface WorkspaceGitRemoveWorktreeRequest { workspacePath: string, worktreePath: string, deleteBranch?: boolean, branchName?: string }
 
 interface Folder { workspacePath: string }
@@ -49,7 +50,7 @@ export interface WorkspaceGitRequests {
   'workspaceGit:batchStage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:batchUnstage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:commit': (request: WorkspaceGitCommitRequest) => WorkspaceGitAnswer<WorkspaceGitCommitResult>
-  /** Ends the commits of a folder with their hooks. What is staged stays. */
+  /** Ends the commits and pushes of a folder with their hooks. What is staged stays. */
   'workspaceGit:stopCommit': (request: Folder) => WorkspaceGitAnswer<WorkspaceGitDone>
   /** Brings the folder back to the last commit and deletes what is untracked there. */
   'workspaceGit:revertAll': (request: Folder & { seen?: SeenFiles }) => WorkspaceGitAnswer<WorkspaceGitDone>

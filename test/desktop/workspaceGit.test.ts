@@ -376,6 +376,19 @@ describe('commits', () => {
     expect(await ask('workspaceGit:batchUnstage', { workspacePath, repoPaths: ['file.txt'] })).toEqual(OK)
   })
 
+  it('can be stopped when a push does not end', async () => {
+    const repository = createTestRepository()
+    const workspacePath = repository.path
+    repository.put('.git/hooks/pre-push', '#!/bin/sh\ntouch .git/begun\nsleep 60\n')
+    chmodSync(join(workspacePath, '.git/hooks/pre-push'), 0o755)
+    repository.git('init', '--quiet', '--bare', '.git/server')
+    repository.git('remote', 'add', 'origin', join(workspacePath, '.git/server'))
+    const push = ask('workspaceGit:push', { workspacePath, setUpstream: true })
+    await vi.waitFor(() => expect(existsSync(join(workspacePath, '.git/begun'))).toBe(true), 5000)
+    await ask('workspaceGit:stopCommit', { workspacePath })
+    expect(await push).toMatchObject({ status: 200, data: { success: false } })
+  })
+
   it('do not wait for what a hook leaves running', async () => {
     const repository = createTestRepository()
     repository.put('.git/hooks/post-commit', '#!/bin/sh\nsleep 20 &\n')

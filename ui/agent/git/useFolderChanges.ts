@@ -143,7 +143,7 @@ export function useFolderChanges(folder: () => string) {
 
   async function pushCommits(): Promise<void> {
     const pushed = await takeStep('push', () => requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream, branch: status.value?.branch }))
-    if (pushed)
+    if (pushed?.success)
       useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.branch} → ${pushed.remote}`, life: 2500 })
   }
 
@@ -176,7 +176,7 @@ export function useFolderChanges(folder: () => string) {
     },
     revertAll: (seen: SeenFiles) => run('revertAllFailed', requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder(), seen })),
     commit,
-    /** Its hook may never end. */
+    /** Or a push: a hook or a server may never end it. */
     stopCommit: async () => void await requestWorkspaceGit('workspaceGit:stopCommit', { workspacePath: folder() }),
     pushCommits,
   }
