@@ -1,5 +1,6 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { generateId } from './generateId.ts'
+import { translateDesktopError } from './i18n/desktopErrors.ts'
 import { logError } from './log/log.ts'
 import { unsavedWork } from './unsavedWork.ts'
 
@@ -82,7 +83,7 @@ export async function runJob<T>({ name, isQuiet = false, canStop = true, leaving
     if (isQuiet || controller.signal.aborted)
       jobs.delete(id)
     else
-      change({ state: 'failed', detail: error instanceof Error ? error.message : String(error) })
+      change({ state: 'failed', detail: translateDesktopError(error instanceof Error ? error.message : String(error)) })
     throw error
   }
   finally {

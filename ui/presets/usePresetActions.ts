@@ -1,5 +1,6 @@
 import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
+import { reasonOr } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { tellExported } from '#ui/core/tellExported.ts'
@@ -52,7 +53,7 @@ export function usePresetActions() {
       const providers = await findKnownProviders()
       const imported = await store.importZippedPresetsFile(file, workspace, askAboutVariables, providers)
       if (imported.isErr) {
-        tellError(t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail'))
+        tellError(reasonOr(imported.error, t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail')))
         return undefined
       }
       done(providers.noteForeign(t('splitPreset.import.successMessage.detail', {}, imported.value.length)))

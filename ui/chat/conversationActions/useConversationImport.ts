@@ -1,6 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -14,7 +15,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 
 const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`project.importConversation.${name}`, values, count)
 
-const reasonOf = (error: Error) => error instanceof UnreadableConversation ? text(`unreadable.${error.reason}`) : text('failedBecause', { reason: error.message })
+const reasonOf = (error: Error) => error instanceof UnreadableConversation ? text(`unreadable.${error.reason}`) : text('failedBecause', { reason: translateDesktopError(error.message) })
 
 /** Brings exported conversations into a project. An import goes on when nobody watches it any more; a message then tells what came of it. */
 export function useConversationImport(projectId: string, isWatched: () => boolean) {

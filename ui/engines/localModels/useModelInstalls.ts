@@ -1,6 +1,7 @@
 import type { InstallJob } from '../jobs/installJobsStore.ts'
 import type { LocalEngine, ModelToInstall } from '../localEngine.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useSystemInfoStore } from '#ui/core/systemInfoStore.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
@@ -32,7 +33,7 @@ export function useModelInstalls() {
     const { label } = model
     const ended = await engine.install(model)
     if (ended.isErr)
-      tellError(t(`${TEXTS}.installFailed`, { model: label, reason: ended.error.message }), 8000)
+      tellError(t(`${TEXTS}.installFailed`, { model: label, reason: translateDesktopError(ended.error.message) }), 8000)
     else if (ended.value)
       useAppToast().add({ severity: 'success', summary: t(`${TEXTS}.modelInstalled`), detail: t(`${TEXTS}.installedIn`, { model: label, engine: engineLooks[engine.id].label }), life: 5000 })
   }

@@ -2,6 +2,7 @@ import type { LanguageModelProvider } from '#ui/models/providers/languageModelPr
 import type { ModelToInstall } from '../localEngine.ts'
 import type { ImportTarget } from '../localModels/imports/useModelImport.ts'
 import type { InstallTarget } from '../localModels/search/installTarget.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError, useAppToast } from '#ui/core/toast.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
@@ -21,7 +22,7 @@ export function useRemoteTarget(provider: LanguageModelProvider): { installTarge
     const { reference, label, projector } = model
     const ended = globalThis.desktopApi ? await useHubDownloadsStore().download({ reference, label, projector, providerId }) : await pullOllamaModel(model, provider)
     if (ended.isErr)
-      tellError(t(`${TEXTS}.installFailed`, { model: label, reason: ended.error.message }), 8000)
+      tellError(t(`${TEXTS}.installFailed`, { model: label, reason: translateDesktopError(ended.error.message) }), 8000)
     else if (ended.value)
       useAppToast().add({ severity: 'success', summary: t(`${TEXTS}.modelInstalled`), detail: t(`${TEXTS}.installedIn`, { model: label, engine: name }), life: 5000 })
   }

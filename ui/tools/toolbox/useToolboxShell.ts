@@ -1,6 +1,7 @@
 import type { ToolboxFolderRow, ToolboxFolderValues } from '#ui/data/tools/toolboxFolders.ts'
 import type { ToolboxSection } from './toolboxSections.ts'
 import { computed } from 'vue'
+import { reasonOr } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -38,7 +39,7 @@ export function useToolboxShell() {
 
   const fail = (detail: string, error: Error) => {
     logError(detail, error)
-    tellError(detail)
+    tellError(reasonOr(error, detail))
     return false
   }
   const succeed = (detail: string) => {

@@ -1,6 +1,7 @@
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { useFileDialog } from '@vueuse/core'
 import { downloadBlobAsFile, downloadTextAsFile } from '#ui/core/downloads.ts'
+import { reasonOr } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellExported } from '#ui/core/tellExported.ts'
 import { tellDone, tellError } from '#ui/core/toast.ts'
@@ -33,7 +34,7 @@ export function usePersonaFiles() {
     const arrived = store.personas.length - before
     // Those before the one that failed are there.
     if (imported.isErr)
-      return tellError(arrived > 0 ? t('personaStudio.files.importedPartly', {}, arrived) : t('personaStudio.files.importError'))
+      return tellError(arrived > 0 ? t('personaStudio.files.importedPartly', {}, arrived) : reasonOr(imported.error, t('personaStudio.files.importError')))
     tellDone(providers.noteForeign(t('personaStudio.files.imported', {}, imported.value.length)))
   })
 

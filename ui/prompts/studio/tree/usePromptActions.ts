@@ -6,6 +6,7 @@ import { copyOrTell } from '#ui/core/clipboard.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { downloadTextAsFile } from '#ui/core/downloads.ts'
 import { folderName } from '#ui/core/folderName.ts'
+import { reasonOr } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { fetchResolvedPromptsLibraryPrompt } from '#ui/data/prompts/prompts.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -111,7 +112,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   async function importText(json: string, folderId = library.defaultFolderId ?? DEFAULT_ORPHANAGE_FOLDER_ID): Promise<void> {
     const imported = await library.importPromptsFromClipboard(folderId, json, askAboutVariables)
     if (imported.isErr)
-      return showError(t('promptStudio.tree.importError'))
+      return showError(reasonOr(imported.error, t('promptStudio.tree.importError')))
     const { prompts, folder } = imported.value
     showInfo(t('promptStudio.tree.imported', { folder: folder ?? t('promptStudio.tree.folder') }, prompts.length))
   }

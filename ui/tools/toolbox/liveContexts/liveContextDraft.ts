@@ -1,6 +1,7 @@
 import type { LiveContextPayload, LiveContextRow } from '#ui/data/schema/schema.ts'
 import { computed, reactive, ref } from 'vue'
 import { isRecord } from '#shared/isRecord.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -82,7 +83,7 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
       const saved = liveContext ? await store.updateLiveContext(liveContext.id, values) : await store.saveLiveContext({ ...values, type: 'httpEndpoint', folderId })
       if (saved.isErr) {
         logError('Failed to save a live context', saved.error)
-        tellError(t('liveContexts.notSaved', { error: saved.error.message }), 8000)
+        tellError(t('liveContexts.notSaved', { error: translateDesktopError(saved.error.message) }), 8000)
         return undefined
       }
       kept.value = written

@@ -1,6 +1,7 @@
 import type { ToolRow } from '#ui/data/schema/schema.ts'
 import { watchDebounced } from '@vueuse/core'
 import { computed, reactive, ref, watch } from 'vue'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -105,7 +106,7 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     const saved = tool ? await store.updateTool(tool.id, input) : (await store.saveCustomTool([{ ...input, folderId }])).map(([row]) => row!)
     if (saved.isErr) {
       logError('Failed to save a tool', saved.error)
-      tellError(t(tool ? 'toolbox.tools.notUpdated' : 'toolbox.tools.notAdded', { error: saved.error.message }))
+      tellError(t(tool ? 'toolbox.tools.notUpdated' : 'toolbox.tools.notAdded', { error: translateDesktopError(saved.error.message) }))
       return undefined
     }
     kept.value = written

@@ -2,6 +2,7 @@ import type { ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import { computed, reactive, ref, watch } from 'vue'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -73,7 +74,7 @@ export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTo
         : await store.saveToolsetWithShebang({ ...values.value, toolset: { ...values.value.toolset, folderId } })
       if (saved.isErr) {
         logError('Failed to save a toolset', saved.error)
-        tellError(t('toolbox.toolsets.notSaved', { error: saved.error.message }), 8000)
+        tellError(t('toolbox.toolsets.notSaved', { error: translateDesktopError(saved.error.message) }), 8000)
         return undefined
       }
       kept.value = written
