@@ -1,11 +1,11 @@
 import type { WorkspaceDatabaseClient } from './workspaceDatabaseClient.ts'
 import { DatabaseSync } from 'node:sqlite'
-import { eq } from 'drizzle-orm'
+import { eq, sql } from 'drizzle-orm'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestClient } from '#test/testWorkspaceDb.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { runWorkspaceMigrations } from '../migrations/runWorkspaceMigrations.ts'
-import { schemaCrewPersonas, schemaCrews, schemaPersonas, schemaSettings } from '../schema/schema.ts'
+import { schemaCrewPersonas, schemaCrews, schemaLiveContexts, schemaPersonas, schemaSettings } from '../schema/schema.ts'
 import { copyTableBetweenDatabases } from './copyTableBetweenDatabases.ts'
 import { holdDatabase } from './databaseLocation.ts'
 
@@ -38,6 +38,13 @@ describe('queries', () => {
     expect(found).toMatchObject(expected)
     expect(none).toBeUndefined()
     expect(all).toHaveLength(1)
+  })
+
+  it('give lists a value that they can show where a text is damaged', async () => {
+    const db = client.getDatabase()
+    await db.insert(schemaLiveContexts).values({ name: 'Weather', type: 'url', payload: { url: 'https://weather.example' } })
+    await db.run(sql`UPDATE liveContexts SET payload = '{"url":'`)
+    expect(await db.select().from(schemaLiveContexts)).toMatchObject([{ payload: { url: '' }, colorIcon: null }])
   })
 
   it('say why they failed, and not with which values', async () => {

@@ -8,14 +8,16 @@ import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonCo
 /** The columns that most tables share. */
 export const id = () => text().primaryKey().$defaultFn(generateId)
 /** Old files hold texts such as "undefined"; one of them must not hide the whole table. */
-const jsonText = customType<{ data: unknown, driverData: string }>({
-  dataType: () => 'text',
-  toDriver: value => JSON.stringify(value),
-  fromDriver: value => value === 'undefined' ? null : parseWorkspaceJsonColumn(value),
-})
+function jsonText(unreadable: () => unknown) {
+  return customType<{ data: unknown, driverData: string }>({
+    dataType: () => 'text',
+    toDriver: value => JSON.stringify(value),
+    fromDriver: value => (value === 'undefined' ? null : parseWorkspaceJsonColumn(value)) ?? unreadable(),
+  })()
+}
 
-/** Structured values, kept as JSON text. */
-export const json = <T>() => (jsonText() as unknown as SQLiteTextJsonBuilderInitial<''>).$type<T>()
+/** Structured values, kept as JSON text. A column that always has one needs another in place of what cannot be read. */
+export const json = <T>(unreadable: () => T | null = () => null) => (jsonText(unreadable) as unknown as SQLiteTextJsonBuilderInitial<''>).$type<T>()
 export const boolean = () => integer({ mode: 'boolean' })
 /** "2026-01-31 12:00:00" in UTC, so that times compare as text. */
 export const time = () => text()

@@ -31,7 +31,7 @@ export type LanguageModelConfigRow = typeof schemaLanguageModelConfigs.$inferSel
 export const schemaLanguageModelParamsPresets = sqliteTable('languageModelParamsPresets', {
   id: id(),
   name: text().notNull(),
-  value: json<ModelCallSettings>().notNull(),
+  value: json<ModelCallSettings>(() => ({})).notNull(),
   createdAt: createdAt(),
 }, table => [
   uniqueIndex('languageModelParamsPresets_name_unique').on(table.name),

@@ -24,7 +24,7 @@ function personaColumns() {
     name: text().notNull(),
     colorIcon: json<ColorIcon>(),
     description: text(),
-    systemPrompt: json<SystemPrompt>().notNull(),
+    systemPrompt: json<SystemPrompt>(() => ({ text: '' })).notNull(),
     partialRTDInfo: json<RtdInfo>(),
     partialSelectableAttachments: json<AttachmentReference[]>(),
     partialToolsetsInfo: json<ToolsetsInfo>(),
@@ -127,7 +127,7 @@ export const schemaShadowPersonas = sqliteTable('shadowPersonas', {
   name: text().notNull(),
   description: text(),
   personaId: text().notNull(),
-  config: json<ShadowPersonaConfig>().notNull(),
+  config: json<ShadowPersonaConfig>(() => ({ updateTrigger: 'manual' })).notNull(),
   extras: json<Record<string, unknown>>(),
 })
 export type ShadowPersonaRow = typeof schemaShadowPersonas.$inferSelect

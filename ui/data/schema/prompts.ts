@@ -104,7 +104,7 @@ export type TurnstileFolderRow = typeof schemaTurnstileFolders.$inferSelect
 export const schemaTurnstiles = sqliteTable('turnstiles', {
   id: id(),
   name: text().notNull(),
-  entries: json<TurnstileEntry[]>().notNull(),
+  entries: json<TurnstileEntry[]>(() => []).notNull(),
   description: text(),
   colorIcon: json<ColorIcon>(),
   folderId: text(),

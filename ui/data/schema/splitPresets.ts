@@ -41,6 +41,6 @@ export const schemaSplitPresets = sqliteTable('splitPresets', {
   id: id(),
   name: text().notNull(),
   type: text().notNull().default('conversationText'),
-  templates: json<SplitPresetTemplate[]>().notNull(),
+  templates: json<SplitPresetTemplate[]>(() => []).notNull(),
 })
 export type SplitPresetRow = typeof schemaSplitPresets.$inferSelect

@@ -90,7 +90,7 @@ export const schemaLiveContexts = sqliteTable('liveContexts', {
   notes: text(),
   prompt: text(),
   colorIcon: json<ColorIcon>(),
-  payload: json<LiveContextPayload>().notNull(),
+  payload: json<LiveContextPayload>(() => ({ url: '' })).notNull(),
   folderId: text(),
   extras: json<Record<string, unknown>>(),
   createdAt: createdAt(),
