@@ -138,10 +138,11 @@ export async function unarchiveConversationTexts(ids: string[]): Promise<Result<
   })
 }
 
-/** Titles that have all words of the text, the last used first. */
+/** Titles that have all words of the text: the text itself, then the last used. */
 export function searchConversationTexts(text: string, limit: number) {
   return Result.from(() => {
     const { id, title, archivedAt, lastActivityAt, createdAt } = schemaConversationTexts
-    return getWorkspaceSearchDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`holdsWords(${title}, ${text})`).orderBy(desc(lastActivityAt)).limit(limit)
+    const order = [sql`${title} <> ${text} COLLATE NOCASE`, desc(lastActivityAt)]
+    return getWorkspaceSearchDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`holdsWords(${title}, ${text})`).orderBy(...order).limit(limit)
   })
 }

@@ -40,6 +40,16 @@ it('finds messages by words, whatever signs one types', async () => {
   expect(await find('quok')).toEqual(['a', 'b'])
 })
 
+it('puts what holds the words themselves before newer ones that have them only inside others', async () => {
+  const db = getWorkspaceDb()
+  await db.insert(conversations).values([{ id: 'c', title: 'Tax', lastActivityAt: '2023-05-01 10:00:00' }, { id: 'd', title: 'Taxonomy' }, { id: 'e', title: 'Syntax' }])
+  await db.insert(splits).values({ id: 's', conversationId: 'c' })
+  const texts = { a: 'The tax of 2023', b: 'Syntax', c: 'The tax of 2024', d: 'syntax', e: 'Syntax' }
+  await db.insert(messages).values(Object.entries(texts).map(([id, text]) => ({ id, chatSplitId: 's', role: 'user', content: { text } })))
+  expect((await searchMessages('tax', 3)).unwrap().map(({ messageId }) => messageId)).toEqual(['c', 'a', 'e'])
+  expect((await searchConversationTexts('tax', 2)).unwrap()[0]).toMatchObject({ id: 'c' })
+})
+
 it('does not stumble over a pasted log or a pasted paragraph', async () => {
   const db = getWorkspaceDb()
   await db.insert(conversations).values({ id: 'c', title: 'Log' })

@@ -19,7 +19,7 @@ function termOf(word: string): string {
 const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
 
 /**
- * Messages that hold all words of the text, each with the piece around them. The newest come first: to rank them would double the time.
+ * Messages that hold all words of the text, each with the piece around them. The newest of each way come first: to rank them would double the time.
  * The index is quick and knows only how words begin. So other ways are gone only as far as they are needed: to read every text takes ten times as long.
  */
 export async function searchMessages(text: string, limit: number) {
@@ -44,7 +44,9 @@ export async function searchMessages(text: string, limit: number) {
         await collect(sql`holdsWords(content, ${words.join(' ')})`)
     }
 
-    return db.select({
+    const places = [...rows].slice(0, limit)
+    const messages = await db.select({
+      row: sql<number>`search.rowid`,
       messageId: schemaConversationTextMessages.id,
       chatSplitId: schemaConversationTextMessages.chatSplitId,
       conversationId: schemaConversationTexts.id,
@@ -57,7 +59,7 @@ export async function searchMessages(text: string, limit: number) {
       .innerJoin(schemaConversationTextMessages, eq(schemaConversationTextMessages.id, sql`search.entityId`))
       .innerJoin(schemaConversationTextChatSplits, eq(schemaConversationTextChatSplits.id, schemaConversationTextMessages.chatSplitId))
       .innerJoin(schemaConversationTexts, eq(schemaConversationTexts.id, schemaConversationTextChatSplits.conversationId))
-      .where(inArray(sql`search.rowid`, [...rows].sort((a, b) => b - a).slice(0, limit)))
-      .orderBy(sql`search.rowid DESC`)
+      .where(inArray(sql`search.rowid`, places))
+    return messages.sort((a, b) => places.indexOf(a.row) - places.indexOf(b.row))
   })
 }

@@ -38,6 +38,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   const revealRequest = ref<{ conversationId: string, requestId: number }>()
   const streamingSplitIds = ref<Record<string, string[]>>({})
   const isLoaded = ref(false)
+  let loading: Promise<void> | undefined
 
   const findProject = (id: string) => findTreeNode(id, treeData.value, 'project') as ProjectNode | undefined
   const findConversation = (id: string) => findTreeNode(id, treeData.value, 'conversation') as ConversationNode | undefined
@@ -60,9 +61,10 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     isLoaded.value = true
   }
 
+  /** At the start several ask at once, and there may be thousands of conversations. */
   async function ensureLoaded(): Promise<void> {
     if (!isLoaded.value)
-      await forceLoadProjects()
+      await (loading ??= forceLoadProjects().finally(() => loading = undefined))
   }
 
   async function insertConversationTextProjectInProjectTree(project: ConversationTextProjectRow): Promise<void> {

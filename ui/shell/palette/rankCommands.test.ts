@@ -16,6 +16,7 @@ const commands = [
   command('Hidden', { isVisible: ({ mayAddSplit }) => mayAddSplit }),
   command('More', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes', isLast: true }),
   command('Zoo', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes' }),
+  command('Older', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes' }),
 ]
 
 it.each<[query: string, ids: string[], recentIds?: string[]]>([
@@ -29,8 +30,8 @@ it.each<[query: string, ids: string[], recentIds?: string[]]>([
   ['chat start never', []],
   ['ctrl+n', ['New Conversation']],
   ['theme', ['Theme']],
-  // The search found these by texts that they do not show.
-  ['zebra stripes', ['Zoo', 'More']],
+  // The search found these by texts that they do not show, the newest first.
+  ['zebra stripes', ['Zoo', 'Older', 'More']],
 ])('%s finds %j', (query, ids, recentIds) => {
   const results = rankCommands({ commands, context, query, recentIds, shortcutLabelOf: id => id === 'new' ? 'Ctrl+N' : undefined })
   expect(results.map(result => result.command.id)).toEqual(ids)

@@ -71,6 +71,7 @@ export function rankCommands({ commands, context, query, recentIds = [], shortcu
     .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section)
       || Number(a.command.isLast ?? false) - Number(b.command.isLast ?? false)
       || b.rank - a.rank
-      || compareTexts(a.command.label, b.command.label))
+      // A search brings the newest first.
+      || (a.command.foundFor ? 0 : compareTexts(a.command.label, b.command.label)))
     .map(({ rank, ...result }) => result)
 }
