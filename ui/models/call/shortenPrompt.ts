@@ -63,23 +63,18 @@ export function lengthOf(messages: LanguageModelV4Prompt, longestText = Infinity
   return textLengths(messages).reduce((sum, length) => sum + Math.min(length, longestText), fixedLength(messages))
 }
 
-/** A message that stands in the user's name, but belongs to what came before it. */
-function followsUp({ role, content }: LanguageModelV4Message, before: LanguageModelV4Message | undefined): boolean {
-  if (role !== 'user')
-    return true
-  const isPictureOfTool = before?.role === 'tool' && content.every(({ type }) => type === 'file')
-  return isPictureOfTool || content.some(part => part.type === 'text' && isOwnPrompt(part.text))
-}
+/** Also what stands in the user's name, but belongs to what came before it. */
+const followsUp = ({ role, content }: LanguageModelV4Message) => role !== 'user' || content.some(part => part.type === 'text' && isOwnPrompt(part.text))
 
 /** Prompts, each with all that follows it. */
 function splitTurns(messages: LanguageModelV4Prompt): LanguageModelV4Prompt[] {
   const turns: LanguageModelV4Prompt[] = []
-  messages.forEach((message, index) => {
-    if (turns.length > 0 && followsUp(message, messages[index - 1]))
+  for (const message of messages) {
+    if (turns.length > 0 && followsUp(message))
       turns.at(-1)!.push(message)
     else
       turns.push([message])
-  })
+  }
   return turns
 }
 

@@ -8,8 +8,8 @@ const prompt = [answer('1', { type: 'text', text: 'Here:' }, picture), answer('2
 
 it('puts the pictures of tools behind all answers, as a message that every protocol takes', () => {
   const moved = moveToolPictures(prompt, true)
-  expect(moved.map(({ role }) => role)).toEqual(['tool', 'tool', 'user'])
-  expect(moved[2]!.content).toEqual([picture])
+  expect(moved.map(({ role }) => role)).toEqual(['tool', 'tool', 'assistant', 'user'])
+  expect(moved[3]!.content).toEqual([{ type: 'text', text: expect.any(String) }, picture])
   expect(JSON.stringify(moved.slice(0, 2))).not.toContain('AAAA')
 })
 

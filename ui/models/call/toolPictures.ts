@@ -1,5 +1,6 @@
 import type { LanguageModelV4FilePart, LanguageModelV4Prompt, LanguageModelV4ToolResultOutput } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
+import { TOOL_PICTURES } from './ownPrompts.ts'
 
 /** Protocols in which the answer of a tool may hold pictures. In the others it is a text. */
 const TAKES_PICTURES = /^anthropic|^google|vertex|bedrock|\.responses$/
@@ -18,9 +19,12 @@ function withoutFiles(output: LanguageModelV4ToolResultOutput, note: string, fil
   return { type: 'text', value: texts.join('\n\n') }
 }
 
+/** Some servers take no message of the user's right behind a tool's answer. */
+const BETWEEN = { role: 'assistant' as const, content: [{ type: 'text' as const, text: '[I look at the file.]' }] }
+
 /** Pictures of tools follow their answers as a message of the user's; a model that cannot see learns that there were some. */
 export function moveToolPictures(prompt: LanguageModelV4Prompt, canSee: boolean): LanguageModelV4Prompt {
-  const note = canSee ? '[The file follows in the next message]' : '[A file that you cannot read; the user sees it]'
+  const note = canSee ? '[The file follows]' : '[A file that you cannot read; the user sees it]'
   let waiting: LanguageModelV4FilePart[] = []
   return prompt.flatMap((message, index): LanguageModelV4Prompt => {
     if (message.role !== 'tool')
@@ -32,7 +36,7 @@ export function moveToolPictures(prompt: LanguageModelV4Prompt, canSee: boolean)
       return [answered]
     const pictures = waiting.filter(({ mediaType }) => mediaType.startsWith('image'))
     waiting = []
-    return canSee && pictures.length > 0 ? [answered, { role: 'user', content: pictures }] : [answered]
+    return canSee && pictures.length > 0 ? [answered, BETWEEN, { role: 'user', content: [{ type: 'text', text: TOOL_PICTURES }, ...pictures] }] : [answered]
   })
 }
 
