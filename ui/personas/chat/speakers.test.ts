@@ -48,14 +48,14 @@ it('answers as the persona in its version in force, until the persona is deleted
   expect(world.chatRequests().at(-1).messages[0]).toMatchObject({ role: 'user' })
 })
 
-it.each(['persona', 'crew'])('goes on with the model that spoke for a %s that is gone', async (kind) => {
+it.each([['persona', 'm-reason'], ['crew', 'm-reason'], ['persona', undefined]])('goes on with the own model of a %s that is gone: %s', async (kind, own) => {
   onTestFinished(openRoomForTest({ answers: { activeCrew: findActiveCrew } }))
   const { session } = await world.openNewChat()
   session.startTransientConversation({ isCrewSession: kind === 'crew' })
   const splitId = session.availableSplits[0]!.id
   const split = await world.openSplit(splitId)
   const { providerId } = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo!
-  const ada = await addPersona('Ada', {}, { id: 'm-reason', providerId })
+  const ada = await addPersona('Ada', {}, own ? { id: own, providerId } : undefined)
   const crew = (await useCrewsStore().createCrew({ name: 'Crew', personaIds: [ada.id] })).unwrap()
   await (kind === 'crew' ? useActiveCrew(splitId).setActiveCrew(crew) : useActivePersona(splitId).setActivePersona(ada))
   const ask = async () => {
@@ -63,9 +63,12 @@ it.each(['persona', 'crew'])('goes on with the model that spoke for a %s that is
     await world.untilIdle(split)
     return world.chatRequests().map(({ model }) => model)
   }
-  expect(await ask()).toEqual(['m-reason'])
+  const first = own ?? 'm-ok'
+  expect(await ask()).toEqual([first])
+  // Chosen for the chat since; only a model that the speaker had for itself comes before it.
+  await useLanguageModelInfoStore(splitId).loadLanguageModelInfo({ id: 'm-tool', providerId })
   await (kind === 'crew' ? useCrewsStore().deleteCrews([crew.id]) : usePersonasStore().deletePersonas([ada.id]))
-  expect(await ask()).toEqual(['m-reason', 'm-reason'])
+  expect(await ask()).toEqual([first, own ?? 'm-tool'])
 })
 
 it('lets go of a crew that is gone, but not of one that could not be read', async () => {
