@@ -1,5 +1,7 @@
 const PRIVATE_HOST = /^(?:0|127|10|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01])|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\./
 const PRIVATE_IPV6 = /^\[(?:::1?\]|::ffff:|f[cd]|fe[89ab])/
+/** No name without a dot, and none with these ends, leads out into the internet. */
+const PRIVATE_NAME = /^[^.[]+$|\.(?:localhost|local|lan|internal|home\.arpa)$/
 
 /** Whether an address leads to this machine or its own network. */
 export function isLocalHost(address: string): boolean {
@@ -7,5 +9,5 @@ export function isLocalHost(address: string): boolean {
   if (!host)
     return false
   const isNumeric = /^\d+(?:\.\d+){3}$/.test(host)
-  return host === 'localhost' || /\.(?:localhost|local)$/.test(host) || PRIVATE_IPV6.test(host) || (isNumeric && PRIVATE_HOST.test(host))
+  return PRIVATE_NAME.test(host) || PRIVATE_IPV6.test(host) || (isNumeric && PRIVATE_HOST.test(host))
 }

@@ -301,10 +301,13 @@ it('asks the former server nothing more while the new one is asked for its model
 it.each([
   ['http://localhost:1/v1', true],
   ['http://box.local', true],
+  ['http://gpu-box:8000/v1', true],
+  ['http://host.docker.internal:11434', true],
   ['http://[::1]:80', true],
   ['http://172.31.255.255', true],
   ['http://[fd00::1]', true],
   ['http://172.32.0.1', false],
+  ['http://[2001:db8::1]', false],
   ['http://10.example.com', false],
   ['not an address', false],
 ])('takes %s for a host close by: %s', (address, expected) => expect(isLocalHost(address)).toBe(expected))
