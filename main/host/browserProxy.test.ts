@@ -16,6 +16,7 @@ it('tells the browser the proxies of the environment where the system has none',
   ])
   expect(await proxyFlags(env, async () => ({ route: 'DIRECT', exceptions: [] }))).toEqual([])
   expect(await proxyFlags({ no_proxy: 'localhost' }, ownSettings)).toEqual([])
+  expect(await proxyFlags({ http_proxy: 'http://proxy.firm' }, () => Promise.reject(new Error('gsettings does not answer')))).toContain('--proxy-server=http=http://proxy.firm')
 })
 
 it('tells its name and password to the proxy that they are for, and to no other', async () => {

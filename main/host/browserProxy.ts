@@ -13,7 +13,8 @@ function readProxies(env: NodeJS.ProcessEnv): { scheme: string, proxy: URL }[] {
 /** On some systems the browser heeds only their own settings. Where these name no proxy, it is told that of the environment. */
 export async function proxyFlags(env: NodeJS.ProcessEnv, resolveProxy = resolveSystemProxy): Promise<string[]> {
   const proxies = readProxies(env).map(({ scheme, proxy }) => `${scheme}=${proxy.protocol.replace('socks5h:', 'socks5:')}//${proxy.host}`)
-  if (proxies.length === 0 || await resolveProxy('http://localhost'))
+  // Without an answer of the system the window must open, too.
+  if (proxies.length === 0 || await resolveProxy('http://localhost').catch(() => undefined))
     return []
   // A name also stands for all below it, for which the browser wants a pattern.
   const exceptions = (env.no_proxy ?? '').split(',').flatMap(rule => /[/:*]/.test(rule) ? rule : [rule.replace(/^\./, ''), `*.${rule.replace(/^\./, '')}`])

@@ -68,6 +68,9 @@ function outputOf(update: Fields): string | undefined {
   return firstText(rawOutput, raw.aggregated_output, raw.formatted_output, raw.stdout, raw.stderr, raw.text, contentText(update.content), raw.output, raw.error, update.output, update.result)
 }
 
+/** The end of a long output. A mere slice would keep all of it in memory. */
+const endOf = (output: string | undefined) => output && output.length > OUTPUT_LIMIT ? Buffer.from(output.slice(-OUTPUT_LIMIT)).toString() : output
+
 const hasEnded = (call: ACPToolCallInfo | undefined) => call?.status === 'completed' || call?.status === 'failed'
 
 /** With these Claude lets itself be woken later. */
@@ -126,7 +129,7 @@ export function createToolCalls() {
       toolArgs: toolArgs ?? last.toolArgs ?? pathOf(update),
       status,
       diffs: fullerDiffs(diffsOf(update.content), last.diffs),
-      output: output?.slice(-OUTPUT_LIMIT) ?? last.output,
+      output: endOf(output) ?? last.output,
       error: update.error ?? last.error,
       mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || last.mayGoOn,
     }

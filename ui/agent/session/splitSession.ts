@@ -5,7 +5,7 @@ import type { ACPSessionInfo, CreateSessionRequest } from '#shared/channels/agen
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import type { SessionListener } from './agentEvents.ts'
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { getCurrentScope, onScopeDispose, ref, shallowRef } from 'vue'
 import { canChangeFolder, isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { createOrder } from '#shared/createOrder.ts'
 import { SEND_ERROR_LIFE_MS } from '#ui/chat/send/reportSendError.ts'
@@ -61,6 +61,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   /** As it was asked for; the agent may write it in another way. */
   let openFolder: string | undefined
   let stopListening = () => {}
+  const scope = getCurrentScope()!
   onScopeDispose(() => stopListening())
 
   /** Says why something failed: above the composer, and to who has gone on to another conversation by then. */
@@ -272,8 +273,9 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   /** After the page was loaded anew, the agent may still be at work. Answers what it has told from that time on, if its session is open. */
   async function takeUp(since?: number): Promise<ACPStreamUpdate[] | undefined> {
     const id = sessionId.value!
-    const found = await requestAgents('agents:takeUpSession', { sessionId: id, since }).catch(error => void logWarn('[agentMode] An open session could not be found', error))
-    if (!found || currentSession.value || isCreatingSession.value || sessionId.value !== id)
+    const found = scope.active ? await requestAgents('agents:takeUpSession', { sessionId: id, since }).catch(error => void logWarn('[agentMode] An open session could not be found', error)) : undefined
+    // Who has left the conversation meanwhile takes it up with the next store.
+    if (!found || !scope.active || currentSession.value || isCreatingSession.value || sessionId.value !== id)
       return undefined
     const { permissionRequests, told, ...info } = found
     isFound = true

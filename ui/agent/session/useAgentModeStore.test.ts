@@ -266,8 +266,17 @@ it('goes on with a reply in the middle of which the page was loaded anew', async
   const reply = (await fetchChatSplitMessages(splitId)).at(-1)!
   await updateConversationTextMessage(reply.id, { extras: { status: 'aborted', agentModeData: { ...dataOfReply(reply as never), durationMs: undefined } } })
   const told = [{ ...text('It begins'), timestamp: 1 }]
-  desktop.answers['agents:takeUpSession'] = ({ sessionId }) => ({ ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [], told })
+  const isBack = Promise.withResolvers<void>()
+  desktop.answers['agents:takeUpSession'] = async ({ sessionId }) => {
+    await isBack.promise
+    return { ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [], told }
+  }
+  // The user looks elsewhere before the first answer.
+  await reopen()
+  await vi.waitFor(() => expect(desktop.asked('takeUpSession')).toHaveLength(1))
   const again = await reopen()
+  await vi.waitFor(() => expect(desktop.asked('takeUpSession')).toHaveLength(2))
+  isBack.resolve()
   await vi.waitFor(() => expect(again.isStreaming).toBe(true))
   desktop.tell('s1', text(', and ends'), { type: 'turn_end', stopReason: 'max_tokens' })
   await untilIdle(again)
