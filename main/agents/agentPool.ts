@@ -57,12 +57,13 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
     },
     async run<Result>(agent: PooledAgent, task: (client: AgentClient) => Promise<Result>): Promise<Result> {
       agent.tasks++
+      const begunAt = Date.now()
       try {
         return await task(await agent.client)
       }
       catch (error) {
-        // It stands still, and whoever comes next would wait in vain, too. Its other sessions go on with their next prompts.
-        if (error instanceof ACPError && error.type === 'TIMEOUT' && agent.tasks === 1)
+        // It has told nothing meanwhile, so whoever comes next would wait in vain, too. Its other sessions go on with their next prompts.
+        if (error instanceof ACPError && error.type === 'TIMEOUT' && agent.tasks === 1 && agent.usedAt <= begunAt)
           void end(agent)
         throw error
       }
