@@ -144,7 +144,7 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   await db.insert(schemaShadowPersonaQueue).values({ conversationId: 'c', shadowPersonaId: 's', status: 'queued', priority: 'high' })
   const stored = 'data:image/png;base64,AA=='
   await db.insert(schemaUserPersonas).values([{ name: 'a', avatarImageDataUrl: 'http://theirs/face' }, { name: 'b', avatarImageDataUrl: stored }])
-  await db.insert(schemaLanguageModelsProviders).values([{ name: 'a', providerId: 'openai', logo: 'http://theirs/logo' }, { name: 'b', providerId: 'openai', logo: stored }])
+  await db.insert(schemaLanguageModelsProviders).values([{ name: 'a', providerId: 'openai', logo: 'http://theirs/logo' }, { name: 'b', providerId: 'openai', logo: stored }, { name: 'c', providerId: 'openai', logo: 'IconOpenAI' }])
   await db.insert(schemaAttachments).values({ type: 'webpage', name: 'Page', fileId: 'f', metadata: { thumbnailUrl: 'http://theirs/page', thumbnailDataUrl: stored, openGraph: { image: 'http://theirs/card', title: 'Page' } } })
   const dbBytes = await readDatabase(work.slug)
   await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
@@ -159,7 +159,7 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ shadowPersonaSettings: { ...watched, messageCountSinceProcess: 0 } }])
   expect(await getWorkspaceDb().select().from(schemaShadowPersonaQueue)).toEqual([])
   expect(await getWorkspaceDb().select().from(schemaUserPersonas).orderBy(schemaUserPersonas.name)).toMatchObject([{ avatarImageDataUrl: null }, { avatarImageDataUrl: stored }])
-  expect(await getWorkspaceDb().select().from(schemaLanguageModelsProviders).orderBy(schemaLanguageModelsProviders.name)).toMatchObject([{ logo: null }, { logo: stored }])
+  expect(await getWorkspaceDb().select().from(schemaLanguageModelsProviders).orderBy(schemaLanguageModelsProviders.name)).toMatchObject([{ logo: null }, { logo: stored }, { logo: 'IconOpenAI' }])
   expect((await getWorkspaceDb().select().from(schemaAttachments))[0]!.metadata).toEqual({ thumbnailDataUrl: stored, openGraph: { title: 'Page' } })
   expect(await getWorkspaceDb().select().from(schemaSettings).where(eq(schemaSettings.key, 'pellore.commandPaths'))).toEqual([])
 })

@@ -3,8 +3,8 @@ import { t } from './i18n.ts'
 
 const keys = new Map(Object.entries(texts).map(([key, text]) => [text, key]))
 
-/** A browser's own database and the system say it in their ways. */
-const FULL_DISK = /database or disk is full|^ENOSPC\b/
+/** A browser's own database and the system say it in their ways. Linux has the same code for too many watched files. */
+const FULL_DISK = /database or disk is full|^ENOSPC: no space/
 
 function translate(text: string): string | undefined {
   if (FULL_DISK.test(text))

@@ -313,15 +313,20 @@ it.each([
   expect(await stack.documents()).toEqual({ pier: 2 })
 })
 
-it('goes on finding a renamed file of a folder, though the model is away', async () => {
-  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine every morning but Sunday.')
+it('goes on finding renamed files of a folder, though the model is away and they have the same size and time', async () => {
+  for (const name of ['nine', 'five']) {
+    await writeFile(join(folder, `${name}.txt`), `The ferry leaves at ${name} every morning but Sunday.`)
+    await utimes(join(folder, `${name}.txt`), 1.7e9, 1.7e9)
+  }
   const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
   await stack.compose()
-  await rename(join(folder, 'times.txt'), join(folder, 'hours.txt'))
+  for (const [name, newName] of [['nine', 'a-nine'], ['five', 'b-five']])
+    await rename(join(folder, `${name}.txt`), join(folder, `${newName}.txt`))
   await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
   embed.mockRejectedValue(new Error('away'))
-  expect(await stack.compose()).toMatchObject({ status: 'completed' })
-  expect(await stack.documents()).toEqual({ 'hours.txt': 2 })
+  await stack.compose()
+  for (const queryText of ['nine', 'five'])
+    expect(await desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText, matchCount: 5 })).toHaveLength(1)
 })
 
 it('keeps the chunks of a long text until all of its new ones are there', async () => {

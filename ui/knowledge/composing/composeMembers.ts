@@ -45,11 +45,15 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   const { total, toCompose, removed } = planFolder(manifest, members)
   const known = new Set(members.map(({ id }) => id))
   const places = new Set(toCompose.map(({ path }) => path))
-  /** A file that was renamed or moved has kept its size and time. */
-  const placesBySource = new Map(toCompose.map(({ path, size, lastModifiedAt }) => [`${size} ${lastModifiedAt}`, path]))
+  /** A file that was renamed or moved has kept its size and time. Several may share them: each has its own. */
+  const placesBySource = Map.groupBy(toCompose, ({ size, lastModifiedAt }) => `${size} ${lastModifiedAt}`)
+  function placeOfRenamed(source: string): string | undefined {
+    const places = placesBySource.get(source) ?? []
+    return (places.length > 1 ? places.shift() : places[0])?.path
+  }
   /** By place what the store has under other ids. It goes once the new one is there. */
   const earlier = Map.groupBy(documents.filter(({ itemId }) => !known.has(itemId)), ({ documentMetadata: { filePath, fileSize, lastModifiedAt } }) =>
-    places.has(filePath as string) ? filePath as string : placesBySource.get(`${fileSize} ${lastModifiedAt}`))
+    places.has(filePath as string) ? filePath as string : placeOfRenamed(`${fileSize} ${lastModifiedAt}`))
   const deleteEarlier = (path?: string) => deleteItemChunks(knowledgeStackId, (earlier.get(path) ?? []).map(({ itemId }) => itemId))
   await deleteEarlier()
   removed.forEach(path => delete manifest.completed[path])

@@ -4,14 +4,13 @@ import type { SearchInfo } from '../searchInfo.ts'
 import type { RTDRunResult } from './runRTD.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
-import { beginningOf } from '#ui/core/beginningOf.ts'
 import { RTD_SEARCH_TOOL_ID } from '#ui/core/constants/toolNames.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { isOfThisBuild } from '../services/searchServices.ts'
 import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'
 import { resolvePrompt } from './resolvePrompt.ts'
-import { MAX_QUERY_LENGTH, runRTD } from './runRTD.ts'
+import { runRTD } from './runRTD.ts'
 import { searchingReplies } from './searchingReplies.ts'
 
 /** As much as the card of a citation shows; the whole text is in the search's own record. */
@@ -76,7 +75,7 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
 
   tellWaiting()
   // No model is paid to write a query that is not searched.
-  const result = await runRTD({ ...run, query: isPossible ? rtdInfo.customSearchQuery : beginningOf(visibleUserQuery, MAX_QUERY_LENGTH), signal })
+  const result = await runRTD({ ...run, query: isPossible ? rtdInfo.customSearchQuery : visibleUserQuery, signal })
   report(result, result.sources)
   if (!result.rtdId)
     return context

@@ -37,13 +37,14 @@ export interface RTDRunResult {
 }
 
 /** Services refuse longer queries. */
-export const MAX_QUERY_LENGTH = 400
+const MAX_QUERY_LENGTH = 400
 
 /** The query that is searched. A failure to write one is no reason not to search. */
-async function findQuery({ query, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
+async function findQuery({ query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
   const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
+  // The user's own may end with what it leaves out.
   if (requestedQuery && !didSanitizeRequestedQuery)
-    return requestedQuery
+    return query === rtdInfo.customSearchQuery ? requestedQuery : beginningOf(requestedQuery, MAX_QUERY_LENGTH)
   if (!originalQuery)
     return ''
   const written = await useSynthesizedQueryGenerator(conversationId, chatSplitId)

@@ -1,4 +1,5 @@
 import type { SearchInfo } from '../searchInfo.ts'
+import type { RTDRun } from './runRTD.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -14,6 +15,7 @@ import { schemaConversationTextMessageRTD } from '#ui/data/schema/schema.ts'
 import { webdata } from '../room.ts'
 import { useRTDStore } from '../rtdStore.ts'
 import { saveCredentials } from '../services/credentials.ts'
+import { runRTD } from './runRTD.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => {
@@ -63,11 +65,12 @@ it('searches before the reply, hands the sources to the model and names them in 
   expect(await getWorkspaceDb().select().from(schemaConversationTextMessageRTD)).toEqual([])
 })
 
-it('searches for all that the user has written', async () => {
+it('searches for all that the user has written, and for as much of a model\'s query as services take', async () => {
   const customSearchQuery = `quokka diet ${'-shop '.repeat(100)}-zoo`
-  const { send, service } = await openSearchingChat({ customSearchQuery })
+  const { send, service, splitId } = await openSearchingChat({ customSearchQuery })
   await send('Hi')
-  expect(service.requests[0]!.body.query).toBe(customSearchQuery)
+  await runRTD({ query: 'quokka '.repeat(100), rtdInfo: useRTDStore(splitId).rtdInfo as SearchInfo, persist: false, lineageMessageNodes: [], signal: new AbortController().signal } as unknown as RTDRun)
+  expect(service.requests.map(({ body }) => body.query.length)).toEqual([customSearchQuery.length, 400])
 })
 
 it('does not search again for a reply that goes on', async () => {
