@@ -2,9 +2,9 @@ import type { ACPAgentId } from '#shared/agents/agentIds.ts'
 import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { EventChannel, RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
 import type { AgentClient } from './connectAgent.ts'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { createChannelRegistry } from '../shell/channelRegistry.ts'
@@ -14,7 +14,6 @@ import { createAgentPool } from './agentPool.ts'
 import { createAgentsArea } from './agentsArea.ts'
 import { connectAgent } from './connectAgent.ts'
 
-const folder = join(homedir(), 'data/agents')
 const project = join(homedir(), 'project')
 const agentProgram = join(import.meta.dirname, '../../test/world/agent.ts')
 const programs = join(homedir(), '.local/bin')
@@ -25,18 +24,22 @@ let stop = async () => {}
 const install = (name: string, script: string) => writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
 const installAgent = (name: string, manner = '') => install(name, `exec '${process.execPath}' '${agentProgram}' '${manner}' "$@"`)
 
-/** With a list of the sessions that the program has made by itself. */
+/** With a list of the sessions that the program has made by itself, and a folder into which none before it can still write. */
 function open(ownSessions = '{}') {
-  writeFileSync(join(folder, 'own-sessions.json'), ownSessions)
+  const userDataPath = mkdtempSync(join(homedir(), 'data-'))
+  const listPath = join(userDataPath, 'agents/own-sessions.json')
+  mkdirSync(dirname(listPath))
+  writeFileSync(listPath, ownSessions)
   const events: { channel: EventChannel, payload: any }[] = []
   const channels = createChannelRegistry()
-  const area = createAgentsArea({ userDataPath: join(homedir(), 'data'), log, notifyToWindow: (channel, payload) => events.push({ channel, payload }) })
+  const area = createAgentsArea({ userDataPath, log, notifyToWindow: (channel, payload) => events.push({ channel, payload }) })
   area.register(channels)
   stop = area.stop!
   const page = { send: silent, drained: async () => {}, gone: new AbortController().signal }
   const ask = async <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => channels.answer(page, channel, args) as Promise<RequestAnswer<C>>
   return {
     area,
+    readOwnSessions: () => readFileSync(listPath, 'utf8'),
     ask,
     payloads: (channel: EventChannel) => events.filter(event => event.channel === channel).map(({ payload }) => payload),
     async begin(agentId: ACPAgentId) {
@@ -48,7 +51,7 @@ function open(ownSessions = '{}') {
 }
 
 beforeAll(() => {
-  for (const path of [folder, project, programs])
+  for (const path of [project, programs])
     mkdirSync(path, { recursive: true })
   for (const profile of ['.profile', '.zprofile'])
     writeFileSync(join(homedir(), profile), `PATH='${programs}':"$PATH"\n`)
@@ -218,7 +221,7 @@ it('ends no start for which an adapter may still be fetched', async () => {
 })
 
 it.each(['alone', 'beside another session'])('lets a stopped prompt\'s successor begin when a session does not: %s', async (place) => {
-  const { ask, begin, payloads } = open()
+  const { ask, begin, payloads, readOwnSessions } = open()
   if (place !== 'alone')
     await begin('qwen')
   const request = { agentId: 'qwen', workspacePath: join(homedir(), 'held-up') } as const
@@ -236,7 +239,7 @@ it.each(['alone', 'beside another session'])('lets a stopped prompt\'s successor
   expect(payloads('agents:sessionEnded')).toEqual([])
   expect(await offer).toMatchObject({ status: place === 'alone' ? 499 : 200 })
   // What nobody has taken over ends later, and is not shown as the user's.
-  await expect.poll(() => readFileSync(join(folder, 'own-sessions.json'), 'utf8').includes('unused')).toBe(place !== 'alone')
+  await expect.poll(() => readOwnSessions().includes('unused')).toBe(place !== 'alone')
 })
 
 it('does not wait at its end for an agent that does not start', async () => {
