@@ -23,8 +23,11 @@ it.runIf(process.platform === 'linux')('gives the team a copy of what the user s
     await page.getByRole('menuitem', { name: 'Export' }).waitFor()
   }
   const share = async (name: string) => {
-    await openMenu(name)
-    await page.getByRole('menuitem', { name: 'Share to Cloud...' }).click()
+    const entry = page.getByRole('menuitem', { name: 'Share to Cloud...' })
+    // Right after a load the program does not know yet who is signed in.
+    for (await openMenu(name); await entry.count() === 0; await openMenu(name))
+      await page.keyboard.press('Escape')
+    await entry.click()
   }
   const lastUpload = () => service.requests.findLast(({ method }) => method === 'PUT')?.body
 

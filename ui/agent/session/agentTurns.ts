@@ -97,6 +97,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const turn = useSplitTurn(splitId)
   /** From the moment in which a prompt is written down, or the agent goes on by itself, until all is stored. What is sent meanwhile waits. */
   let isWorking = false
+  /** A prompt that has waited is about to be written down. */
+  let isGoingOn = false
   let stopper = new AbortController()
   const syncedPrompts = useEventBus(BUS_MESSAGES.SYNC_PROMPT)
   const { isCurrentlySyncing } = useSplitSync(splitId)
@@ -384,7 +386,9 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   function goOn(isDone: boolean): void {
     const next = isDone ? queuedPrompts.value.shift() : undefined
     if (next) {
+      isGoingOn = true
       void start(next).then((isTaken) => {
+        isGoingOn = false
         if (!isTaken)
           returnPrompts(splitId, [next])
       })
@@ -401,7 +405,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       return false
     if (takingUp)
       await takingUp
-    if (!isWorking)
+    if (!isWorking && !isGoingOn)
       return !turn.isBusy.value && start(request)
     enqueue(request)
     return true
