@@ -3,7 +3,7 @@ import type { ACPSessionInfo } from '#shared/channels/agents.ts'
 import { useEventBus } from '@vueuse/core'
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -410,6 +410,17 @@ it('keeps prompts that wait, and gives them back when the agent dies', async () 
   await vi.waitFor(() => expect(useSplitPrompt(splitId).value).toBe('Three\n\nI was typing'))
   expect(agent).toMatchObject({ queuedPrompts: [], lastError: { message: 'Gone' } })
   expect(agent.turnEventsOf(useMessageTree(splitId).recursivelyFindLeafNode()!.id)).toMatchObject([{ type: 'error', content: 'Gone' }])
+})
+
+it('lets a prompt wait that is sent while the one before it begins', async () => {
+  const { agent } = await openAgent()
+  await agent.sendPrompt({ prompt: 'One' })
+  await agent.sendPrompt({ prompt: 'Two' })
+  const isTaken = new Promise(resolve => watch(() => agent.queuedPrompts.length, () => resolve(agent.sendPrompt({ prompt: 'Three' })), { once: true }))
+  desktop.end('s1')
+  expect(await isTaken).toBe(true)
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
+  expect(agent.queuedPrompts.map(({ prompt }) => prompt)).toEqual(['Three'])
 })
 
 it('chooses the files of a prompt that waited again after a reload', async () => {
