@@ -4,6 +4,7 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { textsWithFiles } from './scripts/textsWithFiles.ts'
 import { kit } from './ui/kit/theme/kit.ts'
+import './scripts/buildBridge.ts'
 
 /** The page's own database needs shared memory, which browsers give only to isolated pages. */
 const isolation = {

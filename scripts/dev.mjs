@@ -5,7 +5,7 @@ ensureSystemPackages(FOR_THE_WINDOW)
 await installPackages()
 const port = process.env.PORT ?? '3000'
 const pages = run('vite', ['--port', port, '--strictPort'])
-const program = run('node', ['--watch-path=main', '--watch-path=shared', 'main/index.ts'], { env: { NODE_ENV: 'development', PORT: port } })
+const program = run('node', ['--watch-path=main', '--watch-path=shared', '--watch-path=bridge', '--import=./scripts/buildBridge.ts', 'main/index.ts'], { env: { NODE_ENV: 'development', PORT: port } })
 for (const child of [pages, program]) {
   child.on('exit', (code) => {
     pages.kill()

@@ -165,7 +165,7 @@ async function renewPackages(folder) {
   }
 }
 
-const SOURCES_OF_PAGES = ['ui', 'shared', 'workers', 'locales', 'registries', 'vite.config.ts', 'scripts/textsWithFiles.ts', 'package.json']
+const SOURCES_OF_PAGES = ['ui', 'shared', 'bridge', 'workers', 'locales', 'registries', 'vite.config.ts', 'scripts/textsWithFiles.ts', 'scripts/buildBridge.ts', 'package.json']
 
 /** Written anew by every tool that reads the pages; no change of theirs. */
 const GENERATED = 'components.d.ts'

@@ -5,7 +5,7 @@ import { packRelease } from './packRelease.ts'
 import { buildPages, installInto, installPackages, root } from './prepare.mjs'
 
 /** All that runs. The sources of the pages stay behind. */
-const PARTS = ['main', 'shared', 'bridge', 'registries', 'binaries', 'scripts', 'dist/ui', 'package.json', 'package-lock.json', '.npmrc']
+const PARTS = ['main', 'shared', 'registries', 'binaries', 'scripts', 'dist/ui', 'dist/bridge.js', 'package.json', 'package-lock.json', '.npmrc']
 
 const [keyFile] = process.argv.slice(2)
 if (!keyFile) {
