@@ -19,7 +19,7 @@ const zodInEnglish = {
 }
 
 /** What nearly every start shows: the frame, and a conversation with all that the rooms put around its composer. */
-const firstPage = /\/ui\/(?:shell\/layouts\/ShellLayout|chat\/page\/ConversationPage|(?:chat|context|knowledge|prompts|tools|webdata)\/(?:turnstiles\/)?composer\/.+|personas\/(?:users\/)?chat\/.+)\.vue/
+const firstPage = /\/ui\/(?:shell\/layouts\/ShellLayout|chat\/page\/ConversationPage|(?:chat|context|knowledge|prompts|tools|webdata)\/(?:turnstiles\/)?composer\/.+|personas\/(?:users\/)?chat\/.+)\.vue|\/prompts\/composer\/slashKey/
 
 const projectRoot = fileURLToPath(new URL('.', import.meta.url))
 
