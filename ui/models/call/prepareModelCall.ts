@@ -26,6 +26,7 @@ import { modelServerMiddleware } from './modelServer.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
 import { toolPicturesMiddleware } from './toolPictures.ts'
 import { withoutPicturesMiddleware } from './withoutPictures.ts'
+import { withoutThoughtsMiddleware } from './withoutThoughts.ts'
 
 type Tools = Record<string, Tool>
 
@@ -115,6 +116,7 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     refuseLongWaitsMiddleware,
     toolPicturesMiddleware(purpose?.vision === true),
     withoutPicturesMiddleware(onWithoutPictures),
+    withoutThoughtsMiddleware(),
     fitPromptMiddleware({ strategy: modelParams.truncationStrategy, onShortened: prompt => onShortened?.({ ...prompt, canGrow: canGrow(prompt) }) }),
     ...server ? [modelServerMiddleware(server, { id: modelInfo.id, label })] : [],
   ]

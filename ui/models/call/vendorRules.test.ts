@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startAnthropic } from '#test/world/anthropic.ts'
 import { startGemini } from '#test/world/gemini.ts'
 import { startOllama } from '#test/world/ollama.ts'
-import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { answerChatCompletion, startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startOpenRouter } from '#test/world/openRouter.ts'
 import { startEvents } from '#test/world/serverSentEvents.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
@@ -143,4 +143,28 @@ it('a chat model behind a gateway may draw', async () => {
   const { start, streamingMessage } = useMessageStreaming()
   await start([{ role: 'user', content: 'Draw' }], { modelInfo: { id: 'm-ok', providerId: 'record' } })
   expect(streamingMessage.value).toMatchObject({ status: 'finishedStreaming', files: [{ mediaType: 'image/png', base64: 'iVBORw0KGgo=' }] })
+})
+
+it.each([
+  ['reasoning_content', { message: 'property \'messages.1.assistant.reasoning_content\' is unsupported' }],
+  ['extra_content', { detail: [{ type: 'extra_forbidden', loc: ['body', 'messages', 1, 'assistant', 'tool_calls', 0, 'extra_content'], msg: 'Extra inputs are not permitted' }] }],
+  ['nothing', {}],
+])('sends earlier thoughts, and leaves them out for a server that refuses %s', async (field, refusal) => {
+  await connect('openaiCompatible', 'm-ok', ({ body }, response) => JSON.stringify(body).includes(`"${field}"`) ? sendJson(response, refusal, 422) : answerChatCompletion(body, response))
+  const call = { toolCallId: 'a', toolName: 'look_up' }
+  expect(await ask('m-ok', [
+    { role: 'user', content: 'How is it?' },
+    { role: 'assistant', content: [{ type: 'reasoning', text: 'I look.' }, { type: 'tool-call', ...call, input: {}, providerOptions: { google: { thoughtSignature: 'signed' } } }] },
+    { role: 'tool', content: [{ type: 'tool-result', ...call, output: { type: 'text', value: 'Sunny' } }] },
+    { role: 'user', content: 'And now?' },
+  ])).toBe('You said: And now?')
+  const sent = server.requests.map(({ body }) => body.messages[1])
+  expect(sent[0]).toMatchObject({ reasoning_content: 'I look.', tool_calls: [{ id: 'a', extra_content: { google: { thought_signature: 'signed' } } }] })
+  expect(sent.slice(1)).toEqual(field === 'nothing' ? [] : [{ role: 'assistant', content: null, tool_calls: [{ id: 'a', type: 'function', function: { name: 'look_up', arguments: '{}' } }] }])
+})
+
+it('asks a server only once that refuses to think, whatever the model has thought before', async () => {
+  await connect('openaiCompatible', 'm-ok', (_, response) => sendJson(response, { error: { message: 'Unsupported parameter: \'reasoning.effort\'' } }, 400))
+  expect(await ask('m-ok', [{ role: 'assistant', content: [{ type: 'reasoning', text: 'I greet.' }, { type: 'text', text: 'Hello' }] }, { role: 'user', content: 'And now?' }])).toContain('reasoning.effort')
+  expect(server.requests).toHaveLength(1)
 })
