@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
-import { isCloseBy } from '../providers/isCloseBy.ts'
+import { runsOwnModels } from '../providers/isCloseBy.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { GO_ON } from './ownPrompts.ts'
 
@@ -8,7 +8,7 @@ const ENGINES = ['llamacpp', 'mlx', 'mlxRemote', 'lmStudio']
 
 /** Engines go on with the text itself. */
 function continuesTexts({ metadata }: LanguageModelProvider): boolean {
-  return isOllamaCompatibleProvider(metadata.providerId) || ENGINES.includes(metadata.providerId) || (metadata.providerId === 'openaiCompatible' && isCloseBy(metadata))
+  return isOllamaCompatibleProvider(metadata.providerId) || ENGINES.includes(metadata.providerId) || (metadata.providerId === 'openaiCompatible' && runsOwnModels(metadata))
 }
 
 /** Half a reply at the end of a conversation is refused by most providers, or answered like any message. */

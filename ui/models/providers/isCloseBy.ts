@@ -1,5 +1,12 @@
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
-import { isLocalHost } from '../registry/isLocalHost.ts'
+import { isLocalHost, isOwnEngine } from '../registry/isLocalHost.ts'
+
+interface Server { extras?: Record<string, unknown> | null }
+
+const addressOf = ({ extras }: Server): string => useEnvironmentsStore().substituteEnvVars(String(extras?.inferenceEndpoint ?? ''))
 
 /** Whether a provider's server stands on this machine or in its own network. */
-export const isCloseBy = ({ extras }: { extras?: Record<string, unknown> | null }): boolean => isLocalHost(useEnvironmentsStore().substituteEnvVars(String(extras?.inferenceEndpoint ?? '')))
+export const isCloseBy = (provider: Server): boolean => isLocalHost(addressOf(provider))
+
+/** Whether a provider's server is an engine of the user's own, and no gateway to the models of others. */
+export const runsOwnModels = (provider: Server): boolean => isOwnEngine(addressOf(provider))

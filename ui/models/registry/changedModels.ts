@@ -6,7 +6,7 @@ import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { memoizedFindModelItemByProviderId } from '../providers/providerDefinitions.ts'
 import { PROVIDER_SOURCES } from '../records/providerRecord.ts'
-import { isLocalHost } from './isLocalHost.ts'
+import { isOwnEngine } from './isLocalHost.ts'
 
 type Substitute = (text: string) => string
 
@@ -14,12 +14,12 @@ function endpointOf({ extras }: ProviderRecord, substitute: Substitute) {
   return typeof extras?.inferenceEndpoint === 'string' ? substitute(extras.inferenceEndpoint) : ''
 }
 
-/** Servers close by are asked again without the user; asking others costs time and quota. */
+/** Engines of one's own are asked again without the user; asking others costs time and quota. */
 export function isRefreshable(record: ProviderRecord, substitute: Substitute): boolean {
   const { providerId, extras } = record
   if (extras?.readOnly || extras?.source === PROVIDER_SOURCES.CATALOG)
     return false
-  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (['openaiCompatible', 'llamacpp'].includes(providerId) && isLocalHost(endpointOf(record, substitute)))
+  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (['openaiCompatible', 'llamacpp'].includes(providerId) && isOwnEngine(endpointOf(record, substitute)))
 }
 
 /** What makes two lists differ; the order of an entry's members does not. */

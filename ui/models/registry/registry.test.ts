@@ -19,7 +19,7 @@ import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { generateTextOnce } from '../oneShot/generateTextOnce.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
-import { isLocalHost } from './isLocalHost.ts'
+import { isLocalHost, isOwnEngine } from './isLocalHost.ts'
 import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
 
 /** The open workspace; a test changes its number to switch. */
@@ -299,18 +299,18 @@ it('asks the former server nothing more while the new one is asked for its model
 })
 
 it.each([
-  ['http://localhost:1/v1', true],
-  ['http://box.local', true],
-  ['http://gpu-box:8000/v1', true],
-  ['http://host.docker.internal:11434', true],
-  ['http://[::1]:80', true],
-  ['http://172.31.255.255', true],
-  ['http://[fd00::1]', true],
-  ['http://172.32.0.1', false],
-  ['http://[2001:db8::1]', false],
-  ['http://10.example.com', false],
-  ['not an address', false],
-])('takes %s for a host close by: %s', (address, expected) => expect(isLocalHost(address)).toBe(expected))
+  ['http://localhost:1/v1', true, true],
+  ['http://box.local', true, true],
+  ['http://litellm:4000/v1', true, false],
+  ['http://models.internal/v1', true, false],
+  ['http://[::1]:80', true, true],
+  ['http://172.31.255.255', true, true],
+  ['http://[fd00::1]', true, true],
+  ['http://172.32.0.1', false, false],
+  ['http://[2001:db8::1]', false, false],
+  ['http://10.example.com', false, false],
+  ['not an address', false, false],
+])('takes %s for a host close by: %s, and for an engine of one\'s own: %s', (address, isClose, isOwn) => expect([isLocalHost(address), isOwnEngine(address)]).toEqual([isClose, isOwn]))
 
 it('keeps the key of the paired server, which no row has, when its provider is renamed', async () => {
   vi.stubGlobal('desktopApi', { sendAndReceive: async () => true, halyx: { getAccessToken: async () => 'token' } })
