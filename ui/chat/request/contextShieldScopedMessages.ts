@@ -56,6 +56,9 @@ const isAccepted = (part: MessagePart) => part.type !== 'text' || part.text.trim
 /** Of a call that was cut off. A model that did not hear of it would do it again, and vendors refuse a call without its result. */
 const UNKNOWN_RESULT = { type: 'error-text', value: 'The result is not known. The call may have taken effect.' }
 
+/** A vendor's own search also gives the text of each page encrypted. As a part of a tool's result no model can read that, but it is paid for. */
+const withoutEncryptedPages = (output: unknown): unknown => JSON.parse(JSON.stringify(output, (key, value: unknown) => key === 'encryptedContent' ? undefined : value))
+
 function assistantMessages(node: MessageNode): ModelMessage[] {
   const stored = adaptStoredMessageContent(node.content).filter(isAccepted)
   const { messageParts } = repairToolCallIds({ toolCalls: [], toolResults: [], messageParts: stored })
@@ -67,8 +70,8 @@ function assistantMessages(node: MessageNode): ModelMessage[] {
     const call = assistantParts.at(-1)
     if (call?.type !== 'tool-call')
       return [reply]
-    const { output } = calls.get(call.toolCallId)!
-    const result: ToolModelMessage = { role: 'tool', content: [{ type: 'tool-result', toolCallId: call.toolCallId, toolName: call.toolName, output: toToolResultOutput(output === undefined ? UNKNOWN_RESULT : output) }] }
+    const { output = UNKNOWN_RESULT, providerExecuted } = calls.get(call.toolCallId)!
+    const result: ToolModelMessage = { role: 'tool', content: [{ type: 'tool-result', toolCallId: call.toolCallId, toolName: call.toolName, output: toToolResultOutput(providerExecuted ? withoutEncryptedPages(output) : output) }] }
     return [reply, result]
   })
 }
