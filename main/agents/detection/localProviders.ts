@@ -1,4 +1,5 @@
 import type { ACPAgentModelOption, ACPLocalProvider, ACPLocalProviderState, LocalApiStyle } from '#shared/agents/localProviders.ts'
+import { isEmbeddingName } from '#shared/models/isEmbeddingName.ts'
 import { outsideFetch } from '../../shell/outsideFetch.ts'
 
 const GREETING_LIMIT_MS = 3000
@@ -33,10 +34,8 @@ async function isReachable(address: string): Promise<boolean> {
   return false
 }
 
-const isEmbeddingModel = (id: string) => /embed|minilm|bge-|gte-|e5-/i.test(id)
-
 function toOptions(ids: unknown[]): ACPAgentModelOption[] {
-  return ids.filter((id): id is string => typeof id === 'string' && id !== '' && !isEmbeddingModel(id)).map(id => ({ id, label: id }))
+  return ids.filter((id): id is string => typeof id === 'string' && id !== '' && !isEmbeddingName(id)).map(id => ({ id, label: id }))
 }
 
 /** An agent can do nothing with a model that cannot call tools. */

@@ -34,9 +34,10 @@ afterEach(() => server.stop())
 describe('the models of a vendor', () => {
   it.each([
     ['OpenAI compatible', fetchOpenAICompatibleModels, {
-      '/v1/models': { data: [{ id: 'chat' }, { model: 'embed', vorn_model: { endpointFamilies: ['openai.embeddings'] }, meta: { n_ctx_train: '512' } }] },
+      '/v1/models': { data: [{ id: 'chat' }, { id: 'bge-m3' }, { model: 'embed', vorn_model: { endpointFamilies: ['openai.embeddings'] }, meta: { n_ctx_train: '512' } }] },
     }, [
       { id: 'chat', label: 'chat', purpose: { text: true, streaming: true } },
+      { id: 'bge-m3', label: 'bge-m3', purpose: { embedding: true, streaming: false } },
       { id: 'embed', label: 'embed', purpose: { embedding: true, streaming: false }, maxContextSize: 512 },
     ]],
     ['OpenAI, without those that nobody can talk to', fetchOpenAIModels, {

@@ -2,6 +2,7 @@ import type { ModelPurposes, ProviderModelEntry } from '#ui/data/schema/modelInf
 import type { ListedModel } from './listedModel.ts'
 import type { ModelListRequest } from './modelListRequest.ts'
 import { isRecord } from '#shared/isRecord.ts'
+import { isEmbeddingName } from '#shared/models/isEmbeddingName.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { contextSizeFromModelMetadata, labelOf, purposesIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from './modelListRequest.ts'
@@ -25,8 +26,8 @@ function purposeOf(id: string, model: ListedModel, families: string[]): ModelPur
   }
   if (Object.keys(purpose).length > 0)
     return purpose
-  // Many servers say nothing, and nobody can talk to these.
-  return /embed/i.test(id) ? { embedding: true, streaming: false } : { text: true, streaming: true }
+  // Many servers do not say what a model is for.
+  return isEmbeddingName(id) ? { embedding: true, streaming: false } : { text: true, streaming: true }
 }
 
 function readOpenAICompatibleModels(answer: unknown, requiredEndpointFamily?: string): ProviderModelEntry[] {
