@@ -31,7 +31,10 @@ describe('sections of the model list', () => {
     ['puts the most recent first', { modelSort: 'recent', modelDirection: 'desc', isGrouped: false }, '', { Pinned: 'coder', All: 'plain thinker writer' }],
     ['puts a provider without a date first', { providerSort: 'createdAt' }, '', { Pinned: 'coder', Home: 'writer plain', Lab: 'thinker coder' }],
     ['finds with letters left out', { isFuzzy: true }, 'thkr', { Lab: 'thinker' }],
+    ['does not gather letters from the provider\'s name and the model\'s', { isFuzzy: true }, 'hwr', {}],
+    ['finds each word in either name', { isFuzzy: true }, 'wrtr hm', { Home: 'writer' }],
     ['finds a model by its provider and name, with hyphens or without', {}, 'lab-cod', { Lab: 'coder' }],
+    ['finds the same with letters left out', { isFuzzy: true }, 'lab-cod', { Lab: 'coder' }],
     ['takes words with a hyphen for one name', {}, 'cod-lab', {}],
     ['shows nothing when nothing is found', {}, 'xyz', {}],
   ])('%s', (_, display, searchText, expected) => {
@@ -41,6 +44,6 @@ describe('sections of the model list', () => {
   })
 
   it('tells what a model is only good for', () => {
-    expect([model('a', 'e', { embedding: true, text: false }), model('a', 't', { embedding: true, text: true }), plain].map(entry => hasOnlyPurposes(entry, ['embedding']))).toEqual([true, false, false])
+    expect([model('a', 'e', { embedding: true, text: false, streaming: true }), model('a', 't', { embedding: true, text: true }), plain].map(entry => hasOnlyPurposes(entry, ['embedding']))).toEqual([true, false, false])
   })
 })

@@ -47,7 +47,8 @@ function hasPurpose({ metadata }: RegistryModel, purposes: ModelPurpose[]): bool
 
 /** Whether a model is good for nothing but the given purposes. A model that says nothing is not. */
 export function hasOnlyPurposes({ metadata }: RegistryModel, purposes: ModelPurpose[]): boolean {
-  const own = Object.entries(metadata.purpose ?? {}).filter(([, has]) => has).map(([purpose]) => purpose)
+  // Streaming says only how a model answers.
+  const own = Object.entries(metadata.purpose ?? {}).filter(([purpose, has]) => has && purpose !== 'streaming').map(([purpose]) => purpose)
   return own.length > 0 && own.every(purpose => purposes.includes(purpose as ModelPurpose))
 }
 
@@ -59,10 +60,11 @@ function inDirection<Item>(items: Item[], direction: SortDirection, compare: (on
 /** What the list shows: the pinned models, then each provider's or all in one. */
 export function buildModelSections({ groups, pinned, searchText, display, recency = {}, titles }: ModelSectionsInput): ModelSection[] {
   const query = searchText.trim().replace(/[._-]+/g, '-')
-  function matches(text: string): boolean {
+  function matches(...names: string[]): boolean {
     // "gpt 4o" and "gpt-4o" are the same to most people, but whoever writes "gpt-4" does not mean "GPT-5.4".
-    const joined = text.replace(/[\s._-]+/g, '-')
-    return display.isFuzzy ? fuzzySearchMatch(joined, query) : holdsWords(joined, query)
+    const joined = names.map(name => name.replace(/[\s._-]+/g, '-'))
+    // The letters of a word must all stand in one name: in two there are nearly any.
+    return holdsWords(joined.join('-'), query) || (display.isFuzzy && query.split(/\s+/).every(word => joined.some(name => fuzzySearchMatch(name, word))))
   }
 
   function sortModels(models: RegistryModel[]): RegistryModel[] {
@@ -85,7 +87,7 @@ export function buildModelSections({ groups, pinned, searchText, display, recenc
     .map(group => ({
       ...group,
       models: sortModels(group.models.filter(model =>
-        matches(`${group.name} ${displayNameOf(model)}`) && (!display.purposes.length || hasPurpose(model, display.purposes)))),
+        matches(group.name, displayNameOf(model)) && (!display.purposes.length || hasPurpose(model, display.purposes)))),
     }))
     .filter(({ models }) => models.length))
   const shownPinned = sortModels(query ? pinned.filter(model => matches(displayNameOf(model))) : pinned)
