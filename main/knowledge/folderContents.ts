@@ -1,17 +1,18 @@
 import type { Dirent } from 'node:fs'
 import type { FolderContentsNode } from '#shared/channels/knowledgeSources.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
 import type { IgnoreTest } from './ignoreRules.ts'
+import type { SourceSurroundings } from './sourceWatches.ts'
 import { access, constants, readdir, readFile, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { lookup } from 'mime-types'
-import { createIgnore, findIgnoreFile } from './ignoreRules.ts'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { createIgnore, findIgnoreFile, isOwnData } from './ignoreRules.ts'
 
 /** Enough to keep the disk busy. */
 const FILES_AT_ONCE = 32
 
 /** All files and folders below one, marked where rules leave them out. */
-export async function listFolderContents(folder: string, rules: string | undefined, log: ThreadLog): Promise<FolderContentsNode[]> {
+export async function listFolderContents(folder: string, rules: string | undefined, { settings: { userDataPath }, log }: SourceSurroundings): Promise<FolderContentsNode[]> {
   if (!isAbsolute(folder))
     throw new Error('Folder path must be absolute')
   await access(folder, constants.R_OK).catch((error: NodeJS.ErrnoException) => {
@@ -22,7 +23,9 @@ export async function listFolderContents(folder: string, rules: string | undefin
     const entries = (await readdir(path, { withFileTypes: true })).filter(entry => entry.isDirectory() || entry.isFile())
     const ignoreFile = findIgnoreFile(entries.filter(entry => entry.isFile()).map(({ name }) => name))
     const ownTest = ignoreFile && createIgnore(await readFile(join(path, ignoreFile), 'utf8').catch(() => log.warn('Rules that cannot be read:', path) ?? ''))
-    const isIgnored: IgnoreTest = (name, isFolder) => inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
+    // A workspace's folder holds what was attached to chats, also what was never sent.
+    const isWorkspace = entries.some(({ name }) => name === WORKSPACE_MARKER_FILE_NAME)
+    const isIgnored: IgnoreTest = (name, isFolder) => isWorkspace || inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
     const nodes: FolderContentsNode[] = []
     for (let start = 0; start < entries.length; start += FILES_AT_ONCE)
       nodes.push(...await Promise.all(entries.slice(start, start + FILES_AT_ONCE).map(entry => entry.isFile() ? describeFile(entry, path, base, isIgnored) : undefined)) as FolderContentsNode[])
@@ -30,9 +33,10 @@ export async function listFolderContents(folder: string, rules: string | undefin
       if (entry.isFile())
         continue
       const name = base + entry.name
-      const ignored = isIgnored(name, true)
+      const entryPath = join(path, entry.name)
+      const ignored = isIgnored(name, true) || isOwnData(entryPath, userDataPath)
       // Nothing below an ignored folder can come back, and it may be huge.
-      nodes[index] = { name: entry.name, path: join(path, entry.name), ignored, children: ignored ? [] : await list(join(path, entry.name), `${name}/`, isIgnored) }
+      nodes[index] = { name: entry.name, path: entryPath, ignored, children: ignored ? [] : await list(entryPath, `${name}/`, isIgnored) }
     }
     return nodes
   }

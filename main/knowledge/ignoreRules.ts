@@ -1,5 +1,8 @@
+import { relative } from 'node:path'
 import ignore from 'ignore'
+import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { isTooDeep, withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
+import { DATABASE_FILE_NAME } from '../storage/storageFiles.ts'
 
 /** Tells whether a path, relative and with slashes, is left out. */
 export type IgnoreTest = (path: string, isFolder: boolean) => boolean
@@ -10,11 +13,17 @@ const LOCK_FILES = ['~$*', '.~lock.*#']
 /** What systems keep at the top of a disk: most of it is closed to users, and one closed folder ends a listing. The rest is rubbish. */
 const DISK_FOLDERS = ['lost+found', '.Trash-*', '.Trashes', '.Spotlight-V100', '.fseventsd', '.DocumentRevisions-V100', '.TemporaryItems', '$RECYCLE.BIN', 'System Volume Information'].map(name => `/${name}/`)
 
+/** A workspace's database changes with each compose, which would begin the next compose. */
+const WORKSPACE_FILES = [`${DATABASE_FILE_NAME}*`, WORKSPACE_MARKER_FILE_NAME]
+
 /** From rules in the syntax of .gitignore; without any, only what is never a source is left out. */
 export function createIgnore(rules = ''): IgnoreTest {
-  const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES).add(DISK_FOLDERS)
+  const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES).add(DISK_FOLDERS).add(WORKSPACE_FILES)
   return (path, isFolder) => isTooDeep(path) || matcher.ignores(isFolder ? `${path}/` : path)
 }
+
+/** The program's data folder is no source of a folder that holds it, such as the user's home: the stacks' stores in it change with each compose, which would begin the next compose. */
+export const isOwnData = (path: string, userDataPath: string): boolean => relative(userDataPath, path) === ''
 
 /** The file with a folder's own rules: those made for the program, else those of its version control. */
 export const findIgnoreFile = (names: string[]): string | undefined => ['.vornignore', '.gitignore'].find(name => names.includes(name))

@@ -80,7 +80,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
   const storeThread = { module: new URL('./storeService.ts', import.meta.url), log: createLog('KnowledgeStackSqliteVec') }
   const stores = createThread<StoreFunctions, StoreSettings>({ ...storeThread, settings: { userDataPath, writesStores: true } })
   const exporter = createRestingThread<StoreFunctions, StoreSettings>({ ...storeThread, settings: { userDataPath, writesStores: false }, restsAfterMs: 10_000 })
-  const sources = createThread<SourceThreadFunctions>({ module: new URL('./sourceService.ts', import.meta.url), settings: undefined, log, notifyToWindow })
+  const sources = createThread<SourceThreadFunctions, { userDataPath: string }>({ module: new URL('./sourceService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
   const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({ module: new URL('./embeddingService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
   const findCopy = createCopyFinder(userDataPath)
   const files = createSourceFiles({ log, findCopy })

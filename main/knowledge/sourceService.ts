@@ -1,5 +1,6 @@
 import type { KnowledgeSourceRequests } from '#shared/channels/knowledgeSources.ts'
-import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import type { ThreadService } from '../threads/threadService.ts'
+import type { SourceSurroundings } from './sourceWatches.ts'
 import { listFolderContents } from './folderContents.ts'
 import { createSourceWatches } from './sourceWatches.ts'
 
@@ -10,10 +11,10 @@ export type SourceThreadFunctions = Pick<KnowledgeSourceRequests, | 'knowledgeSt
 const done = () => ({ success: true }) as const
 
 /** Folders may hold a hundred thousand files: walking and watching them takes its time. */
-export function createService({ log, notifyToWindow }: ThreadSurroundings): ThreadService<SourceThreadFunctions> {
-  const watches = createSourceWatches({ log, notifyToWindow })
+export function createService(surroundings: SourceSurroundings): ThreadService<SourceThreadFunctions> {
+  const watches = createSourceWatches(surroundings)
   return {
-    'knowledgeStackV2:getFolderContents': (folder, rules) => listFolderContents(folder, rules, log),
+    'knowledgeStackV2:getFolderContents': (folder, rules) => listFolderContents(folder, rules, surroundings),
     'knowledgeStackV2:startFileWatch': ({ knowledgeStackId, fileId, filePath }) => watches.startFile(knowledgeStackId, fileId, filePath),
     'knowledgeStackV2:stopFileWatch': ({ knowledgeStackId, fileId }) => watches.stopFile(knowledgeStackId, fileId).then(done),
     'knowledgeStackV2:stopAllFileWatches': id => watches.stopFiles(id).then(done),

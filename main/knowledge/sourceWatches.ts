@@ -1,12 +1,11 @@
 import type { FSWatcher } from 'chokidar'
 import type { Stats } from 'node:fs'
 import type { WatchOutcome } from '#shared/channels/knowledgeSources.ts'
-import type { NotifyToWindow } from '../shell/channelRegistry.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
+import type { ThreadSurroundings } from '../threads/threadService.ts'
 import { stat } from 'node:fs/promises'
 import { dirname, relative, sep } from 'node:path'
 import { watch } from 'chokidar'
-import { createIgnore } from './ignoreRules.ts'
+import { createIgnore, isOwnData } from './ignoreRules.ts'
 
 /** A file that is still being written is reported once, when it has kept its size for a while. */
 const OPTIONS = { persistent: true, ignoreInitial: true, awaitWriteFinish: { stabilityThreshold: 1000, pollInterval: 100 } }
@@ -26,8 +25,10 @@ function deviceOf(folder: string): Promise<number | undefined> {
   return asked
 }
 
+export type SourceSurroundings = ThreadSurroundings<{ userDataPath: string }>
+
 /** Tells the page when a stack's source changes. */
-export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, notifyToWindow: NotifyToWindow }) {
+export function createSourceWatches({ settings: { userDataPath }, log, notifyToWindow }: SourceSurroundings) {
   const watchers = new Map<string, Watched>()
   const keyOf = (kind: 'file' | 'folder', stackId: string, id: string) => JSON.stringify([kind, stackId, id])
 
@@ -109,7 +110,7 @@ export function createSourceWatches({ log, notifyToWindow }: { log: ThreadLog, n
       const ignored = (path: string, facts?: Stats) => {
         const below = relative(folder, path).split(sep).join('/')
         // When the folder goes away, the one that holds it is asked about, too.
-        return below !== '' && !/^\.\.(?:\/|$)/.test(below) && isIgnored(below, facts?.isDirectory() ?? false)
+        return below !== '' && !/^\.\.(?:\/|$)/.test(below) && (isIgnored(below, facts?.isDirectory() ?? false) || isOwnData(path, userDataPath))
       }
       const followReturn = (awayDevice?: number) => awaitReturn(keyOf('folder', knowledgeStackId, folderId), folder, awayDevice, () => void begin().then(() => tell(folder, 'added')))
       const begin = () => start('folder', knowledgeStackId, folderId, folder, (device) => {

@@ -10,8 +10,8 @@ import { openKnowledge } from './knowledgeClient.ts'
 let knowledge: Knowledge
 let folder: string
 beforeEach(() => {
-  knowledge = openKnowledge()
   folder = mkdtempSync(join(homedir(), 'sources-'))
+  knowledge = openKnowledge({ userDataPath: join(folder, 'data') })
 })
 
 function put(name: string, content: string | Uint8Array = ''): string {
@@ -131,6 +131,11 @@ describe('a folder\'s contents', () => {
     put('node_modules/x/readme.md')
     put('lost+found/a.md')
     put('System Volume Information/a.md')
+    put('home/vorn.workspace.json')
+    put('home/vorn.cloud.db')
+    put('home/attachments/payslip.md')
+    put('home.md')
+    put('data/secrets.json')
     symlinkSync(folder, join(folder, 'again'))
     const nodes = await knowledge.call('knowledgeStackV2:getFolderContents', folder, '*.log\nnode_modules/\n')
     const flatten = (list: typeof nodes): string[] => list.flatMap(node => [`${node.ignored ? '-' : '+'}${node.path.slice(folder.length + 1)}`, ...'children' in node ? flatten(node.children) : []])
@@ -139,6 +144,8 @@ describe('a folder\'s contents', () => {
       '+both/.gitignore',
       '+both/.vornignore',
       '+both/a.md',
+      '+home',
+      '+home.md',
       '+logs',
       '+web',
       '+web/.gitignore',
@@ -148,6 +155,10 @@ describe('a folder\'s contents', () => {
       '-both/.~lock.a.odt#',
       '-both/b.tmp',
       '-both/~$a.docx',
+      '-data',
+      '-home/attachments',
+      '-home/vorn.cloud.db',
+      '-home/vorn.workspace.json',
       '-logs/app.log',
       '-lost+found',
       '-node_modules',
@@ -170,6 +181,8 @@ describe('watches', () => {
     await sleep(300)
     put('node_modules/a.md', 'new text')
     put('notes/a.tmp', 'new')
+    put('home/vorn.cloud.db-wal', 'new')
+    put('data/secrets.json', 'new')
     writeFileSync(changed, 'new text')
     const added = put('notes/b.md', 'new')
     await vi.waitFor(() => expect(eventsOf('knowledgeStackV2:folderChanged')).toHaveLength(2), { timeout: 5000 })
