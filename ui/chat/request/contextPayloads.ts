@@ -42,7 +42,7 @@ export async function makeRTDSourcesPayload(rtdId: string | null | undefined, { 
   return buildRTDContextPrompt(sources.map(({ id, title, snippet }) => `## SOURCE ${numberOf(id)}:\n${snippet?.trim() ? snippet : title ?? ''}`).join('\n\n'))
 }
 
-interface StoredChunk { knowledgeStackId?: string, knowledgeStackName?: string, stackName?: string, chunkText?: string, text?: string, similarity?: number, metadata?: unknown }
+interface StoredChunk { knowledgeStackId?: string, knowledgeStackName?: string, stackName?: string, chunkText?: string, text?: string, similarity?: number, metadata?: { itemId?: string } }
 
 function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity, metadata }: StoredChunk): string {
   const attributes = [
@@ -66,7 +66,9 @@ export async function makeKnowledgeStackChunksPayload(chunksId: string | null | 
   const settings = found.value?.querySettings as KnowledgeStackQuerySettings | null | undefined
   if (!chunks?.length || (onlyScrubbed && !settings?.enablePiiScrubbing))
     return undefined
-  const blocks = [...Map.groupBy(chunks, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
+  // Files are often named for people. The id still tells which chunks come from the same document.
+  const given = settings?.enablePiiScrubbing ? chunks.map(chunk => ({ ...chunk, metadata: { itemId: chunk.metadata?.itemId } })) : chunks
+  const blocks = [...Map.groupBy(given, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
     .map(group => ['<KNOWLEDGE_STACK_CONTEXT>', '<CHUNKS>', ...group.map(chunkLines), '</CHUNKS>', '</KNOWLEDGE_STACK_CONTEXT>'].join('\n'))
   return buildKnowledgeStackContextPrompt(blocks.join('\n\n'), settings?.promptPrefix)
 }

@@ -134,6 +134,8 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'inherit' } } } })
   await world.untilIdle(split)
   expect(lastPrompt()).toContain('You said: Bob cooks.')
+  // Of the document nothing but its id.
+  expect(lastPrompt()).toContain('metadata="{&quot;itemId&quot;:&quot;Crew.txt&quot;}"')
 })
 
 it('no longer brings what was found before personal data were to be taken out', async () => {
@@ -160,20 +162,27 @@ it('gives the model tools that search, of which it cannot switch off the scrubbi
   await assignPiiModel()
   const { reply, records } = await send('Hi')
   const [first] = world.chatRequests()
-  expect(first.tools.map(({ function: { name } }: { function: { name: string } }) => name)).toHaveLength(4)
-  expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine.', metadata: { fileName: 'Harbour.txt' } }] })
+  expect(first.tools.map(({ function: { name } }: { function: { name: string } }) => name)).toHaveLength(3)
+  expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine.' }] })
+  expect(JSON.stringify(world.chatRequests())).not.toMatch(/fileName|\/docs\//)
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId }])
 })
 
 it('lists documents of folders, and scrubs a whole one where its own stack wants that, whatever the chosen ones say', async () => {
-  const { splitId } = await openKnowingChat({ Public: ['The weather is fine.'], Patients: ['Ann has a cold.'] })
+  const { splitId } = await openKnowingChat({ Public: ['The weather is fine.'], Patients: ['Ann has a cold.'], Diary: ['I have a cold, too.'] })
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } }).where(eq(schemaKnowledgeStacks.id, 'Patients'))
   await assignPiiModel()
   const settings = await resolveEffectiveKnowledgeStacksInfo({ knowledgeStackIds: ['Public'] })
+  settings.knowledgeStackIds = ['Public', 'Patients']
   const tools = createKnowledgeStackTools({ settings, conversationId: 'c', chatSplitId: splitId, lineageMessageNodes: [], report: () => {} })
-  const read = (id: string) => tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}document`]!.execute!({ knowledgeStackId: id, filePath: `${id}.txt` } as never, {} as never)
+  const call = (name: 'list' | 'contents' | 'document', input: object) => tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}${name}`]!.execute!(input as never, {} as never)
+  const read = (id: string) => call('document', { knowledgeStackId: id, filePath: `${id}.txt` })
   expect(await Promise.all(['Public', 'Patients'].map(read))).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: Ann has a cold.' }])
-  expect(await tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}contents`]!.execute!({ knowledgeStackId: 'Patients', contentType: 'all' } as never, {} as never)).toMatchObject({ totalItems: 1, contents: { files: [{ name: 'Patients.txt', path: '/docs/Patients.txt' }] } })
+  expect(await call('contents', { knowledgeStackId: 'Patients', contentType: 'all' })).toMatchObject({ totalItems: 1, contents: { files: [{ name: 'Patients.txt', path: '/docs/Patients.txt' }] } })
+
+  // Nothing of a stack that was not chosen.
+  expect(await call('list', {})).toHaveProperty('knowledgeStacks.length', 2)
+  expect(await Promise.all([read('Diary'), call('contents', { knowledgeStackId: 'Diary', contentType: 'all' })])).toMatchObject([{ content: '' }, { contents: { files: [] } }])
 })
 
 it('gives whole documents where the question asks for them, as many as allowed and scrubbed as well', async () => {

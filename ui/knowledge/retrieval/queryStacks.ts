@@ -151,7 +151,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
   const chunks = documents.length > 0 ? documents : found
   // The lowest threshold leaves out what nobody would miss, and a model that searches by itself may ask in other words.
   if (chunks.length === 0 && answering.length > 0 && similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && settings.mode === 'push')
-    warnOnce(`${context.chatSplitId} ${similarityThreshold}`, t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
+    warnOnce(`${context.chatSplitId} ${settings.knowledgeStackIds} ${similarityThreshold}`, t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
   return {
     chunks,
     totalChunksRetrieved: found.length,

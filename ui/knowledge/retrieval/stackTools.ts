@@ -8,7 +8,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
-import { fetchKnowledgeStacks, findKnowledgeStackById } from '../records/knowledgeStacks.ts'
+import { fetchKnowledgeStacksByIds, findKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { askStore, isMissingStore } from './askStore.ts'
 import { keepChunks } from './keptChunks.ts'
 import { queryKnowledgeStacks } from './queryStacks.ts'
@@ -29,6 +29,12 @@ async function answer<Answer extends object, Empty extends object>(signal: Abort
     logError('A tool for knowledge stacks failed', error)
     return { error: (error as Error | undefined)?.message || 'Unknown error occurred', ...empty }
   }
+}
+
+/** What a model has read, such as a web page, may want it to look into the user's other stacks. */
+function assertChosen(knowledgeStackId: string, { settings }: StackToolsOptions): void {
+  if (!settings.knowledgeStackIds.includes(knowledgeStackId))
+    throw new Error('The user has not chosen this knowledge stack')
 }
 
 function searchTool({ settings, report, ...search }: StackToolsOptions) {
@@ -63,10 +69,12 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
         report({ knowledgeStacks: { knowledgeStackIds: settings.knowledgeStackIds, chunksRetrieved: given.size, knowledgeStackChunksId, structuredQueryMetadata: found.structuredQueryMetadata } })
       }
       abortSignal.throwIfAborted()
+      const isScrubbed = ownSettings.enablePiiScrubbing
       return {
-        results: found.chunks.map(({ chunkText, similarity, knowledgeStackId, knowledgeStackName, metadata: { itemId, documentType, documentMetadata } }) => ({
+        results: found.chunks.map(({ chunkText, similarity, knowledgeStackId, knowledgeStackName, metadata: { itemId, documentType, documentMetadata: { fileName, filePath, mimeType } } }) => ({
           content: chunkText,
-          metadata: { fileName: documentMetadata.fileName, filePath: documentMetadata.filePath, mimeType: documentMetadata.mimeType, score: similarity, knowledgeStackId, knowledgeStackName, itemId, documentType },
+          // Files are often named for people.
+          metadata: { ...!isScrubbed && { fileName, filePath }, mimeType, score: similarity, knowledgeStackId, knowledgeStackName, itemId, documentType },
         })),
         totalResults: found.totalChunksRetrieved,
         query,
@@ -74,24 +82,24 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
         searchType: ownSettings.searchType,
         synthesizedQuery: found.searchQuery === query ? undefined : found.searchQuery,
         fullContentContext: found.fullContentDocumentReferences.length > 0,
-        fullContentDocumentReferences: found.fullContentDocumentReferences,
+        fullContentDocumentReferences: isScrubbed ? [] : found.fullContentDocumentReferences,
       }
     }),
   })
 }
 
-function listTool() {
+function listTool({ settings }: StackToolsOptions) {
   return tool({
-    description: 'List all available knowledge stacks with their metadata',
+    description: 'List all knowledge stacks that the user has chosen, with their metadata',
     inputSchema: z.object({}),
     execute: (_, { abortSignal = never }) => answer(abortSignal, { knowledgeStacks: [] }, async () => ({
-      knowledgeStacks: (await fetchKnowledgeStacks()).map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({
+      knowledgeStacks: (await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)).map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({
         id,
         title,
         composeSettings,
         querySettings,
         totalDocuments: vectorInfo?.totalFiles,
-        files: files?.map(({ id, name, path }) => ({ id, name, path })),
+        files: settings.enablePiiScrubbing ? undefined : files?.map(({ id, name, path }) => ({ id, name, path })),
       })),
     })),
   })
@@ -109,11 +117,12 @@ async function listOtherDocuments(knowledgeStackId: string, knownIds: ReadonlySe
   return (type: string) => (others.get(type) ?? []).map(({ itemId: id, documentMetadata }): Record<string, unknown> => ({ ...documentMetadata, id }))
 }
 
-function contentsTool() {
+function contentsTool(options: StackToolsOptions) {
   return tool({
     description: 'Get list of files, notes, videos, web pages and conversations in a knowledge stack',
     inputSchema: z.object({ knowledgeStackId: z.string(), contentType: z.enum(['all', 'files', 'notes']).default('all') }),
     execute: ({ knowledgeStackId, contentType }, { abortSignal = never }) => answer(abortSignal, { contents: { files: [], notes: [], youTubeLinks: [] } }, async () => {
+      assertChosen(knowledgeStackId, options)
       const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
       const { files, notes, youTubeLinks } = stack
       const others = await listOtherDocuments(knowledgeStackId, new Set([...files ?? [], ...notes ?? [], ...youTubeLinks ?? []].map(({ id }) => id)), abortSignal)
@@ -135,14 +144,15 @@ function contentsTool() {
   })
 }
 
-function documentTool({ settings }: StackToolsOptions) {
+function documentTool(options: StackToolsOptions) {
   return tool({
     description: 'Retrieve full content of a specific document from a knowledge stack',
     inputSchema: z.object({ knowledgeStackId: z.string(), filePath: z.string().describe('Path, name or id of the document, as a search or the list of contents gives it') }),
     execute: ({ knowledgeStackId, filePath }, { abortSignal = never }) => answer(abortSignal, { content: '' }, async () => {
+      assertChosen(knowledgeStackId, options)
       const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
-      // It may be any stack of the workspace, also one with personal data that the chosen ones do not have.
-      const isScrubbed = settings.enablePiiScrubbing || stack.querySettings?.enablePiiScrubbing
+      // A chat with settings of its own does not know which of its stacks hold personal data.
+      const isScrubbed = options.settings.enablePiiScrubbing || stack.querySettings?.enablePiiScrubbing
       const piiModelInfo = isScrubbed ? (await useModelSquadStore().findPIIScrubbingModel()).unwrap() : undefined
       const { content, totalChunks } = await readStackDocument({ knowledgeStackId, reference: filePath, piiModelInfo, signal: abortSignal })
       return { knowledgeStackId, filePath, content, totalChunks, contentLength: content.length }
@@ -154,8 +164,9 @@ function documentTool({ settings }: StackToolsOptions) {
 export function createKnowledgeStackTools(options: StackToolsOptions) {
   return {
     [`${KNOWLEDGE_STACK_TOOL_PREFIX}search`]: searchTool(options),
-    [`${KNOWLEDGE_STACK_TOOL_PREFIX}list`]: listTool(),
-    [`${KNOWLEDGE_STACK_TOOL_PREFIX}contents`]: contentsTool(),
+    [`${KNOWLEDGE_STACK_TOOL_PREFIX}list`]: listTool(options),
+    // Its whole answer is names.
+    ...!options.settings.enablePiiScrubbing && { [`${KNOWLEDGE_STACK_TOOL_PREFIX}contents`]: contentsTool(options) },
     [`${KNOWLEDGE_STACK_TOOL_PREFIX}document`]: documentTool(options),
   }
 }
