@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { eq, ne } from 'drizzle-orm'
+import { inArray, ne } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentsArea } from '#main/agents/agentsArea.ts'
@@ -22,6 +22,7 @@ import { fetchAllWorkspaces } from '#ui/data/workspaces/workspaceRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { isStoppedByUser } from '#ui/knowledge/records/usersPause.ts'
 import { knowledge } from '#ui/knowledge/room.ts'
+import { models } from '#ui/models/room.ts'
 import { personas } from '#ui/personas/room.ts'
 import { prompts } from '#ui/prompts/room.ts'
 import { tools } from '#ui/tools/room.ts'
@@ -130,7 +131,7 @@ it('lets no workspace that arrives share its agents with another one, nor go on 
 })
 
 it('lets nothing in a workspace that arrives begin by itself', async () => {
-  const rests = [knowledge, personas, prompts, tools].flatMap(({ restsOnArrival }) => restsOnArrival!)
+  const rests = [knowledge, models, personas, prompts, tools].flatMap(({ restsOnArrival }) => restsOnArrival!)
   onTestFinished(openRoomForTest({ restsOnArrival: rests }))
   const { store, work } = await makeWorkspace('Theirs')
   const db = getWorkspaceDb()
@@ -138,7 +139,8 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   const folders = [{ id: 'd', name: 'd', path: '/home/me', processingStatus: 'completed' as const, watchMode: 'watchCompose' as const }]
   await db.insert(schemaKnowledgeStacks).values([{ title: 'classic', files, folders }, { title: 'new', files, extras: { ks2: {} } }])
   await db.insert(schemaSkillPreferences).values(['mine', 'theirs'].map(skillId => ({ skillId, isEnabled: 'true' })))
-  await db.insert(schemaSettings).values({ key: 'pellore.commandPaths', value: '[{"command":"node","path":"./theirs"}]' })
+  const chosenByOthers = ['pellore.commandPaths', 'modelSquad.assignments', 'knowledgeStack.composeDefaults']
+  await db.insert(schemaSettings).values(chosenByOthers.map(key => ({ key, value: '[{"command":"node","path":"./theirs"}]' })))
   const watched = { shadowPersonaId: 's', isActive: true, monitoredSplits: ['a'] }
   await db.update(schemaConversationTexts).set({ shadowPersonaSettings: { ...watched, messageCountSinceProcess: 3 } })
   await db.insert(schemaShadowPersonaQueue).values({ conversationId: 'c', shadowPersonaId: 's', status: 'queued', priority: 'high' })
@@ -161,7 +163,7 @@ it('lets nothing in a workspace that arrives begin by itself', async () => {
   expect(await getWorkspaceDb().select().from(schemaUserPersonas).orderBy(schemaUserPersonas.name)).toMatchObject([{ avatarImageDataUrl: null }, { avatarImageDataUrl: stored }])
   expect(await getWorkspaceDb().select().from(schemaLanguageModelsProviders).orderBy(schemaLanguageModelsProviders.name)).toMatchObject([{ logo: null }, { logo: stored }, { logo: 'IconOpenAI' }])
   expect((await getWorkspaceDb().select().from(schemaAttachments))[0]!.metadata).toEqual({ thumbnailDataUrl: stored, openGraph: { title: 'Page' } })
-  expect(await getWorkspaceDb().select().from(schemaSettings).where(eq(schemaSettings.key, 'pellore.commandPaths'))).toEqual([])
+  expect(await getWorkspaceDb().select().from(schemaSettings).where(inArray(schemaSettings.key, chosenByOthers))).toEqual([])
 })
 
 it('gives Home an older state back, and keeps the list of workspaces', async () => {

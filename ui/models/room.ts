@@ -45,6 +45,7 @@ export const models: Room = {
   }],
   answers: { loadIconFinder: () => import('./squad/useIconFinder.ts').then(({ iconFinderForPicker }) => iconFinderForPicker()) },
   dialogs: [() => import('./ModelDialogs.vue')],
+  restsOnArrival: [db => import('./squad/putSquadToRest.ts').then(m => m.putSquadToRest(db))],
   workspaceCopies: [{ id: 'providers', order: 30, label: 'modelHub.languageModelsProviders.title', isPreselected: true, tables: ['languageModelsProviders'] }],
   startUp: {
     'models': async () => {

@@ -1,7 +1,8 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { eq } from 'drizzle-orm'
-import { schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
+import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { schemaSettings as settings, schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
 import { withDefaults } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { withUsersPause } from '../records/usersPause.ts'
@@ -14,8 +15,9 @@ function withoutFollowing({ files, folders }: KnowledgeStackRow): Partial<Knowle
   }
 }
 
-/** Stacks that somebody else may have made read no file and send nothing to their model before the user composes them. */
+/** Stacks that somebody else may have made read no file and send nothing to their model before the user composes them. New stacks do not begin with the maker's model. */
 export async function putStacksToRest(db: WorkspaceDatabase): Promise<void> {
   for (const stack of (await db.select().from(stacks)).map(withDefaults))
     await db.update(stacks).set(hasClassicStore(stack) ? withoutFollowing(stack) : { extras: withUsersPause(stack.extras, { isAtRest: true }) }).where(eq(stacks.id, stack.id))
+  await db.delete(settings).where(eq(settings.key, SETTINGS_KEYS.KNOWLEDGE_STACK.COMPOSE_DEFAULTS))
 }
