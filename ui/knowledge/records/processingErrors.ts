@@ -56,7 +56,7 @@ export function collectKnowledgeStackItemErrors(stack: Partial<Pick<KnowledgeSta
     const { message = 'Unknown processing error', timestamp = '', context, stack } = item.error ?? {}
     const own = { itemType: ITEM_TYPES[list], itemId: item.id, itemName: nameOfItem(item), message, timestamp, context, stack, path: (item.path ?? item.storagePath)?.trim() || undefined }
     const files = list === 'folders' ? (item as KnowledgeStackFolderItem).error?.context?.failedFiles as FileFailure[] | undefined : undefined
-    return [own, ...(files ?? []).map(file => ({ ...file, itemType: 'file', itemId: `${item.id}::${file.path}`, itemName: file.name }))]
+    return [own, ...(files ?? []).map(file => ({ ...file, timestamp: file.timestamp ?? timestamp, itemType: 'file', itemId: `${item.id}::${file.path}`, itemName: file.name }))]
   }))
   return errors.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp))
 }
