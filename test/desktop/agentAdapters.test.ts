@@ -46,8 +46,7 @@ it.skipIf(process.platform === 'win32')('keeps an adapter for when npx brings no
   releases.projects['zed-industries/codex-acp'] = [adapter('1.3.0')]
   const { updated, failed } = await adapters.update()
   expect([updated, failed.map(({ agentId }) => agentId)]).toEqual([['codex'], ['claude']])
-  await connect(adapters)
-  await expect.poll(() => codexOf(adapters)).toMatchObject({ version: '1.3.0' })
+  expect(await codexOf(adapters)).toMatchObject({ version: '1.3.0' })
 })
 
 it.skipIf(process.platform === 'win32').each(['missing', 'wrong'] as const)('runs nothing whose checksum is %s', async (digests) => {

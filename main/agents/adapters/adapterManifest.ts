@@ -30,11 +30,14 @@ export async function readToldVersion(agentId: AdapterAgentId, binary: string, l
   return manifest && manifest.binarySha256 === await sha256OfFile(binary, { log }) ? manifest.version : undefined
 }
 
-export async function writeToldVersion(agentId: AdapterAgentId, binary: string, version: string, log: ThreadLog): Promise<void> {
+/** Where an adapter comes from. */
+export type AdapterOrigin = Pick<z.infer<typeof manifestSchema>, 'source' | 'releaseTag' | 'assetName'>
+
+export async function writeToldVersion(agentId: AdapterAgentId, binary: string, version: string, log: ThreadLog, origin?: AdapterOrigin): Promise<void> {
   const [former, binarySha256] = [await readManifest(agentId, binary), await sha256OfFile(binary, { log })]
   if (former?.version === version && former.binarySha256 === binarySha256)
     return
-  const { source = 'acp-handshake', releaseTag, assetName, installedAt = new Date().toISOString() } = former ?? {}
+  const { source = 'acp-handshake', releaseTag, assetName, installedAt = new Date().toISOString() } = { ...former, ...origin }
   await writeFile(`${placeOf(binary)}.new`, JSON.stringify({ schemaVersion: 1, agentId, source, version, releaseTag, assetName, binarySha256, installedAt }, null, 2))
   await renamePatiently(`${placeOf(binary)}.new`, placeOf(binary))
 }

@@ -1,5 +1,6 @@
 import type { AdapterAgentId } from '#shared/agents/adapters.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { AdapterOrigin } from './adapterManifest.ts'
 import type { AdapterRelease } from './releaseAsset.ts'
 import { execFile } from 'node:child_process'
 import { chmod, mkdir, rm } from 'node:fs/promises'
@@ -46,6 +47,11 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     }
   }
 
+  /** Only logs a failure: the adapter works all the same. */
+  function noteVersion(agentId: AdapterAgentId, path: string, version: string, origin?: AdapterOrigin): Promise<void> {
+    return writeToldVersion(agentId, path, version, log, origin).catch(error => log.warn('The version of an adapter could not be noted:', error))
+  }
+
   async function fetchNewest(agentId: AdapterAgentId): Promise<KeptAdapter> {
     const { project } = ADAPTERS[agentId]
     if (!project)
@@ -53,7 +59,8 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     const response = await outsideFetch(`${addressOf('gitHubApi')}/repos/${project}/releases/latest`, { headers: { 'user-agent': applicationName }, signal: AbortSignal.timeout(PATIENCE_MS) })
     if (!response.ok)
       throw new Error(`GitHub does not tell the newest release of ${project}: ${response.status}`)
-    const asset = findReleaseAsset(await response.json() as AdapterRelease)
+    const release = await response.json() as AdapterRelease
+    const asset = findReleaseAsset(release)
 
     const unfinished = join(folder, `${agentId}.new`)
     const archive = join(unfinished, asset.name)
@@ -73,6 +80,7 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
         throw new Error('The downloaded adapter does not run on this machine')
       if (archive !== binary)
         await rm(archive, { force: true })
+      await noteVersion(agentId, binary, release.tag_name.replace(/^v/i, ''), { source: 'github-release', releaseTag: release.tag_name, assetName: asset.name })
       await rm(join(folder, agentId), { recursive: true, force: true })
       await renamePatiently(unfinished, join(folder, agentId))
     }
@@ -94,7 +102,7 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
   return {
     find,
     /** What an adapter says of itself once it runs: some do not tell it otherwise. */
-    noteVersion: (agentId: AdapterAgentId, path: string, version: string): Promise<void> => writeToldVersion(agentId, path, version, log).catch(error => log.warn('The version of an adapter could not be noted:', error)),
+    noteVersion,
     /** Puts the newest one in the place of the one that is kept. Whoever asks meanwhile gets the same one. */
     fetch(agentId: AdapterAgentId): Promise<KeptAdapter> {
       const fetch = fetches.get(agentId) ?? fetchNewest(agentId).finally(() => fetches.delete(agentId))
