@@ -58,18 +58,22 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
     async run<Result>(agent: PooledAgent, task: (client: AgentClient) => Promise<Result>): Promise<Result> {
       agent.tasks++
       const begunAt = Date.now()
+      const hasDoneNothingElse = () => agent.tasks === 1 && agent.usedAt <= begunAt
+      let isInTime = true
       try {
-        return await task(await agent.client)
-      }
-      catch (error) {
-        // It has told nothing meanwhile, so whoever comes next would wait in vain, too. Its other sessions go on with their next prompts.
-        if (error instanceof ACPError && error.type === 'TIMEOUT' && agent.tasks === 1 && agent.usedAt <= begunAt)
-          void end(agent)
-        throw error
+        const client = await agent.client
+        return await task(client).catch(async (error) => {
+          isInTime = !(error instanceof ACPError) || error.type !== 'TIMEOUT'
+          // Often only a folder is slow, and what the agent has left running in another one must go on.
+          if (!isInTime && hasDoneNothingElse() && !await client.isResponsive() && hasDoneNothingElse())
+            void end(agent)
+          throw error
+        })
       }
       finally {
         agent.tasks--
-        agent.usedAt = Date.now()
+        if (isInTime)
+          agent.usedAt = Date.now()
       }
     },
     /** Ends an agent in which no session has begun yet. All who wait for it fail then. */

@@ -82,10 +82,12 @@ it('sends no prompt that was cancelled before', async () => {
 
 it('starts an agent anew that does not answer, though a session of it is open', async () => {
   const pool = createAgentPool({ onSessionEnd() {} })
-  const start = vi.fn(async () => ({ ended: new Promise(() => {}), disconnect: async () => {} }) as unknown as AgentClient)
+  const isResponsive = vi.fn(async () => false)
+  const start = vi.fn(async () => ({ ended: new Promise(() => {}), disconnect: async () => {}, isResponsive }) as unknown as AgentClient)
   const agent = pool.get('gemini', start)
   agent.sessionIds.add('s1')
-  const ask = () => pool.run(agent, () => Promise.reject(new ACPError('TIMEOUT', 'Failed to create session')))
+  const fail = () => Promise.reject(new ACPError('TIMEOUT', 'Failed to create session'))
+  const ask = () => pool.run(agent, fail)
   // Another one is at work, so it may only be slow.
   const work = Promise.withResolvers<void>()
   const turn = pool.run(agent, () => work.promise)
@@ -93,7 +95,26 @@ it('starts an agent anew that does not answer, though a session of it is open', 
   expect(pool.get('gemini', start)).toBe(agent)
   work.resolve()
   await turn
+  // Only the folder of that session is slow.
+  isResponsive.mockResolvedValueOnce(true)
   await expect(ask()).rejects.toThrow('Failed')
+  expect(pool.get('gemini', start)).toBe(agent)
+  // A prompt is sent before it is clear whether the agent answers.
+  const answer = Promise.withResolvers<boolean>()
+  isResponsive.mockReturnValueOnce(answer.promise)
+  const asked = ask()
+  await vi.waitFor(() => expect(isResponsive).toHaveBeenCalledTimes(2))
+  const prompt = pool.run(agent, () => wait(50))
+  answer.resolve(false)
+  await expect(asked).rejects.toThrow('Failed')
+  await prompt
+  expect(pool.get('gemini', start)).toBe(agent)
+  // The user has stopped a prompt and sent the next one, and the agent answers neither.
+  const next = pool.run(agent, () => wait(50).then(fail))
+  await wait(10)
+  await expect(ask()).rejects.toThrow('Failed')
+  expect(pool.get('gemini', start)).toBe(agent)
+  await expect(next).rejects.toThrow('Failed')
   expect(pool.get('gemini', start)).not.toBe(agent)
 })
 

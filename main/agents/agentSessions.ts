@@ -3,6 +3,7 @@ import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { ACPSessionInfo, ACPSessionListPage, CreateSessionRequest, LoadSessionRequest, RestoreCheckpointRequest, SendPromptAnswer, SendPromptRequest, SessionStart } from '#shared/channels/agents.ts'
 import type { OpenSessionsOptions } from './openSessions.ts'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { canChangeFolder, isLocalAgentId, supportsACPSessionHistory } from '#shared/agents/agentIds.ts'
 import { ACPError, asGone } from './acpError.ts'
 import { createCheckpoints } from './checkpoints.ts'
@@ -15,6 +16,8 @@ import { findUnusedCodexCopies } from './unusedCodexCopies.ts'
 
 /** How long a cancelled turn may go on before the user gets the session back. */
 const STOP_LIMIT_MS = 3000
+/** OpenCode may send the last piece of its reply just after it has ended the turn. */
+const LAST_PIECE_MS = 300
 /** After a look at its sessions the user often goes on with one. */
 const KEPT_MS = 60_000
 /** So soon a page that is loaded anew takes up the session that it shows. */
@@ -150,6 +153,8 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     }
     try {
       const { stopReason = null, usage } = await open.pool.run(session.agent, client => Promise.race([client.prompt({ sessionId, text: prompt, attachments, prepare }), givenUp]))
+      if (session.agentId === 'opencode')
+        await wait(LAST_PIECE_MS)
       return { stopReason, ...usage !== undefined && { usage } }
     }
     finally {

@@ -72,6 +72,9 @@ const EDIT_MODES = ['acceptEdits', 'autoEdit']
 /** Nobody waits long for an agent that hangs when its session is over. */
 const CLOSE_LIMIT_MS = 5000
 
+/** With thousands of old sessions Claude takes long to list them. */
+const RESPONSE_LIMIT_MS = 30_000
+
 /** What belongs to a turn. All else is true of the session now, also when it comes while history is told. */
 const TURN_NEWS: ACPSessionNews['type'][] = ['user_message', 'agent_message', 'thought', 'tool_call', 'plan']
 
@@ -129,6 +132,9 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     const answered = permissions.ask(session, toolCall, params, request)
     void answered.then(({ outcome }) => {
       const chosen = outcome.outcome === 'selected' && Array.isArray(params.options) && params.options.find(option => isRecord(option) && option.optionId === outcome.optionId)
+      // Codex calls a command "pending" that runs as soon as it is allowed, and does not correct that.
+      if (chosen && String(chosen.kind).startsWith('allow') && session.toolCalls.isPending(toolCall.toolId))
+        tell(session, { type: 'tool_call', toolCall: session.toolCalls.update({ toolCallId: toolCall.toolId, status: 'in_progress' }) })
       if (chosen && allowsAllEdits(chosen, params.toolCall))
         showEditMode(session).catch(error => log.warn('The agent does not say that it edits without asking:', error))
     })
@@ -182,12 +188,12 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   /** Offers the tool servers in one form after the other until the agent takes one. */
-  async function begin(method: string, params: object, { workspacePath, mcpServers = [] }: SessionStart): Promise<Record<string, unknown> | null> {
+  async function begin(method: string, params: object, { workspacePath, mcpServers = [] }: SessionStart, onLate?: (begun: unknown) => void): Promise<Record<string, unknown> | null> {
     await requireFolder(workspacePath)
     const shapes = mcpServerShapes(mcpServers)
     for (const [index, shape] of shapes.entries()) {
       try {
-        return await connection.request(method, { ...params, cwd: workspacePath, mcpServers: shape })
+        return await connection.request(method, { ...params, cwd: workspacePath, mcpServers: shape }, undefined, onLate)
       }
       catch (error) {
         if (!hasErrorCode(error, INVALID_PARAMS) || index === shapes.length - 1)
@@ -205,8 +211,13 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   async function createSession(start: SessionStart): Promise<AgentSession> {
+    /** Nobody waits for the session any more, and Claude would keep a program of 190 MB for it. */
+    function endLate(begun: unknown) {
+      if (isRecord(begun) && typeof begun.sessionId === 'string')
+        deleteSession(keep(begun.sessionId, start).sessionId).catch(error => log.warn('A session that has begun too late could not be ended:', error))
+    }
     const heard = connection.listen()
-    const begun = await begin('session/new', {}, start).catch(async (error) => {
+    const begun = await begin('session/new', {}, start, endLate).catch(async (error) => {
       throw (error.type === 'TIMEOUT' && creditError({ command, args, env }, await heard(), 'start')) || error
     })
     const sessionId = begun?.sessionId
@@ -247,6 +258,9 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     })
     return { sessions: readSessionList(page?.sessions), nextCursor: page?.nextCursor ?? null }
   }
+
+  /** Whether the agent answers at all, whatever its sessions wait for. */
+  const isResponsive = (): Promise<boolean> => connection.request('session/list', { cwd: workspacePath }, RESPONSE_LIMIT_MS).then(() => true, error => error.type !== 'TIMEOUT')
 
   /** Opens a copy that knows all that was said so far. */
   async function forkSession({ sessionId, ...start }: SessionStart & { sessionId: string }): Promise<AgentSession> {
@@ -376,6 +390,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     /** Why the agent is gone, once it is. */
     ended: connection.ended,
     disconnect: () => connection.close(),
+    isResponsive,
     session: (sessionId: string) => sessions.get(sessionId),
     createSession,
     loadSession,

@@ -2,7 +2,7 @@ import type { AgentClient, AgentOptions } from '#main/agents/connectAgent.ts'
 import type { ACPPermissionRequest, ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -72,7 +72,7 @@ it('asks the user for each session by itself', async () => {
   expect(agent.respondToPermission(questions[0]!, 'yes')).toBe(false)
   expect((await Promise.all(turns)).map(({ stopReason }) => stopReason)).toEqual(['end_turn', 'cancelled'])
   expect(ended).toEqual([`${second} 1`])
-  expect(texts().sort()).toEqual(['cancelled', 'edit failed', 'edit failed', 'edit pending', 'edit pending', 'yes'])
+  expect(texts().sort()).toEqual(['cancelled', 'edit completed', 'edit executing', 'edit failed', 'edit pending', 'edit pending', 'yes'])
 
   await agent.prompt({ sessionId: first, text: 'askInVain' })
   expect(ended).toEqual([`${second} 1`, `${first} 2`])
@@ -119,6 +119,18 @@ it('begins without tool servers when the agent takes them in no form', async () 
   const agent = await connect('without-servers')
   const mcpServers = [{ name: 'memory', command: 'node', args: [], env: { KEY: 'a' } }]
   expect(await agent.createSession({ workspacePath: world, mcpServers })).toMatchObject({ sessionId: 's1' })
+})
+
+it('ends a session that has begun too late for its chat', async () => {
+  const agent = await connect('', { answerLimitMs: 1000, startLimitMs: 60_000 })
+  const folder = mkdtempSync(join(tmpdir(), 'slow-'))
+  const hook = join(folder, 'hook-runs')
+  writeFileSync(hook, '')
+  await expect(agent.createSession({ workspacePath: folder })).rejects.toMatchObject({ type: 'TIMEOUT' })
+  rmSync(hook)
+  await vi.waitFor(() => expect(updates).toMatchObject([{ sessionId: 's1' }]), 10_000)
+  await expect.poll(async () => (await agent.listSessions({})).sessions.map(({ sessionId }) => sessionId)).toEqual(['old'])
+  rmSync(folder, { recursive: true })
 })
 
 it.each([

@@ -82,6 +82,7 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
   },
   /** Writes for two seconds, 250 times in each, and as often sends the output of a command. */
   async race(_, update) {
+    await update({ sessionUpdate: 'tool_call', toolCallId: 'build', status: 'in_progress' })
     const start = performance.now()
     for (let index = 0; index < 500; index++) {
       await wait(Math.max(0, start + index * 4 - performance.now()))

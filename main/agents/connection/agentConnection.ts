@@ -167,8 +167,8 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
       child.stdin!.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
   }
 
-  /** Without a limit the answer may take as long as the agent lives. */
-  function request<Result>(method: string, params: object, limitMs: number | undefined = answerLimitMs): Promise<Result> {
+  /** Without a limit the answer may take as long as the agent lives. What comes after the limit goes to `onLate`. */
+  function request<Result>(method: string, params: object, limitMs: number | undefined = answerLimitMs, onLate?: (result: unknown) => void): Promise<Result> {
     if (end)
       return Promise.reject(end)
     const id = ++lastId
@@ -176,7 +176,10 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
     const timer = limitMs === Infinity
       ? undefined
       : setTimeout(() => {
-          openRequests.delete(id)
+          if (onLate)
+            openRequests.set(id, { resolve: onLate, reject() {} })
+          else
+            openRequests.delete(id)
           const reason = TIMEOUT_REASONS[method] ?? `Request ${method} timed out after ${limitMs}ms. The agent may be unresponsive.`
           reject(new ACPError('TIMEOUT', [reason, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join('\n\n'), { recoverable: true, originalError: { method, limitMs } }))
         }, limitMs)

@@ -19,12 +19,13 @@ const VERSION_LIMIT_MS = 15_000
 
 async function detectAgent(id: CodingAgentId, env: NodeJS.ProcessEnv): Promise<ACPAgentInfo> {
   const { name, detectCommand } = ACP_AGENT_CONFIGS[id]
-  if (!await findCommand(detectCommand, env))
+  const program = await findCommand(detectCommand, env)
+  if (!program)
     return { id, name, isInstalled: false, warnings: [] }
   const info: ACPAgentInfo = { id, name, isInstalled: true, warnings: [], ...id === 'claude' && { models: await readClaudeModels(env) } }
   const warn = (message: string): ACPAgentInfo => ({ ...info, warnings: [{ type: 'version_detection_failed', message }] })
   try {
-    const { stdout } = await askCommand(detectCommand, ['--version'], { env, timeout: VERSION_LIMIT_MS })
+    const { stdout } = await askCommand(program, ['--version'], { env, timeout: VERSION_LIMIT_MS })
     const version = parseVersion(stdout)
     return version || !stdout.trim() ? { ...info, version } : warn('Version format not recognized. Agent may still work.')
   }

@@ -21,6 +21,16 @@ it.each([
   expect(news && 'content' in news ? news.content : undefined).toBe(said)
 })
 
+it('hears nothing of a call that an earlier turn has left running', () => {
+  const session = createAgentSession('a', '/project')
+  const tell = (sessionUpdate: string) => readUpdate(session, { sessionUpdate, toolCallId: 'server', _meta: { terminal_output_delta: { data: 'GET /' } } })
+  expect([tell('tool_call'), tell('tool_call_update')]).toMatchObject([{ type: 'tool_call' }, { type: 'tool_call' }])
+  session.toolCalls.clear()
+  expect(tell('tool_call_update')).toBeUndefined()
+  // Gemini tells nothing else of a call that it refuses by itself.
+  expect(readUpdate(session, { sessionUpdate: 'tool_call_update', toolCallId: 'refused', status: 'failed' })).toMatchObject({ toolCall: { status: 'failed' } })
+})
+
 it('takes from a plan only what is an entry', () => {
   expect(readUpdate(createAgentSession('a', '/project'), { sessionUpdate: 'plan', entries: [null, { content: 'Look' }, 'Write'] })).toEqual({ type: 'plan', plan: { entries: [{ content: 'Look' }] } })
 })

@@ -93,6 +93,8 @@ interface KeptCall extends ACPToolCallInfo {
  */
 export function createToolCalls() {
   const calls = new Map<string, KeptCall>()
+  /** The calls of earlier turns. */
+  const earlierIds = new Set<string>()
 
   /** Some model servers name the call of each step alike, and agents pass that on. Under the agent's name, the call that it means now. */
   const renamed = new Map<string, string>()
@@ -140,12 +142,15 @@ export function createToolCalls() {
 
   return {
     update,
+    isPending: (toolId: string) => calls.get(toolId)?.status === 'pending',
+    isOfEarlierTurn: (update: Fields) => !calls.has(idOf(update)) && earlierIds.has(idOf(update)),
     /** Of what an agent leaves open at the end of its turn nobody will hear any more. What still runs after a turn that ended well was meant to, such as a server. */
     endOpenCalls(isTurnDone = false): ACPToolCallInfo[] {
       const open = [...calls.values()].filter(call => !hasEnded(call))
       return open.map(({ toolId, status }) => update({ toolCallId: toolId, status: isTurnDone && status === 'executing' ? 'completed' : 'failed' }))
     },
     clear() {
+      calls.forEach((_, id) => earlierIds.add(id))
       calls.clear()
       renamed.clear()
     },
