@@ -26,7 +26,8 @@ interface TunnelProgramOptions {
 
 /** The program that opens tunnels: the one that the user has installed, else one that is fetched at the first use. */
 export async function findTunnelProgram({ folder, env, signal, log }: TunnelProgramOptions): Promise<string> {
-  const installed = await findCommand(PROGRAM, env)
+  // npm brings a script, which only a shell can run.
+  const installed = await findCommand(PROGRAM, env, { extensions: ['.com', '.exe'] })
   if (installed)
     return installed
   const kept = join(folder, process.platform === 'win32' ? `${PROGRAM}.exe` : PROGRAM)

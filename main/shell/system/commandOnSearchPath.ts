@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { access, constants, stat } from 'node:fs/promises'
-import { posix, win32 } from 'node:path'
+import { dirname, posix, win32 } from 'node:path'
+import { doesAnswer } from '../../storage/silentDisks.ts'
 import { searchPathName } from './serverEnvironment.ts'
 
 interface SearchOptions {
@@ -18,8 +19,10 @@ function placesOf(command: string, env: NodeJS.ProcessEnv, { extensions = ['.com
   return folders.flatMap(folder => endings.map(ending => join(folder, command + ending)))
 }
 
-/** What cannot be looked at counts as missing. */
-const canRun = (path: string): Promise<boolean> => access(path, constants.X_OK).then(async () => (await stat(path)).isFile()).catch(() => false)
+/** What cannot be looked at counts as missing, also on a network drive that has fallen silent. */
+async function canRun(path: string): Promise<boolean> {
+  return await doesAnswer(dirname(path)) && access(path, constants.X_OK).then(async () => (await stat(path)).isFile()).catch(() => false)
+}
 
 /** The first place where the system finds a command, or nothing. */
 export async function findCommand(command: string, env: NodeJS.ProcessEnv, { isProgram = canRun, ...options }: SearchOptions & { isProgram?: (path: string) => Promise<boolean> } = {}): Promise<string | undefined> {
