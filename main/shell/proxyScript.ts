@@ -13,9 +13,6 @@ const PULSE_MS = 1000
 const LOADING_MS = 12_000
 /** Most systems look for a name for ten seconds, and many scripts ask for several. */
 const ANSWER_MS = 180_000
-/** Whoever answers so slowly is not asked again soon. */
-const SLOW_MS = 5000
-const KEPT_SLOW_MS = 600_000
 const NEVER_ENDS = 'It does not come to an end'
 
 interface LoadedScript {
@@ -23,6 +20,8 @@ interface LoadedScript {
   until: number
   text: Promise<string>
   answers: Map<string, Promise<string>>
+  /** What the script has said last of each address, in this network. */
+  lastAnswers: Map<string, string>
   isStuck?: boolean
   /** The interpreter may take seconds to load, which is no fault of the script. */
   isLoaded?: Promise<unknown>
@@ -38,13 +37,17 @@ export async function askProxyScript(address: string, question: string): Promise
   // In another network the same address leads to another script, or to none.
   const place = address + JSON.stringify(networkInterfaces())
   if (kept?.place !== place || kept.until < Date.now()) {
-    const loading = kept = { place, until: Date.now() + KEPT_MS, text: load(address), answers: new Map() }
+    // What the script says late of a former network goes into a map that nobody reads any more.
+    const lastAnswers = kept?.place === place ? kept.lastAnswers : new Map<string, string>()
+    const loading = kept = { place, until: Date.now() + KEPT_MS, text: load(address), answers: new Map(), lastAnswers }
     loading.text.catch(() => kept === loading && (kept = undefined))
   }
   const script = kept
   const answer = script.answers.get(question) ?? script.text.then(text => run(script, text, question))
   script.answers.set(question, answer)
-  return answer
+  const lastAnswer = script.lastAnswers.get(question)
+  // A script that is always slow holds up nobody for long.
+  return lastAnswer === undefined ? answer : Promise.race([answer, sleep(PATIENCE_MS, lastAnswer, { ref: false })])
 }
 
 async function run(script: LoadedScript, text: string, question: string): Promise<string> {
@@ -53,11 +56,9 @@ async function run(script: LoadedScript, text: string, question: string): Promis
   const answered = new AbortController()
   // Once: the thread answers no second time while the script is stuck.
   script.isLoaded ??= thread.ask('isFree').catch(() => {})
-  const begin = Date.now()
   try {
     const answer = await Promise.race([thread.ask('findProxy', text, question), failWhenStuck(script, answered.signal)])
-    if (Date.now() - begin > SLOW_MS)
-      script.until = Date.now() + KEPT_SLOW_MS
+    script.lastAnswers.set(question, answer)
     return answer
   }
   finally {
