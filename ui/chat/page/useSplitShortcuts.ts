@@ -1,6 +1,6 @@
 import type { ChatSplit } from '#ui/chat/session/chatSplit.ts'
 import { useEventListener } from '@vueuse/core'
-import { onScopeDispose, ref } from 'vue'
+import { onScopeDispose, ref, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isOverlayOpen } from '#ui/core/attention.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -11,6 +11,8 @@ import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
 const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=combobox], [role=listbox]'
+/** All but the open system prompt, which belongs to its split and has no state. */
+const OVERLAYS = '[role=dialog][data-state], [role=menu]'
 
 export const attendedSplitId = ref<string>()
 
@@ -63,14 +65,22 @@ export function useSplitShortcuts() {
   useEventListener(document, 'keydown', (event) => {
     // Nobody has to hold it for them.
     const key = /^\d$/.test(event.key) ? event.key : keyOfCode(event.code) ?? event.key
-    if (!isPicking.value || event.ctrlKey || event.metaKey || event.altKey || !/^(?:\d|Escape)$/.test(key))
+    if (!isPicking.value || event.ctrlKey || event.metaKey || event.altKey)
       return
-    event.preventDefault()
-    event.stopPropagation()
-    pick(session.visibleSplits[Number(key) - 1])
+    const isElsewhere = document.querySelector(OVERLAYS) !== null
+    if (!isElsewhere && /^(?:\d|Escape)$/.test(key)) {
+      event.preventDefault()
+      event.stopPropagation()
+      pick(session.visibleSplits[Number(key) - 1])
+    }
+    // Whoever writes has gone on. Tab and the blank reach and press the buttons on the splits.
+    else if (isElsewhere || event.key === 'Process' || (event.key.length === 1 && event.key !== ' ')) {
+      isPicking.value = false
+    }
   }, { capture: true })
 
   const { isPageCovered } = useUiFlags()
+  watch([() => session.activeConversation.id, isPageCovered], () => isPicking.value = false)
   const onTriggerHere = (id: string, act: () => unknown) => onTrigger(id, () => isPageCovered.value || void act())
   const stops = [
     onTriggerHere('general.new-split', () => session.mayAddSplit && session.addNewSplit()),

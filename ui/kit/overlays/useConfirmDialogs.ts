@@ -3,6 +3,7 @@ import { useOverlay } from '@nuxt/ui/composables'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
+import { isTyping } from '#ui/core/isTyping.ts'
 import ConfirmDialog from './ConfirmDialog.vue'
 import TypedConfirmationDialog from './TypedConfirmationDialog.vue'
 
@@ -40,7 +41,7 @@ export function useConfirmDialogs() {
 
   async function confirmAction({ onConfirm, onOther, isAlwaysAsked = false, ...question }: ActionRequest): Promise<void> {
     let isOther = false
-    const isUnasked = isShiftHeld.value && !isAlwaysAsked && !question.otherLabel
+    const isUnasked = isShiftHeld.value && !isTyping.value && !isAlwaysAsked && !question.otherLabel
     if (isUnasked || await overlay.create(ConfirmDialog, { destroyOnClose: true }).open({ ...question, onOther: () => isOther = true }).result)
       await onConfirm()
     else if (isOther)
