@@ -20,7 +20,7 @@ it('the server product of this machine lends its models to a workspace until tha
   await workspaceMenu('Lab').waitFor()
 
   await open('/settings/model-providers')
-  const card = page.getByRole('status').filter({ hasText: 'Vorn Halyx' })
+  const card = page.getByRole('status').filter({ hasText: 'Vorn Halyx', has: page.getByRole('button') })
   await card.getByRole('button', { name: 'Connect' }).click()
   await card.getByText(HALYX_CODE).waitFor()
   await card.getByRole('button', { name: 'Cancel' }).click()

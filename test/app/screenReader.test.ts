@@ -24,9 +24,9 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
 
   const composer = page.getByPlaceholder('Write a message')
   await page.getByRole('treeitem', { name: 'Long talk' }).first().click()
-  await keyboard.type('Hello')
+  await keyboard.type('Hello $x^2$')
   await keyboard.press('Enter')
-  await page.getByRole('log').getByText('You said: Hello').waitFor()
+  await page.getByRole('log').getByText('You said: Hello x^2').waitFor()
   await page.getByRole('status').getByText('Reply finished').waitFor()
 
   const last = page.locator('[id^=message-]').last()

@@ -78,7 +78,7 @@ it('keeps the secrets of a protected workspace when the settings are reset', asy
   await page.getByRole('button', { name: 'Reset app' }).click()
   await dialog().getByRole('button', { name: 'Reset app' }).click()
 
-  await page.getByText('App settings reset successfully', { exact: true }).waitFor()
+  await page.getByRole('region', { name: /^Notifications/ }).getByText('App settings reset successfully').waitFor()
   await open('/c/t/new')
   await page.getByPlaceholder('Passphrase').fill('wrong')
   await page.getByRole('button', { name: 'Unlock' }).click()

@@ -1,6 +1,7 @@
 import type { Toast } from '@nuxt/ui/composables'
 import { beforeEach, expect, it } from 'vitest'
 import { shallowRef } from 'vue'
+import { spokenNews } from './spokenNews.ts'
 import { provideToasts, useAppToast } from './toast.ts'
 
 const toasts = shallowRef<Toast[]>([])
@@ -16,6 +17,7 @@ it('shows only the last of two messages, whatever their groups, and removes it b
   toast.add({ severity: 'info', summary: 'Downloading', group: 'engineSetup' })
   toast.add({ severity: 'error', summary: 'No space left', group: 'backupReminder', life: 5000 })
   expect(toasts.value.map(({ title }) => title)).toEqual(['No space left'])
+  expect(spokenNews.value).toBe('No space left')
 
   toast.removeGroup('engineSetup')
   expect(toasts.value).toHaveLength(1)

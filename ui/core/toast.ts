@@ -2,6 +2,8 @@ import type { Toast, useToast } from '@nuxt/ui/composables'
 import { generateId } from './generateId.ts'
 import { translateDesktopError } from './i18n/desktopErrors.ts'
 import { t } from './i18n/i18n.ts'
+import { formatSentences } from './i18n/languageFormats.ts'
+import { spokenNews } from './spokenNews.ts'
 
 export interface ToastMessage {
   severity: 'success' | 'info' | 'warn' | 'error'
@@ -52,17 +54,20 @@ const service = {
     if (!kitToasts)
       return
     const id = generateId()
+    const description = message.detail && translateDesktopError(message.detail)
     kitToasts.toasts.value = [{
       ...looks[message.severity],
       id,
       open: true,
       title: message.summary,
-      description: message.detail && translateDesktopError(message.detail),
+      description,
       duration: message.life ?? 0,
       actions: message.action && [{ label: message.action.label, color: 'neutral', variant: 'outline', onClick: message.action.run }],
       type: message.severity === 'error' ? 'foreground' : 'background',
     } as Toast]
     shown = { id, message }
+    // The kit hides its own announcement from screen readers.
+    spokenNews.value = formatSentences([message.summary, description])
   },
   /** Changes what a message says, as long as it stands. */
   update(message: ToastMessage, detail: string): void {

@@ -3,6 +3,7 @@ import { useEventListener } from '@vueuse/core'
 import { activeDescendants, followedChild } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
+import { spokenNews } from '#ui/core/spokenNews.ts'
 import { attendedSplit } from './useSplitShortcuts.ts'
 
 const isField = (target: EventTarget | null) => target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
@@ -19,8 +20,10 @@ export function useBranchKeyboardNavigation(splitId: string): void {
     if (!fork)
       return
     const index = fork.children.indexOf(followedChild(fork, path)!) + step
-    if (fork.children[index])
-      setActiveLineagePathIndexForNode(fork.id, index)
+    if (!fork.children[index])
+      return
+    setActiveLineagePathIndexForNode(fork.id, index)
+    spokenNews.value = `${index + 1}/${fork.children.length}`
   }
 
   useEventListener(document, 'keydown', (event: KeyboardEvent) => {
