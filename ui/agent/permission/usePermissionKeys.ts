@@ -1,24 +1,34 @@
+import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { PermissionChoice } from './permissionRequest.ts'
 import { useEventListener } from '@vueuse/core'
-import { computed, watch } from 'vue'
+import { reactive, watch } from 'vue'
 import { attendedSplit } from '#ui/chat/page/useSplitShortcuts.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { isOverlayOpen } from '#ui/core/attention.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
+import { useAgentModeStore } from '../session/useAgentModeStore.ts'
 import { permissionKeys } from './permissionRequest.ts'
 
 /** Whoever was about to press Enter or to click for something else has not read the request. */
 const READING_TIME = 500
 
-/** The keys answer a request while nothing is written in the composer: with text, Enter belongs to the text. */
-export function usePermissionKeys(splitId: string, requestId: () => string | undefined, answer: (keys: NonNullable<PermissionChoice['keys']>) => boolean) {
-  const prompt = useSplitPrompt(splitId)
-  const areKeysActive = computed(() => prompt.value.trim() === '' && selectedAttachments(splitId).length === 0)
-  let shownAt = 0
-  watch(requestId, () => (shownAt = performance.now()), { immediate: true })
+/** Requests that the user has answered in words: the next Enter does not allow them, also after a look at another conversation. */
+const answeredInWords = reactive(new WeakSet<ACPPermissionRequest>())
 
+/** The keys answer a request while nothing is written in the composer: with text, Enter belongs to the text. */
+export function usePermissionKeys(splitId: string, request: () => ACPPermissionRequest | null, answer: (keys: NonNullable<PermissionChoice['keys']>) => boolean) {
+  const prompt = useSplitPrompt(splitId)
+  const agent = useAgentModeStore(splitId)
+  const isActive = (keys: PermissionChoice['keys']) => prompt.value.trim() === '' && selectedAttachments(splitId).length === 0 && (keys === 'ShiftEscape' || !answeredInWords.has(request()!))
+  let shownAt = 0
   const hasBeenShown = () => performance.now() - shownAt >= READING_TIME
+  watch(request, () => (shownAt = performance.now()), { immediate: true })
+  watch(() => agent.queuedPrompts.length, (now, before) => {
+    const shown = request()
+    if (shown && now > before && hasBeenShown())
+      answeredInWords.add(shown)
+  }, { flush: 'sync' })
 
   /** In this split's composer, or aimed at nothing while the split has the user's attention. */
   function isMeant(): boolean {
@@ -30,12 +40,12 @@ export function usePermissionKeys(splitId: string, requestId: () => string | und
 
   // Before the composer hears of it.
   useEventListener(document, 'keydown', (event) => {
-    const keys = requestId() !== undefined && areKeysActive.value && !event.defaultPrevented ? permissionKeys(event, isMacPlatform) : undefined
-    if (!keys || !hasBeenShown() || !isMeant() || !answer(keys))
+    const keys = request() && !event.defaultPrevented ? permissionKeys(event, isMacPlatform) : undefined
+    if (!keys || !isActive(keys) || !hasBeenShown() || !isMeant() || !answer(keys))
       return
     event.preventDefault()
     event.stopPropagation()
   }, { capture: true })
 
-  return { areKeysActive, hasBeenShown }
+  return { isActive, hasBeenShown }
 }
