@@ -1,22 +1,47 @@
 import type { ACPAgentId } from '#shared/agents/agentIds.ts'
+import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { ACPSessionListItem } from './agentsMembers.ts'
 import { inArray, or, sql } from 'drizzle-orm'
 import { reactive } from 'vue'
 import { supportsACPSessionHistory } from '#shared/agents/agentIds.ts'
+import { logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
+import { isWorkspaceProtected } from '#ui/data/lock/lockRecord.ts'
 import { schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { requestAgents } from './requestAgents.ts'
 
 interface SessionList { cwd: string, sessions: ACPSessionListItem[], nextCursor: string | null }
 interface ListRequest { agentId: string, cwd: string, append?: boolean, force?: boolean }
 
-/** Leaves out those that a chat of this workspace has already, also on another branch. */
-async function withoutKnown<T extends { sessionId: string }>(sessions: T[]): Promise<T[]> {
-  const ids = sessions.map(({ sessionId }) => sessionId)
+type KnownIds = (string | null | undefined)[]
+
+/** The sessions that a chat of the workspace has already, also on another branch. */
+async function findKnown(db: WorkspaceDatabase, ids: string[]): Promise<KnownIds> {
   const importedFrom = sql`json_extract(${splits.extras}, '$.agentModeImportedSourceSessionId')`
   const isOfBranch = sql`EXISTS (SELECT 1 FROM json_each(${splits.extras}, '$.agentModeLastReplies') WHERE ${inArray(sql`key`, ids)})`
-  const rows = await getWorkspaceDb().select({ id: splits.agentSessionId, extras: splits.extras }).from(splits).where(or(inArray(splits.agentSessionId, ids), inArray(importedFrom, ids), isOfBranch))
-  const known = new Set(rows.flatMap(({ id, extras }) => [id, extras?.agentModeImportedSourceSessionId, ...Object.keys(extras?.agentModeLastReplies ?? {})]))
+  const rows = await db.select({ id: splits.agentSessionId, extras: splits.extras }).from(splits).where(or(inArray(splits.agentSessionId, ids), inArray(importedFrom, ids), isOfBranch))
+  return rows.flatMap(({ id, extras }) => [id, extras?.agentModeImportedSourceSessionId, ...Object.keys(extras?.agentModeLastReplies ?? {})])
+}
+
+/** What was said in a workspace with a passphrase must not open in another one. */
+async function findProtected(ids: string[]): Promise<KnownIds> {
+  const { workspaces, activeWorkspace } = useWorkspacesStore()
+  const others = workspaces.filter(({ id }) => id !== activeWorkspace?.id)
+  const known = await Promise.all(others.map(async (workspace) => {
+    const found = await Result.from(async () => await isWorkspaceProtected(workspace.slug) ? withWorkspaceDatabase(workspace, db => findKnown(db, ids)) : [])
+    if (found.isErr)
+      logWarn('The agent sessions of a workspace cannot be read', workspace.slug, found.error)
+    return found.isOk ? found.value : []
+  }))
+  return known.flat()
+}
+
+async function withoutKnown<T extends { sessionId: string }>(sessions: T[]): Promise<T[]> {
+  const ids = sessions.map(({ sessionId }) => sessionId)
+  const known = new Set((await Promise.all([findKnown(getWorkspaceDb(), ids), findProtected(ids)])).flat())
   return sessions.filter(({ sessionId }) => !known.has(sessionId))
 }
 
