@@ -390,7 +390,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       void start(next).then((isTaken) => {
         isGoingOn = false
         if (!isTaken)
-          returnPrompts(splitId, [next])
+          returnPrompts(splitId, [next, ...queuedPrompts.value.splice(0)])
       })
     }
     else {
@@ -465,6 +465,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   }
 
   async function resendMessage(messageId: string): Promise<boolean> {
+    await takingUp
     if (turn.isBusy.value)
       return false
     const node = tree.findNodeInTree(messageId)

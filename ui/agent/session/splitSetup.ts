@@ -8,6 +8,7 @@ import { canChangeFolder, isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { deriveACPCurrentModelId, deriveACPModelOptions } from '#shared/agents/configOptions.ts'
 import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { createOrder } from '#shared/createOrder.ts'
+import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitPrompt, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -199,9 +200,13 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   }
 
   async function firstFolder(): Promise<string | null> {
+    // Another conversation may open meanwhile.
+    const beside = conversation.availableSplits.findLast(({ id, workspacePath }) => id !== splitId && workspacePath)?.workspacePath
     const { currentProject } = await useConversationTextProjectsStore().collectInheritedOptions(conversation.activeConversation.projectId)
     const ofProject = currentProject?.extras?.workspacePath
-    return typeof ofProject === 'string' && ofProject.trim() ? receiveFolder(ofProject) : lastFolder()
+    if (typeof ofProject === 'string' && ofProject.trim())
+      return receiveFolder(ofProject)
+    return beside ? receiveFolder(withoutOwnWorktree(beside)) : lastFolder()
   }
 
   /** A new split begins as the last one was set up. What the user chooses meanwhile stays, and so does a mode that came with the split. */

@@ -26,7 +26,7 @@ import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessageToolCalls } from '#ui/data/schema/schema.ts'
 import { keepOffer } from '../agents/agentOffers.ts'
-import { forgetRecentFolder, lastFolder, recentFolders, rememberFolder, trustedFolders } from '../agents/lastChoices.ts'
+import { forgetRecentFolder, lastFolder, recentFolders, rememberChoices, rememberFolder, trustedFolders } from '../agents/lastChoices.ts'
 import { useLocalAgentProvidersStore } from '../agents/localAgentProviders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { usePromptSending } from '../composer/usePromptSending.ts'
@@ -276,7 +276,9 @@ it('goes on with a reply in the middle of which the page was loaded anew', async
   await vi.waitFor(() => expect(desktop.asked('takeUpSession')).toHaveLength(1))
   const again = await reopen()
   await vi.waitFor(() => expect(desktop.asked('takeUpSession')).toHaveLength(2))
+  const isResent = again.resendMessage(reply.id)
   isBack.resolve()
+  expect(await isResent).toBe(false)
   await vi.waitFor(() => expect(again.isStreaming).toBe(true))
   desktop.tell('s1', text(', and ends'), { type: 'turn_end', stopReason: 'max_tokens' })
   await untilIdle(again)
@@ -342,6 +344,14 @@ it('remembers the agent of a split that has just been added', async () => {
   useAgentModeStore(id)
   await adding
   expect((await fetchConversationTextChatSplitById(id)).unwrap()).toMatchObject({ agentId: 'claude', workspacePath: '/project' })
+})
+
+it('begins a new split in the folder of its neighbour, not in the one that was chosen last', async () => {
+  const { session } = await openAgent()
+  rememberChoices({ agentId: 'claude', workspacePath: '/elsewhere', modelId: null, reasoning: null, modeId: null })
+  rememberFolder('/elsewhere')
+  const agent = useAgentModeStore((await session.addNewSplit()).id)
+  await vi.waitFor(() => expect(agent.setup).toMatchObject({ agentId: 'claude', workspacePath: '/project' }))
 })
 
 it('goes on in a split that has lost its agent', async () => {
@@ -410,6 +420,17 @@ it('keeps prompts that wait, and gives them back when the agent dies', async () 
   await vi.waitFor(() => expect(useSplitPrompt(splitId).value).toBe('Three\n\nI was typing'))
   expect(agent).toMatchObject({ queuedPrompts: [], lastError: { message: 'Gone' } })
   expect(agent.turnEventsOf(useMessageTree(splitId).recursivelyFindLeafNode()!.id)).toMatchObject([{ type: 'error', content: 'Gone' }])
+})
+
+it('gives prompts that waited back in their order when the next one cannot begin', async () => {
+  onTestFinished(openRoomForTest({ answers: { buildAttachmentPromptParts: async () => Promise.reject(new Error('Unreadable')) } }))
+  const { agent, splitId } = await openAgent()
+  await agent.sendPrompt({ prompt: 'One' })
+  await agent.sendPrompt({ prompt: 'Two', selectableAttachments: [{ id: 'a', isSelected: true }] })
+  await agent.sendPrompt({ prompt: 'Three' })
+  await agent.sendPrompt({ prompt: 'Four' })
+  desktop.end('s1')
+  await vi.waitFor(() => expect(useSplitPrompt(splitId).value).toBe('Two\n\nThree\n\nFour'))
 })
 
 it('lets a prompt wait that is sent while the one before it begins', async () => {
@@ -843,7 +864,7 @@ it('sends a prompt again with the files that are still ticked, also to an agent 
   await untilIdle(agent)
   await agent.forgetSession()
   await agent.sendPrompt({ prompt: 'And now?', selectableAttachments: [{ id: 'c', isSelected: true }] })
-  expect(sent()).toEqual(['a c'])
+  expect(sent()).toEqual(['a', 'c'])
 })
 
 it('stores the steps of a reply once there is room again', async () => {
