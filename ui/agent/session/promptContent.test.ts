@@ -85,3 +85,20 @@ it.each([
   const { attachments } = await build('Look', { promptCapabilities })
   expect((attachments as { type: string }[]).map(({ type }) => type)).toEqual(types)
 })
+
+it('sends the end of earlier files, the last of their pictures, and those of the prompt whole', async () => {
+  const long = '👍'.repeat(150_000)
+  onTestFinished(openRoomForTest({ answers: {
+    buildAttachmentPromptParts: async files => ({ filePart: `${files.map(({ id }) => id).join()} ${long}.`, imageParts: Array.from({ length: 12 }, (_, index) => ({ type: 'image' as const, image: `${files[0]!.id}${index}` })) }),
+  } }))
+  const files = (...ids: string[]) => ids.map(id => ({ id, isSelected: true }))
+  const session = { id: 's', agentId: 'codex', availableCommands: [], promptCapabilities: { image: true } } as unknown as ACPSessionInfo
+  const { attachments } = await buildPromptRequest({ prompt: 'Look', earlierFiles: files('old', 'both'), attachments: files('both'), session, isFirst: false, signal: new AbortController().signal })
+  const [earlier, ...others] = attachments as { text?: string, data?: string }[]
+  // Of the emoji at the cut only half would be left.
+  expect(earlier!.text).toMatch(/^\[.+\]\n\uFFFD👍+\.$/u)
+  expect(earlier!.text!.split('\n')[1]).toHaveLength(200_000)
+  expect(others.slice(0, 10).map(({ data }) => data)).toEqual(Array.from({ length: 10 }, (_, index) => `old${index + 2}`))
+  expect(others[10]!.text).toBe(`both ${long}.`)
+  expect(others).toHaveLength(23)
+})

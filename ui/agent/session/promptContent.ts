@@ -27,17 +27,28 @@ export async function findPromptPersona(splitId: string): Promise<PromptPersona 
   return { context, ...Object.keys(detailsById).length > 0 && { memory: { detailsById, titlesById } } }
 }
 
-async function buildBlocks(attachments: AttachmentReference[], { image, embeddedContext }: PromptCapabilities, signal: AbortSignal): Promise<unknown[]> {
+/** Files from before must leave room for the prompt. */
+const MOST_EARLIER_CHARACTERS = 200_000
+const MOST_EARLIER_PICTURES = 10
+
+function endOf(text: string): string {
+  return text.length > MOST_EARLIER_CHARACTERS ? `[These files were given earlier. Only their end follows.]\n${text.slice(-MOST_EARLIER_CHARACTERS).toWellFormed()}` : text
+}
+
+async function buildBlocks(attachments: AttachmentReference[], { image, embeddedContext }: PromptCapabilities, signal: AbortSignal, isEarlier = false): Promise<unknown[]> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
   if (attachments.length === 0 || !slug)
     return []
   const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = await answerOf('buildAttachmentPromptParts')?.(attachments, fullWorkspaceAttachmentsPath(slug), signal) ?? {}
-  const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart]].flatMap(([kind, text]) => !text
-    ? []
-    : [embeddedContext
-        ? { type: 'resource', resource: { uri: `vorn://attachments/${kind}`, mimeType: 'text/plain', text } }
-        : { type: 'text', text }])
-  const pictures = imageParts.map(({ image: data, mediaType: mimeType = 'image/png' }, index) => {
+  const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart]].flatMap(([kind, whole]) => {
+    if (!whole)
+      return []
+    const text = isEarlier ? endOf(whole) : whole
+    return [embeddedContext
+      ? { type: 'resource', resource: { uri: `vorn://attachments/${kind}`, mimeType: 'text/plain', text } }
+      : { type: 'text', text }]
+  })
+  const pictures = (isEarlier ? imageParts.slice(-MOST_EARLIER_PICTURES) : imageParts).map(({ image: data, mediaType: mimeType = 'image/png' }, index) => {
     if (image)
       return { type: 'image', data, mimeType }
     return embeddedContext
@@ -95,10 +106,14 @@ interface PromptParts {
 export async function buildPromptRequest({ prompt, earlier, earlierFiles = [], attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
   const standsAlone = isCommand(prompt, session)
   const text = withNarrowMentions(prompt, session)
-  const [blocks, skills] = await Promise.all([
-    buildBlocks(standsAlone ? attachments : [...earlierFiles, ...attachments], session.promptCapabilities ?? {}, signal),
+  const capabilities = session.promptCapabilities ?? {}
+  const filesBefore = standsAlone ? [] : earlierFiles.filter(earlier => !attachments.some(({ id }) => id === earlier.id))
+  const [earlierBlocks, ownBlocks, skills] = await Promise.all([
+    buildBlocks(filesBefore, capabilities, signal, true),
+    buildBlocks(attachments, capabilities, signal),
     isFirst && !standsAlone ? findSkills(session.agentId) : undefined,
   ])
+  const blocks = [...earlierBlocks, ...ownBlocks]
   const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined
   return {
     sessionId: session.id,
