@@ -7,6 +7,8 @@ import { isOpenCall } from './collectTurnEvents.ts'
 
 /** No agent is at work for so long without a word or a call that runs. */
 const SILENCE_MS = 60_000
+/** OpenCode does nothing by itself, but may send the last piece of an answer just after the turn. */
+const OPENCODE_SILENCE_MS = 3000
 /** After this time a turn is given up that does not stop. */
 const STOP_LIMIT_MS = 3000
 
@@ -28,11 +30,12 @@ interface UnaskedTurn {
 export function followUnaskedTurn({ session, sessionId, isPrompted = false, events, signal }: UnaskedTurn) {
   const ended = Promise.withResolvers<{ stopReason: string | null }>()
   const end = () => ended.resolve({ stopReason: signal.aborted ? 'cancelled' : 'end_turn' })
+  const silence = session.currentSession.value?.agentId === 'opencode' ? OPENCODE_SILENCE_MS : SILENCE_MS
   let heardAt = Date.now()
 
   async function work(): Promise<TurnAnswer> {
     const stopWatching = watch(() => session.currentSession.value?.id, id => id !== sessionId && end(), { immediate: true })
-    const clock = setInterval(() => !isPrompted && Date.now() - heardAt > SILENCE_MS && !events().some(isOpenCall) && end(), 1000)
+    const clock = setInterval(() => !isPrompted && Date.now() - heardAt > silence && !events().some(isOpenCall) && end(), 1000)
     const giveUp = () => void setTimeout(end, STOP_LIMIT_MS)
     if (signal.aborted)
       giveUp()
