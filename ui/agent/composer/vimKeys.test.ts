@@ -40,6 +40,8 @@ it.each([
   ['ab|c', '10hi', '|abc (insert)'],
   ['  |a', 'o', '  a\n| (insert)'],
   ['|abc', 'dzx', '|bc'],
+  ['|a,b,c', 'd2t,', '|,c'],
+  ['|a,b,c', '2t,', 'a,|b,c'],
 ])('turns %j by "%s" into %j', (before, keys, after) => {
   expect(type(before, keys)).toBe(after)
 })

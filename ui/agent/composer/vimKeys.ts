@@ -99,7 +99,9 @@ export function createVimKeys() {
   function move(name: string, text: string, caret: number, count: number, character: string): Target | undefined {
     let target: Target | undefined
     for (let step = 0; step < count; step++) {
-      const next = MOTIONS[name]!(text, target?.to ?? caret, character)
+      // After a "t" the caret stands before the sign that was found.
+      const from = target ? target.to + (name === 't' ? 1 : 0) : caret
+      const next = MOTIONS[name]!(text, from, character)
       if (!next)
         return target
       target = next
