@@ -69,4 +69,14 @@ it('does what is queued one after another, and asks in between', async () => {
   await checkpoint.waitFor()
   expect(asked()[6]).toMatch(/The cellar is wet.*a quiet house/)
   expect(asked()[6]).not.toContain('The roof leaks')
+
+  // A run without a file takes none of those before it.
+  await checkpoint.getByRole('textbox', { name: 'remarks' }).fill('Go on')
+  await checkpoint.getByRole('button', { name: 'Continue' }).click()
+  await pill.getByText('3/3').waitFor()
+  await pill.getByRole('button', { name: 'Re-run' }).click()
+  await answer()
+  await checkpoint.waitFor()
+  expect(asked()[8]).toContain('a quiet house')
+  expect(asked()[8]).not.toContain('The cellar is wet')
 })

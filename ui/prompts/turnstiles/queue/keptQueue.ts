@@ -17,6 +17,11 @@ const NEW = 'new-'
 
 const followed = new WeakSet<TurnstileQueue>()
 
+function isSending(splitId: string): boolean {
+  const { isRunning, isStarting } = useSplitTurnstileQueue(splitId)
+  return useSplitSubmittingFlag(splitId).value || (isRunning.value && !isStarting.value)
+}
+
 /** Whose the steps of a split are: its own, or those of the next new conversation of the same kind. What a preset brings waits for no other one. */
 function findOwner(splitId: string): string | undefined {
   const { activeConversation, availableSplits } = useActiveTextConversationSession()
@@ -24,7 +29,7 @@ function findOwner(splitId: string): string | undefined {
   if (owner !== 'new')
     return owner
   // With its first prompt on its way, the conversation is a new one no longer.
-  if (availableSplits.some(({ id }) => useSplitSubmittingFlag(id).value || useSplitTurnstileQueue(id).isRunning.value))
+  if (availableSplits.some(({ id }) => isSending(id)))
     return splitId
   return availableSplits.some(({ renderingProps }) => renderingProps.presetFileIds) ? undefined : `${NEW}${kindOfFlags(activeConversation)?.id}`
 }

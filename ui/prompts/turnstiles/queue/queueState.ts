@@ -2,6 +2,7 @@ import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { TurnstileLifecycle } from '#ui/chat/split/splitServices.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { PromptVariable } from '../../steps/promptVariables.ts'
 import { computed, ref, shallowRef } from 'vue'
@@ -22,8 +23,8 @@ export interface QueuedStep {
   manuallySkipped: boolean
   /** It belongs to a turnstile, whose prompts are written to be filled in. */
   isLoaded?: boolean
-  /** Its files are none of its own, but were attached in the composer. */
-  takesFiles?: boolean
+  /** What was attached in the composer for this run. The step's own files are in its entry. */
+  files?: AttachmentReference[]
   /** Its conversation was opened with it. */
   isGiven?: boolean
   /** The user was asked in this run for what its prompt leaves open. */
@@ -53,6 +54,8 @@ export interface Surroundings {
   findAnswered: () => string | undefined
   /** What answers a message as it stands now: its user may have corrected it. */
   readReplyTo: (messageId: string) => string | undefined
+  /** Takes what is attached in the composer, once all of it is read. A run that has ended meanwhile gets nothing. */
+  takeFiles: (isCurrent: () => boolean) => Promise<AttachmentReference[]>
 }
 
 export interface LastReply { entry: TurnstileEntry, text: string, answered?: string }
@@ -98,6 +101,8 @@ export function createQueueState(surroundings: Surroundings) {
     defaultModel: shallowRef<ModelInfo | null>(),
     /** A run has begun and not come to its end, also while it is stopped. */
     isUnderWay: ref(false),
+    /** The user has pressed Run, and no prompt was sent since. */
+    isStarting: ref(false),
     currentRounds: ref(0),
     roundsToRun: ref(1),
     variables,

@@ -22,7 +22,7 @@ export function beginPass({ steps, answered, variables }: QueueState): void {
 export function beginNewRun({ steps, variables, currentRounds }: QueueState): void {
   currentRounds.value = 0
   variables.forgetUserInput()
-  steps.value.forEach(step => (step.isAsked = false))
+  steps.value.forEach(step => Object.assign(step, { isAsked: false, files: undefined }))
 }
 
 /** Whether the user has to be asked before the step. */

@@ -2,6 +2,8 @@ import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { ErrorHandling, QueuedStep, QueueState, SendStep } from './queueState.ts'
+import { until } from '@vueuse/core'
+import { mergeAttachments } from '#ui/chat/session/mergeAttachments.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 
@@ -18,7 +20,7 @@ function modelOf(queue: QueueState, entry: TurnstileEntry, isFallback: boolean):
   return (isFallback ? fallbackOf(queue, entry) : own ?? queue.fallbackModelInfoDefault.value) ?? queue.defaultModel.value
 }
 
-async function requestOf(queue: QueueState, { entry, attempts, wasCutOff, hasFailed }: QueuedStep): Promise<TurnstileStep> {
+async function requestOf(queue: QueueState, { entry, files, attempts, wasCutOff, hasFailed }: QueuedStep): Promise<TurnstileStep> {
   if (entry.isMeta)
     return { isMeta: true, type: entry.type }
   const prompt = queue.fillIn(entry.prompt ?? '')
@@ -31,12 +33,30 @@ async function requestOf(queue: QueueState, { entry, attempts, wasCutOff, hasFai
     const obstacle = model && !('sendAsRole' in entry && entry.sendAsRole) ? queue.findObstacle(model) : undefined
     if (obstacle)
       throw new ObstacleError(obstacle)
-    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model }, usesFallbackModel, wasCutOff, hasFailed }
+    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model, partialSelectableAttachments: mergeAttachments(entry.partialSelectableAttachments, files) }, usesFallbackModel, wasCutOff, hasFailed }
   }
   const persona = await queue.findPersona(entry.personaId)
   if (!persona)
     throw new ObstacleError(t('turnstile.personaGone'))
   return { persona: usesFallbackModel ? { ...persona, modelInfoOverride: fallbackOf(queue, entry) } : persona, prompt, usesFallbackModel, wasCutOff, hasFailed }
+}
+
+/** What is attached in the composer goes along with the first prompt of a run, as with one that is typed there. Answers whether the run goes on. */
+async function takeFiles(queue: QueueState, step: QueuedStep, isCurrent: () => boolean): Promise<boolean> {
+  const { entry, isLoaded } = step
+  if (!queue.isStarting.value || entry.isMeta)
+    return true
+  if (isLoaded && entry.personaId === undefined && !entry.sendAsRole) {
+    // Reading a file may take long. Stop, Pause and a look at another conversation end the run at once, and the files stay in the composer until it goes on.
+    const isGoingOn = () => queue.state.value === 'running' && isCurrent() && !queue.isPausing.value
+    const files = await Promise.race([queue.takeFiles(isGoingOn), until(isGoingOn).toBe(false).then(() => [])])
+    if (files.length > 0)
+      step.files = files
+    if (!isGoingOn())
+      return false
+  }
+  queue.isStarting.value = false
+  return true
 }
 
 export const repeatsOf = (entry: TurnstileEntry): number => 'repeat' in entry ? entry.repeat ?? 1 : 1
@@ -60,6 +80,8 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     await takeOutput(unread)
     step.runs++
   }
+  if (step.runs < repeat && !await takeFiles(queue, step, isCurrent))
+    return false
   while (step.runs < repeat) {
     const request = await requestOf(queue, step)
     // Last, so that nobody else takes the conversation in between.

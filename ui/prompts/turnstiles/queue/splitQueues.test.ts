@@ -5,6 +5,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { useSplitDraft } from '#ui/chat/split/useSplitDraft.ts'
+import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { leaveRequest, mayLeavePage } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
@@ -78,6 +79,12 @@ it('steps of a new conversation wait for the next one, but in no vapor one, and 
   const next = begin({})
   expect(next.allQueuedEntries.value).toMatchObject([{ status: 'waiting', entry: { prompt: 'one' } }])
   expect(next.isRunning.value).toBe(false)
+  // Also when theirs is left while a file is read for the first prompt.
+  const { attachmentsStore } = useSplitAttachmentsStore(session.availableSplits[0]!.id)
+  vi.spyOn(attachmentsStore, 'untilArrived').mockReturnValue(new Promise(() => {}))
+  void next.startRunning(vi.fn())
+  await nextTick()
+  expect(begin({}).allQueuedEntries.value).toHaveLength(1)
   await session.saveActiveConversation()
   await nextTick()
   expect(begin({}).allQueuedEntries.value).toEqual([])

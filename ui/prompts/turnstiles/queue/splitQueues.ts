@@ -1,17 +1,21 @@
 import type { EffectScope } from 'vue'
 import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { effectScope } from 'vue'
+import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { onSplitCleanup, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { copyRecord } from '#ui/core/json.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
@@ -57,6 +61,16 @@ function readReplyTo(splitId: string, messageId: string): string | undefined {
   return reply && getMessageContentText(reply.content)
 }
 
+async function takeFiles(splitId: string, isCurrent: () => boolean): Promise<AttachmentReference[]> {
+  const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+  await attachmentsStore.untilArrived()
+  if (!isCurrent())
+    return []
+  const files = copyRecord(selectedAttachments(splitId))
+  void attachmentsStore.clearAttachmentsSelection()
+  return files
+}
+
 const isBusy = (splitId: string): boolean => useStreamingFlag(splitId).value || useSplitSubmittingFlag(splitId).value
 
 function watchSurroundings(): void {
@@ -86,6 +100,7 @@ function createQueue(splitId: string): KeptQueue {
     findObstacle,
     findAnswered: () => findAnswered(splitId),
     readReplyTo: messageId => readReplyTo(splitId, messageId),
+    takeFiles: isCurrent => takeFiles(splitId, isCurrent),
   })
   const kept = { queue, scope: effectScope(true), leave: () => queue.allQueuedEntries.value.length === 0 && forget(splitId) }
   queues.set(splitId, kept)

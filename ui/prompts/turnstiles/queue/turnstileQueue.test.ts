@@ -1,4 +1,5 @@
 import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { QueuedStep, SendStep } from './queueState.ts'
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -19,7 +20,13 @@ const contains = (pattern: string) => ({ target: 'assistant' as const, kind: 'co
 /** A queue whose steps are answered by `answer`; what was sent is written down. */
 function openQueue(entries: TurnstileEntry[], answer: (text: string, count: number) => string | undefined | Promise<string> = text => `re: ${text}`) {
   const corrections: string[] = []
-  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, findAnswered: () => 'prompt', readReplyTo: () => corrections[0] })
+  const files: AttachmentReference[] = []
+  const readFiles = vi.fn(async () => {})
+  const takeFiles = async (isCurrent: () => boolean) => {
+    await readFiles()
+    return isCurrent() ? files.splice(0) : []
+  }
+  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, findAnswered: () => 'prompt', readReplyTo: () => corrections[0], takeFiles })
   entries.forEach(queue.enqueueEntry)
   const sent: string[] = []
   const requests: TurnstileStep[] = []
@@ -30,7 +37,7 @@ function openQueue(entries: TurnstileEntry[], answer: (text: string, count: numb
     return answer(text, sent.length)
   })
   const statuses = () => queue.allQueuedEntries.value.map(({ status }) => ({ waiting: '.', running: '>', skipped: '-', completedWithSuccess: '+', completedWithErrors: 'x' })[status]).join('')
-  return { queue, send, sent, requests, statuses, corrections }
+  return { queue, send, sent, requests, statuses, corrections, files, readFiles }
 }
 
 function fail(): never {
@@ -144,6 +151,23 @@ describe('a queue of steps', () => {
     expect([statuses(), queue.canContinue.value]).toEqual(['.', true])
     await queue.continueRunning(send)
     expect(sent).toEqual(['a'])
+  })
+
+  it('takes what is attached along with the first prompt, also when it was paused while the files were read', async () => {
+    const { queue, send, requests, files, readFiles } = openQueue([])
+    const [own, attached] = ['own', 'attached'].map(id => ({ id, isSelected: true }))
+    queue.applyTurnstileSyncState({ entries: [say('a', { partialSelectableAttachments: [own] }), say('b')] })
+    files.push(attached!)
+    readFiles.mockReturnValueOnce(new Promise(() => {}))
+    const run = queue.startRunning(send)
+    await vi.waitFor(() => expect(readFiles).toHaveBeenCalled())
+    queue.pause()
+    await run
+    expect([requests, files, queue.canContinue.value]).toEqual([[], [attached], true])
+    await queue.continueRunning(send)
+    // The next run is about something else.
+    await queue.startRunning(send)
+    expect(requests.map(({ snapshotArgs }) => snapshotArgs?.partialSelectableAttachments)).toEqual([[own, attached], [], [own], []])
   })
 
   it('waits for a value that a step must have', async () => {

@@ -56,6 +56,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
     /** Something comes behind the step that runs: another one, a repeat or a round. */
     isMoreToCome: computed(() => waitingEntries.value.length > 0 || currentRounds.value + 1 < roundsToRun.value || steps.value.some(({ status, entry, runs }) => status === 'running' && runs + 1 < repeatsOf(entry))),
     isRunning: computed(() => state.value === 'running'),
+    isStarting: queue.isStarting,
     isPausing,
     isDelaying: delay.isDelaying,
     delayRemaining: delay.delayRemaining,
@@ -91,6 +92,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
         beginNewRun(queue)
       // What failed comes first: the steps behind it build on it.
       failedEntries.value.forEach(step => Object.assign(step, { status: 'waiting', attempts: 0, hasFailed: true }))
+      queue.isStarting.value = true
       await runQueue(queue, send)
     },
     async continueRunning(send: SendStep): Promise<void> {
@@ -116,7 +118,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
         resetStep(step)
     },
     /** Says that `keep` would answer something else. */
-    changes: computed(() => [steps.value.map(({ status }) => status).join(), onErrorDefault.value, fallbackModelInfoDefault.value, variables.userInputVariables.value, currentRounds.value, roundsToRun.value]),
+    changes: computed(() => [steps.value.map(({ status, files }) => `${status} ${files?.length}`).join(), onErrorDefault.value, fallbackModelInfoDefault.value, variables.userInputVariables.value, currentRounds.value, roundsToRun.value]),
     /** Nothing once all is done. */
     keep: (): KeptQueue | undefined => waitingEntries.value.length + failedEntries.value.length || !isResting.value
       ? {

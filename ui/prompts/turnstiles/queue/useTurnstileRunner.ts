@@ -1,11 +1,8 @@
 import type { SendStep } from './queueState.ts'
 import { computed, inject, ref } from 'vue'
-import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
-import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { copyRecord } from '#ui/core/json.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { useSplitTurnstileQueue } from './splitQueues.ts'
@@ -34,16 +31,6 @@ export function useTurnstileRunner(splitId: string) {
     queue.defaultModel.value = takeSnapshot().unwrap(({ partialModelInfo }) => partialModelInfo, () => undefined)
   }
 
-  /** What is attached in the composer goes along with the first prompt of a saved turnstile, as with one that is typed. Another run takes what is attached by then. */
-  function handOverFiles(): void {
-    const files = selectedAttachments(splitId)
-    const step = queue.allQueuedEntries.value.find(({ entry, status, manuallySkipped }) => !entry.isMeta && (status === 'waiting' || (queue.canRerun.value && !manuallySkipped)))
-    if (files.length === 0 || !step?.isLoaded || step.entry.isMeta || step.entry.personaId !== undefined || step.entry.sendAsRole || (step.entry.partialSelectableAttachments?.length && !step.takesFiles))
-      return
-    Object.assign(step, { takesFiles: true, entry: { ...step.entry, partialSelectableAttachments: copyRecord(files) } })
-    void useSplitAttachmentsStore(splitId).attachmentsStore.clearAttachmentsSelection()
-  }
-
   return {
     queue,
     send,
@@ -52,7 +39,6 @@ export function useTurnstileRunner(splitId: string) {
     enqueue,
     run(): void {
       takeDefaultModel()
-      handOverFiles()
       void queue.startRunning(send)
     },
     continueRun(): void {
