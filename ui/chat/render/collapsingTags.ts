@@ -3,6 +3,7 @@ import type { Html, Paragraph, Parents, Root, RootContent } from 'mdast'
 import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
 import { humanizeKey } from '#ui/core/humanizeKey.ts'
+import { isSpokenOf } from '#ui/data/conversations/reasoningText.ts'
 import { element } from './codeBlockParts.ts'
 import { renderingText } from './renderingTexts.ts'
 import { buildToolCallCard } from './toolCallCard.ts'
@@ -98,12 +99,18 @@ const MENTIONED = new RegExp(`^</?(?:${COLLAPSING_TAG_NAMES.filter(name => !name
 /** Here a tag can only be a word. */
 const WORDING = ['tableCell', 'heading', 'strong', 'emphasis', 'delete', 'link']
 
-/** Somebody writes about the tag: it stands in a table or heading, or behind words on its line. */
+/** What is folded away already is no part of its line. */
+const textOf = (node?: RootContent): string => node?.type === 'break' ? '\n' : (node?.type as string) === 'collapsingTag' ? '' : toString(node)
+
+/** Somebody writes about the tag: it stands in a table or heading, or is a word of a sentence, or a part of one as in "List<Reflection>". */
 function isMentioned({ value }: Html, index: number, parent: Parents): boolean {
   if (!MENTIONED.test(value))
     return false
-  const before = () => parent.children.slice(0, index).map(node => node.type === 'break' ? '\n' : toString(node)).join('')
-  return WORDING.includes(parent.type) || (parent.type === 'paragraph' && /\S[^\S\n]*$/.test(before()))
+  if (parent.type !== 'paragraph')
+    return WORDING.includes(parent.type)
+  const before = parent.children.slice(0, index).map(textOf).join('')
+  const isClosing = value.startsWith('</')
+  return isSpokenOf(before, textOf(parent.children[index + 1]), isClosing) || (!isClosing && /[\p{L}\p{N}]$/u.test(before))
 }
 
 export function collapsingTagsStep() {

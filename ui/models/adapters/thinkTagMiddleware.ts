@@ -1,11 +1,9 @@
 import type { LanguageModelV4CallOptions, LanguageModelV4Content, LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
-import { UNSPACED } from '#ui/core/unspacedScripts.ts'
-import { THINK_TAG_NAMES } from '#ui/data/conversations/reasoningText.ts'
+import { isSpokenOf, THINK_TAG_NAMES } from '#ui/data/conversations/reasoningText.ts'
 
 const names = THINK_TAG_NAMES.join('|')
 const TAG = new RegExp(`<\\s*(?:(/)\\s*)?(?:${names})\\s*>`, 'i')
-const OPENING = new RegExp(`<\\s*(?:${names})\\s*>`, 'i')
 const CLOSING = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'i')
 
 /** Some models write headings in place of the tags. They count only at the beginning of a reply, so that others may speak of them. */
@@ -40,15 +38,6 @@ function endsInCode(text: string): boolean {
       open = ''
   }
   return open !== '' || (lines.at(-1)!.match(/`+/g)?.length ?? 0) % 2 === 1
-}
-
-/** A word and a blank, or an opening sign. Quotation marks and stars behind a word are closing ones. */
-const IN_SENTENCE = /\S[ \t]+$|[\p{Ps}\p{Pi}\\]$|(?<![\p{L}\p{N}.,:!?)"'*_])["'*_]+$/u
-
-/** Whether a tag behind this text is only spoken of. Else all that follows it, or all that was said before, would be folded away. */
-function isSpokenOf(text: string, isClosing: boolean): boolean {
-  const line = text.slice(text.lastIndexOf('\n') + 1)
-  return IN_SENTENCE.test(line) || (isClosing ? OPENING.test(line) : UNSPACED.test(line.at(-1) ?? ''))
 }
 
 type Controller = Pick<TransformStreamDefaultController<LanguageModelV4StreamPart>, 'enqueue'>
@@ -104,11 +93,15 @@ function createTagReader(textId: string, half: string) {
       const tag = (isReasoning ? closing : TAG).exec(buffer)
       if (!tag)
         break
+      const after = buffer.slice(tag.index + tag[0].length)
+      // What follows tells whether the tag is a word.
+      if (!after && !isReasoning && !isLast)
+        break
       const isClosing = isReasoning || tag[1] === '/'
       const before = shown + buffer.slice(0, tag.index)
-      const isText = !isReasoning && ((isClosing && count > 0) || isSpokenOf(before, isClosing) || endsInCode(half + before))
+      const isText = !isReasoning && ((isClosing && count > 0) || isSpokenOf(before, after, isClosing) || endsInCode(half + before))
       send(controller, buffer.slice(0, tag.index + (isText ? tag[0].length : 0)))
-      buffer = buffer.slice(tag.index + tag[0].length)
+      buffer = after
       if (isText)
         continue
       switchOver(controller, isClosing)
