@@ -75,6 +75,10 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await document.getByText('You said: Simplify the following').waitFor()
   const question = (provider.requests.at(-1)!.body as { messages: { content: string }[] }).messages.at(-1)!.content
   expect(question).toMatch(/^Simplify the following selected content .*\nSelected text:\n(\*\*)?closed(\*\*)?$/)
+  // Also after a look elsewhere.
+  await page.keyboard.press('Control+Shift+O')
+  await page.waitForURL('**/c/t/new*')
+  await page.getByRole('treeitem', { name: 'Guide' }).first().click()
   await page.getByRole('button', { name: 'Undo' }).click()
   await document.getByText('closed', { exact: true }).waitFor()
 
