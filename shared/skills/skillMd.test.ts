@@ -32,13 +32,19 @@ it('reads the head of a skill file', () => {
 it.each([
   ['begins in the next line', ['description:', '  Use this when: tests', '  are wanted']],
   ['goes on in the next line', ['description: "Use this when: tests', '  are wanted"']],
+  ['a program has cut', ['description: "Use this wh\\', '  en: tests\\', '  \\ are wanted"']],
 ])('reads a description that %s', (_, lines) => {
   expect(parseSkillFrontmatter(file('name: a', ...lines, 'license: MIT'))).toEqual({ name: 'a', description: 'Use this when: tests are wanted', license: 'MIT' })
 })
 
-it('reads what is escaped within quotes, and keeps those of a text that only ends in one', () => {
-  expect(parseSkillFrontmatter(file('name: a', 'description: Use when the user says "ship it"'))?.description).toBe('Use when the user says "ship it"')
-  expect(parseSkillFrontmatter(file('name: a', 'description: "Says \\"Hello\\""', 'license: \'It\'\'s free\''))).toMatchObject({ description: 'Says "Hello"', license: 'It\'s free' })
+it.each([
+  ['Use when the user says "ship it"', 'Use when the user says "ship it"'],
+  ['"Says \\"Hello\\""', 'Says "Hello"'],
+  ['\'It\'\'s free\'', 'It\'s free'],
+  // As programs write what is not ASCII.
+  [String.raw`"Pr\xFCft Gr\xF6\xDFe, \u30c6\u30b9\u30c8 \U0001F600 \uD83D\uDE00, \U7FFFFFFF C:\\users"`, 'Prüft Größe, テスト 😀 😀, U7FFFFFFF C:\\users'],
+])('reads the description %s', (written, description) => {
+  expect(parseSkillFrontmatter(file('name: a', `description: ${written}`))?.description).toBe(description)
 })
 
 it.each([

@@ -11,20 +11,31 @@ type Value = string | Map<string, string>
 
 const BLOCK_VALUE = /^[|>](\d*)[+-]?$/
 
+const ESCAPED = /\\(?:([ntr])|(x[\da-fA-F]{2}|u[\da-fA-F]{4}|U000[\da-fA-F]{5})|(.))/gs
+
+function readEscaped(_: string, control: string | undefined, code: string | undefined, sign: string): string {
+  if (control)
+    return { n: '\n', t: '\t', r: '' }[control]!
+  return code ? String.fromCodePoint(Number.parseInt(code.slice(1), 16)) : sign
+}
+
 function unquote(text: string): string {
   if (/^".*"$/s.test(text))
-    return text.slice(1, -1).replace(/\\(?:([ntr])|(.))/gs, (_, control: string | undefined, sign: string) => control ? { n: '\n', t: '\t', r: '' }[control]! : sign)
+    return text.slice(1, -1).replace(ESCAPED, readEscaped)
   if (/^'.*'$/s.test(text))
     return text.slice(1, -1).replaceAll('\'\'', '\'')
   return text
 }
 
+/** A text in double quotes whose line a program has cut with a backslash, perhaps in the middle of a word. */
+const CUT = /^ ?"(?:.*[^\\])?(?:\\\\)*\\$/
+
 /** A text may go on in indented lines, and may begin there. */
 function takeText(start: string, lines: string[]): string {
-  const parts = [start]
+  let text = start
   while (/^\s+\S/.test(lines[0] ?? ''))
-    parts.push(lines.shift()!.trim())
-  return unquote(parts.join(' ').trim())
+    text = (CUT.test(text) ? text.slice(0, -1) : `${text} `) + lines.shift()!.trim()
+  return unquote(text.trim())
 }
 
 function readPair(line: string): [key: string, value: string] | undefined {
