@@ -1,4 +1,5 @@
 import type { ChatSplit } from '#ui/chat/session/chatSplit.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import { computedAsync } from '@vueuse/core'
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
@@ -8,7 +9,9 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { draftOwner, promptDraftKey } from '#ui/chat/session/useStoredPrompt.ts'
 import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { nextToAnswer } from '#ui/chat/split/modelForTask.ts'
+import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
@@ -19,10 +22,11 @@ const KEPT = ['modelInfo', 'systemPrompt', 'extras', ...SPLIT_CHOICES.filter(cho
 
 const storedModel = z.looseObject({ id: z.string(), providerId: z.string() }).nullish()
 const storedOptions = z.looseObject({
-  origin: z.string(),
-  modelInfo: storedModel,
-  /** Whoever was to get what waits, also where a persona or the project has chosen it. */
+  origin: z.string().optional(),
+  /** Earlier versions had the page's address in place of the origin, and the model that was to get what waits beside the chosen one. */
+  address: z.string().optional(),
   reader: storedModel,
+  modelInfo: storedModel,
   systemPrompt: z.looseObject({ text: z.string() }).nullish(),
   userPersonaInfo: z.looseObject({ id: z.string() }).nullish(),
 })
@@ -31,32 +35,37 @@ const storedOptions = z.looseObject({
 let isFirstSinceLoad = true
 
 /** What is chosen for a new conversation outlasts a reload of the page, and waits with its prompt while one looks elsewhere. Its row keeps it once it is saved. */
-export function useStoredOptions(splitId: string): void {
+export const useStoredOptions = defineScopedStore((splitId) => {
   const session = useActiveTextConversationSession()
-  const { chosen: choices, load, untilLoaded, wasChosen } = useSplitChoices(splitId)
+  const { load, untilLoaded, wasChosen } = useSplitChoices(splitId)
   const draft = useDraft(() => 'options:new')
   const [waitingText, waitingFiles] = [useDraft(() => promptDraftKey('new')), useDraft(() => 'files:new')]
   const isWaiting = () => Boolean(waitingText.value || waitingFiles.value)
   const route = useRoute()
-  /** What began it, but for its project. While another page shows, the conversation waits at its own. */
+  /** What began it, but for its project. The address may be that of the next conversation already. */
   const origin = computed<string>((before) => {
     const { project, ...wishes } = route.query
-    return route.path === '/c/t/new' ? JSON.stringify(wishes) : before ?? ''
+    return before || (route.path === '/c/t/new' ? JSON.stringify(wishes) : '')
   })
   const findSplit = () => draftOwner(splitId) === 'new' ? session.availableSplits.find(({ id }) => id === splitId) : undefined
 
   const split = findSplit()
   const stored: Partial<z.infer<typeof storedOptions>> = storedOptions.safeParse(tryParseJson(draft.value)).data ?? {}
-  const { origin: storedOrigin, userPersonaInfo, reader, ...chosen } = split && (isFirstSinceLoad || isWaiting()) && stored.origin === origin.value ? stored : {}
-  // In a conversation of another kind or project, too, it must not go to a model that it was not written for.
-  if (split && isWaiting() && stored.reader && !split.modelInfo && !chosen.personaInfo && !chosen.crewInfo)
-    chosen.modelInfo ??= stored.reader
-  Object.assign(split ?? {}, chosen)
+  const isOfThis = stored.origin === origin.value || stored.address === route.fullPath
+  const { origin: storedOrigin, address, reader, userPersonaInfo, ...chosen } = split && (isFirstSinceLoad || isWaiting()) && isOfThis ? stored : {}
+  const lastReader = stored.reader ?? stored.modelInfo
+  // What waits must not go to a model that it was not written for: neither in another conversation, nor when its persona is gone.
+  // A vapor conversation keeps no choices, but takes the text along.
+  const taker = split ?? (session.activeConversation.isVapor && useSplitPrompt(splitId).value ? session.availableSplits.find(({ id }) => id === splitId) : undefined)
+  if (taker && isWaiting() && lastReader && !taker.modelInfo)
+    chosen.modelInfo = lastReader
+  Object.assign(taker ?? {}, chosen)
   if (userPersonaInfo !== undefined)
     void load('userPersonaInfo', userPersonaInfo)
   if (split && !isFirstSinceLoad && !isWaiting())
     draft.value = undefined
   isFirstSinceLoad = false
+  const waitedElsewhere = split && isWaiting() && !isOfThis ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
 
   /** What nobody has chosen: the usual model, and what comes from the project. Next time it may be something else. */
   const given = shallowReactive<Partial<ChatSplit>>({})
@@ -73,19 +82,33 @@ export function useStoredOptions(splitId: string): void {
     if (modelInfo)
       usualModel.value ??= useLanguageModelsRegistryStore().activeModel
   }, { immediate: true, flush: 'sync' })
-  const nextReader = computedAsync(async () => choices.personaInfo || choices.crewInfo ? await nextToAnswer(splitId) : findSplit()?.modelInfo)
+  /** The model that is to get what waits, in whichever chat that was written. */
+  const nextReader = computedAsync(async () => {
+    const split = session.visibleSplits.find(({ id, attachments }) => useSplitPrompt(id).value || attachments?.length) ?? findSplit()
+    return split?.personaInfo || split?.crewInfo ? await nextToAnswer(split.id) : split?.modelInfo
+  })
+
+  /** A preset may bring another model. Whoever only looks at it finds what waits with its own choices again. */
+  function isOnlySeen(split: ChatSplit, kept: object): boolean {
+    // Below the preset's own text it stands without the blanks around it.
+    const hasSameDraft = waitingText.value?.trim() === waitedElsewhere?.text?.trim() && waitingFiles.value === waitedElsewhere?.files
+    return hasSameDraft && Object.keys(kept).every(key => ['modelInfo', 'userPersonaInfo'].includes(key)) && isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
+  }
 
   watch(() => {
     const split = findSplit()
     const kept: Record<string, unknown> = Object.fromEntries(KEPT.filter(key => split?.[key] && !isSameContent(split[key], given[key])).map(key => [key, split![key]]))
+    if (split && waitedElsewhere && isOnlySeen(split, kept))
+      return waitedElsewhere.options
     if (split && wasChosen('userPersonaInfo'))
       kept.userPersonaInfo = split.userPersonaInfo ?? null
-    if (split && isWaiting() && nextReader.value && !isSameModel(nextReader.value, usualModel.value))
-      kept.reader = nextReader.value
+    if (split && isWaiting() && nextReader.value && !isSameModel(nextReader.value, kept.modelInfo as ModelInfo | undefined ?? usualModel.value))
+      kept.modelInfo = nextReader.value
     return Object.keys(kept).length > 0 ? JSON.stringify({ ...kept, origin: origin.value }) : undefined
   }, (now, before) => {
     const isLeft = draftOwner(splitId) === undefined && isWaiting()
     if ((now ?? before) && !isLeft)
       draft.value = now
   })
-}
+  return {}
+})

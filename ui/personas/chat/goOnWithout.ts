@@ -1,19 +1,36 @@
 import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { isSameModel } from '#ui/chat/split/callSettings.ts'
 import { firstChosen } from '#ui/chat/split/findChosenModel.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { nextToAnswer } from '#ui/chat/split/modelForTask.ts'
+import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { inForce } from '../library/personaInForce.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
+
+async function answerWith(splitId: string, modelInfo: ModelInfo): Promise<void> {
+  const store = useLanguageModelInfoStore(splitId)
+  await store.loadLanguageModelInfo(modelInfo)
+  if (store.languageModelInfo.languageModel)
+    return
+  // After a reload the model's provider has yet to tell what the model can do.
+  await useLanguageModelsRegistryStore().ensureInferenceProvidersReady(modelInfo.providerId)
+  if (isSameModel(store.languageModelInfo.modelInfo, modelInfo))
+    await store.loadLanguageModelInfo(store.languageModelInfo.modelInfo)
+}
 
 /** Lets go of a speaker that is gone. A model of its own that spoke for it goes on: what that was told may be meant for no other. */
 export async function goOnWithout(splitId: string, speaker: 'personaInfo' | 'crewInfo'): Promise<void> {
   const { chosen, load } = useSplitChoices(splitId)
   // The one that is being deleted still stands here.
   const { personas } = usePersonasStore()
+  const hasPromptWaiting = useSplitPrompt(splitId).value || selectedAttachments(splitId).length > 0
+  const next = hasPromptWaiting ? await nextToAnswer(splitId) : undefined
   const messages = (await Result.from(() => fetchChatSplitMessages(splitId))).unwrap(rows => rows, () => [])
   const reply = messages.findLast(({ role, extras }) => role === ASSISTANT_ROLE && !extras?.sentAsAssistant)
   const spokeFor = (reply?.extras as MessageExtras | null | undefined)?.personaContext
@@ -21,6 +38,9 @@ export async function goOnWithout(splitId: string, speaker: 'personaInfo' | 'cre
   const hadOwnModel = !persona || firstChosen(chosen.personaInfo?.modelInfoOverride as ModelInfo | undefined, (await inForce(persona)).partialModelInfo)
   // A persona that only commented has left the answers to the split's own.
   if (reply?.modelInfo && spokeFor && hadOwnModel && (speaker === 'crewInfo' || !spokeFor.runAsAutoResponder))
-    await useLanguageModelInfoStore(splitId).loadLanguageModelInfo(reply.modelInfo)
+    await answerWith(splitId, reply.modelInfo)
+  // What waits was written for the speaker's model.
+  if (next && !spokeFor)
+    await answerWith(splitId, next)
   await load(speaker, null)
 }

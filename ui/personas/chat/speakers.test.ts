@@ -71,6 +71,27 @@ it.each([['persona', 'm-reason'], ['crew', 'm-reason'], ['persona', undefined]])
   expect(await ask()).toEqual([first, own ?? 'm-tool'])
 })
 
+it.each([['persona', 'first'], ['crew', 'first'], ['persona', 'second']])('keeps what waits with the model of a %s that is gone, as the %s prompt', async (kind, place) => {
+  onTestFinished(openRoomForTest({ answers: { activeCrew: findActiveCrew } }))
+  const { session } = await world.openNewChat()
+  session.startTransientConversation({ isCrewSession: kind === 'crew' })
+  const splitId = session.availableSplits[0]!.id
+  const split = await world.openSplit(splitId)
+  if (place === 'second') {
+    await split.submitAndSync({ prompt: 'For everybody' })
+    await world.untilIdle(split)
+  }
+  const { providerId } = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo!
+  const ada = await addPersona('Ada', {}, { id: 'm-reason', providerId })
+  const crew = (await useCrewsStore().createCrew({ name: 'Crew', personaIds: [ada.id] })).unwrap()
+  await (kind === 'crew' ? useActiveCrew(splitId).setActiveCrew(crew) : useActivePersona(splitId).setActivePersona(ada))
+  split.prompt = 'For your ears only'
+  await (kind === 'crew' ? useCrewsStore().deleteCrews([crew.id]) : usePersonasStore().deletePersonas([ada.id]))
+  await split.submitAndSync({ prompt: split.prompt })
+  await world.untilIdle(split)
+  expect(world.chatRequests().at(-1)).toMatchObject({ model: 'm-reason' })
+})
+
 it('lets go of a crew that is gone, but not of one that could not be read', async () => {
   const { splitId } = await world.openNewChat()
   const { chosen, choose } = useSplitChoices(splitId)

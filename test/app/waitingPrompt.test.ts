@@ -1,0 +1,66 @@
+import { expect, it } from 'vitest'
+import { openWorkspace } from './storedWorkspace.ts'
+
+it('keeps a first prompt that waits with the model and the system prompt that were chosen for it, and a preset with its own', async () => {
+  const { page, provider } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok', 'm-reason'])
+    addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
+  }, { path: '/c/t/new' })
+  const boxes = page.getByPlaceholder('Write a message')
+  const writeSystemPrompt = async (text: string) => {
+    await page.getByRole('button', { name: 'No system prompt' }).first().click()
+    await page.getByRole('textbox', { name: 'System Prompt' }).fill(text)
+    await boxes.first().click()
+    await page.getByText(text).first().waitFor()
+  }
+  const openPresets = async (name: string) => {
+    await page.getByRole('button', { name: 'Conversation actions' }).click()
+    await page.getByRole('menuitem', { name: 'Split Presets' }).click()
+    await page.getByRole('menuitem', { name }).click()
+  }
+  const beginAnew = () => page.getByRole('button', { name: 'New Conversation' }).first().click()
+  const sendAndFind = async (prompt: string) => {
+    await expect.poll(() => boxes.evaluateAll(all => all.map(box => (box as HTMLTextAreaElement).value))).toEqual([prompt])
+    await boxes.press('Enter')
+    const find = () => provider.requests.find(({ body }) => body?.messages?.at(-1).content === prompt)?.body
+    await expect.poll(find).toBeDefined()
+    return find()
+  }
+
+  await writeSystemPrompt('Be brief.')
+  await openPresets('Save Splits As Preset...')
+  await page.getByRole('textbox', { name: 'Preset Name' }).fill('Brief')
+  await page.keyboard.press('Enter')
+  await page.getByText('Split Preset added', { exact: true }).waitFor()
+  const hub = page.getByRole('dialog', { name: 'Split Presets' })
+  await openPresets('Manage Split Presets...')
+  await hub.getByRole('textbox', { name: 'User prompt' }).fill('With care:')
+  await hub.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByText('Split preset updated', { exact: true }).waitFor()
+  await hub.getByRole('button', { name: 'Close' }).click()
+  // The composers are built anew behind it.
+  await page.getByRole('link', { name: 'Settings' }).or(page.getByRole('button', { name: 'Settings' })).first().click()
+  await page.getByRole('heading', { name: 'General' }).waitFor()
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: 'New Split Chat' }).click()
+  await boxes.nth(1).waitFor()
+  await page.locator('form').nth(1).getByRole('button').first().click()
+  await page.getByRole('option', { name: 'm-reason' }).click()
+  await boxes.nth(1).fill('For you alone')
+  await page.getByRole('treeitem', { name: 'Talk', exact: true }).last().click()
+  await page.locator('#message-a1').waitFor()
+  await beginAnew()
+  expect(await sendAndFind('For you alone')).toMatchObject({ model: 'm-reason', messages: [{ content: 'Be brief.' }, {}] })
+
+  await beginAnew()
+  await writeSystemPrompt('Be kind.')
+  await boxes.fill('Review this ')
+  await openPresets('Brief')
+  await page.getByText('Be brief.').first().waitFor()
+  await beginAnew()
+  await page.getByText('Be kind.').first().waitFor()
+  await openPresets('Brief')
+  await page.getByText('Be brief.').first().waitFor()
+  expect(await sendAndFind('With care:\n\nReview this')).toMatchObject({ messages: [{ content: 'Be brief.' }, {}] })
+})
