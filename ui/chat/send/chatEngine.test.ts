@@ -512,7 +512,7 @@ it.each([['markdown', 'I was told'], ['forge', '<p>I was told</p>']] as const)('
 it('gives an empty conversation another model when the provider of its own is deleted, unless that one was chosen or something was written for it', async () => {
   const registry = useLanguageModelsRegistryStore()
   const { session, splitId: chosenId } = await world.openNewChat()
-  const [usualId, writtenId] = [await session.addNewSplit(), await session.addNewSplit()].map(({ id }) => id)
+  const [usualId, writtenId] = [await session.addNewSplit({ initialAttrs: { modelInfo: null } }), await session.addNewSplit()].map(({ id }) => id)
   for (const id of [usualId!, writtenId!])
     await useSplit(id).sending.initializeChatSplit('test')
   useSplit(writtenId!).sending.prompt = 'For your ears only'

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
+import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { Result } from '#ui/core/result.ts'
@@ -58,6 +59,13 @@ it('stores a split that comes while its conversation is being saved', async () =
   await saving
   const { chatSplits } = (await fetchConversationTextWithChatSplits(session.activeConversation.id)).unwrap()
   expect(chatSplits.map(({ id }) => id)).toEqual([splitId, added.id])
+})
+
+it('lets a new split ask the model that has the conversation already', async () => {
+  const { session } = await world.openNewChat('m-tool')
+  const { id } = await session.addNewSplit()
+  await useSplit(id).sending.initializeChatSplit('test')
+  expect(useLanguageModelInfoStore(id).languageModelInfo.modelInfo).toMatchObject({ id: 'm-tool' })
 })
 
 it('adds no split to a conversation on its way that may have no other', async () => {

@@ -45,12 +45,12 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     return split
   }
 
-  /** What a split has to say to the next one: what it says to the model, what it has attached, who answers and who the user is. */
+  /** What a split has to say to the next one: what it says to which model, what it has attached, who answers and who the user is. */
   function attributesFromNeighbour(): SplitAttributes {
     const source = visibleSplits.value.find(({ renderingProps }) => renderingProps.isSyncOn) ?? visibleSplits.value.at(-1) ?? availableSplits.value[0]
-    const { systemPrompt = null, attachments = null, personaInfo = null, userPersonaInfo = null, extras } = source ?? {}
+    const { modelInfo = null, systemPrompt = null, attachments = null, personaInfo = null, userPersonaInfo = null, extras } = source ?? {}
     const { promptBeforePersona } = extras ?? {}
-    return copyRecord({ systemPrompt, attachments, personaInfo, userPersonaInfo, extras: promptBeforePersona ? { promptBeforePersona } : null })
+    return copyRecord({ modelInfo, systemPrompt, attachments, personaInfo, userPersonaInfo, extras: promptBeforePersona ? { promptBeforePersona } : null })
   }
 
   async function addNewSplit({ id = generateId(), initialAttrs, ...renderingProps }: { id?: string, initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {
