@@ -31,6 +31,7 @@ export default {
     ...Object.entries(rooms).map(([room, others]) =>
       forbid(room, 'A room uses the floors below it and the rooms listed above; the others meet it through a registry.', `^ui/${room}/`, `^ui/(?!${['core', 'data', 'kit', 'models', 'chat', room, ...others].join('/|')}/)`)),
     forbid('areas', 'Areas of the desktop process meet in main/index.ts alone.', '^main/(?!host/|shell/|storage/|threads/)([^/]+)/', '^main/(?!host/|shell/|storage/|threads/|$1/)[^/]+/'),
+    { name: 'own-room', comment: 'Within a room files are imported relatively.', severity: 'error', from: { path: '^((?:main|ui)/[^/]+)/' }, to: { path: '^$1/', dependencyTypes: ['aliased-subpath-import'] } },
     forbid('no-barrels', 'Import from the file itself.', '^(main|ui|shared|bridge|workers)/', '^(?!node_modules).*/index\\.ts$'),
     { name: 'packages-of-releases', comment: 'A release brings the packages under "dependencies" alone.', severity: 'error', from: { path: '^(main|shared|bridge)/', pathNot: '\\.test\\.ts$' }, to: { dependencyTypes: ['npm-dev'], dependencyTypesNot: ['type-only'] } },
     forbid('no-test-code', 'The program runs without its tests.', '^(main|ui|shared|bridge|workers)/(?!.*\\.test\\.ts$)', '^test/'),

@@ -1,7 +1,7 @@
 import type { AgentModePrompt } from '../session/agentModeMembers.ts'
-import { draftOwner, promptDraftKey } from '#ui/chat/session/useStoredPrompt.ts'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { draftOwner, promptDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 
 /** A text that was sent leaves the composer; what was typed since stays. */

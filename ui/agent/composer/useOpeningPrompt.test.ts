@@ -3,7 +3,7 @@ import { effectScope, ref } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { attendedSplitId } from '#ui/chat/page/useSplitShortcuts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { useOpeningPrompt } from './useOpeningPrompt.ts'
 
 it('takes over into a new split what is written where the user is, also when others stand between', async () => {

@@ -3,7 +3,7 @@ import { onMounted, watch } from 'vue'
 import { joinOpeningPrompt } from '#ui/chat/page/openingPrompt.ts'
 import { attendedSplit } from '#ui/chat/page/useSplitShortcuts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 
 /** The text with which a split opens. Answers the command in it, such as a skill that is to be tried. */
 export function useOpeningPrompt(splitId: string, isSending: Ref<boolean>): string | undefined {

@@ -1,7 +1,7 @@
 import type { ComputedRef, Ref } from 'vue'
 import { computed, ref } from 'vue'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
 import { takePrompt } from './returnPrompts.ts'

@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import type { ACPAvailableCommand } from '#shared/agents/sessionEvents.ts'
 import type { PromptPill } from './promptDocument.ts'
 import { computed, ref, watch } from 'vue'
-import { formsOf } from '#ui/chat/composer/useTypedSign.ts'
+import { formsOf } from '#ui/chat/quickCommands/useTypedSign.ts'
 import { commandPill } from './promptDocument.ts'
 import { useSuggestionKeys } from './useSuggestionKeys.ts'
 

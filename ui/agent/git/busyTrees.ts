@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 
 /** By split, the working tree in which its agent was last sent to work. */

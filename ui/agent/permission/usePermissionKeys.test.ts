@@ -3,7 +3,7 @@ import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, nextTick, reactive, shallowRef } from 'vue'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { usePermissionKeys } from './usePermissionKeys.ts'
 
 const agent = reactive({ queuedPrompts: [] as string[] })

@@ -1,7 +1,7 @@
 import type { Ref } from 'vue'
 import type { AgentModeQueuedPrompt } from './agentModeMembers.ts'
 import { watch } from 'vue'
-import { promptDraftKey } from '#ui/chat/session/useStoredPrompt.ts'
+import { promptDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { filesOf, selectFiles } from '../composer/returnPrompts.ts'
 

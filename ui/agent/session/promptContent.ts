@@ -2,7 +2,7 @@ import type { ACPSessionInfo, SendPromptRequest, UserPersonaMemoryPayload } from
 import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
-import { formsOf } from '#ui/chat/composer/useTypedSign.ts'
+import { formsOf } from '#ui/chat/quickCommands/useTypedSign.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'

@@ -1,7 +1,7 @@
 import { nextTick } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { typeInto } from '#ui/core/typeInto.ts'
-import { formsOf } from './useTypedSign.ts'
+import { formsOf } from '../quickCommands/useTypedSign.ts'
 
 /** What a text field needs of a prompt from the library. */
 export interface InsertablePrompt { text: string }

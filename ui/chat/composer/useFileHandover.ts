@@ -1,9 +1,9 @@
 import type { Ref } from 'vue'
 import { useEventListener } from '@vueuse/core'
 import { computed, ref } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 const FORMATTED_TEXTS = ['text/html', 'text/rtf']
 const PICTURES = ['image/jpeg', 'image/png']

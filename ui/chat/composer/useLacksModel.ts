@@ -1,9 +1,9 @@
 import type { ComputedRef } from 'vue'
 import { computedAsync } from '@vueuse/core'
 import { computed } from 'vue'
-import { useSplit } from '#ui/chat/send/split.ts'
-import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { useSplit } from '../send/split.ts'
+import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
+import { useSplitChoices } from '../split/splitChoices.ts'
 
 /** A persona or a crew is to answer, and neither they nor the split have a model. */
 export function useLacksModel(splitId: string): ComputedRef<boolean> {

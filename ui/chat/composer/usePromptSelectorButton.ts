@@ -1,7 +1,7 @@
 import type { InsertablePrompt } from './promptInsertion.ts'
 import { computed, nextTick, ref } from 'vue'
+import { useTypedSign } from '../quickCommands/useTypedSign.ts'
 import { PROMPT_SHORTCUT, useActivePrompt } from './promptInsertion.ts'
-import { useTypedSign } from './useTypedSign.ts'
 
 /** Opens a prompt picker for the text field with this element id: above its button, or beside the field when "/" is typed into it while it is empty. */
 export function usePromptSelectorButton(parentRefId: string) {

@@ -1,5 +1,4 @@
 import { computed, reactive } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
 import { tellExported } from '#ui/core/tellExported.ts'
@@ -8,6 +7,7 @@ import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitie
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 /** What the user does to the conversation on screen as a whole. */
 export function useConversationActions() {

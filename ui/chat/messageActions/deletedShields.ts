@@ -1,9 +1,9 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ContextShieldInfo } from '#ui/data/schema/selections.ts'
-import { planDeletion } from '#ui/chat/tree/planDeletion.ts'
-import { walkTree } from '#ui/chat/tree/searchTree.ts'
-import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { planDeletion } from '../tree/planDeletion.ts'
+import { walkTree } from '../tree/searchTree.ts'
+import { useMessageTree } from '../tree/useMessageTree.ts'
 
 interface DeletedShield {
   /** The message to which those below the shield move up. */

@@ -1,13 +1,13 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { NewBookmark } from '#ui/data/bookmarks/bookmarks.ts'
-import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/toast.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { readableMarkdown } from '../messages/content/messageTexts.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 const EXCERPT_LENGTH = 200
 const ENTITY = 'conversationTextMessage'

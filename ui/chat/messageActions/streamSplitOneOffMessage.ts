@@ -1,14 +1,14 @@
-import type { SplitOneOffRequest } from '#ui/chat/split/splitServices.ts'
-import { editedContent } from '#ui/chat/messages/editing/editedContent.ts'
-import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
-import { inTurns } from '#ui/chat/request/inTurns.ts'
-import { modelForTask } from '#ui/chat/split/modelForTask.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
-import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import type { SplitOneOffRequest } from '../split/splitServices.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { Result } from '#ui/core/result.ts'
 import { readingAll } from '#ui/models/call/modelParams.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
+import { contextShieldScopedMessages } from '../request/contextShieldScopedMessages.ts'
+import { inTurns } from '../request/inTurns.ts'
+import { editedContent } from '../send/editedContent.ts'
+import { modelForTask } from '../split/modelForTask.ts'
+import { useSplitChoices } from '../split/splitChoices.ts'
+import { useMessageTree } from '../tree/useMessageTree.ts'
 
 /** Asks a model something about a message of a split, outside the conversation. */
 export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conversationId: string }, { modelSquadTaskType, refId, refText, newMessage, ...call }: SplitOneOffRequest): Promise<Result<{ message: string }>> {

@@ -1,4 +1,4 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'

@@ -1,4 +1,4 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { computed } from 'vue'
 import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
 import { findModelLogo } from '#ui/core/constants/modelLogos.ts'

@@ -1,8 +1,8 @@
-import type { MessageRenderingAction } from '#ui/chat/messageActions/messageRenderingActions.ts'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageRenderingAction } from '../messageActions/messageRenderingActions.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { computed } from 'vue'
-import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
-import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { activeDescendants } from '../tree/messageNode.ts'
+import { useMessageTree } from '../tree/useMessageTree.ts'
 
 export const isHiddenMessage = ({ visibility }: MessageNode): boolean => visibility === 'hidden' || visibility === 'isolatedContextHidden'
 

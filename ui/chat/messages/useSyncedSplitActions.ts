@@ -1,9 +1,9 @@
-import type { MessageActionTarget } from '#ui/chat/messageActions/messageRenderingActions.ts'
+import type { MessageActionTarget } from '../messageActions/messageRenderingActions.ts'
 import { useKeyModifier } from '@vueuse/core'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { takesOverFrom } from '../split/syncedNeighbours.ts'
 
 /** With Alt held, what menus do to one message is done in all splits that follow each other. */
 export function useSyncedSplitActions(splitId: string) {

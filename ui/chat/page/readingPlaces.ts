@@ -1,4 +1,4 @@
-import { untilTouched } from '#ui/chat/messages/branches/scrollToMessage.ts'
+import { untilTouched } from '../messages/branches/scrollToMessage.ts'
 
 interface Place {
   /** Element id of the first message that can be seen. */

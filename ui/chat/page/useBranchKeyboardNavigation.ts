@@ -1,9 +1,9 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { useEventListener } from '@vueuse/core'
-import { activeDescendants, followedChild } from '#ui/chat/tree/messageNode.ts'
-import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { spokenNews } from '#ui/core/spokenNews.ts'
+import { activeDescendants, followedChild } from '../tree/messageNode.ts'
+import { useMessageTree } from '../tree/useMessageTree.ts'
 import { attendedSplit } from './useSplitShortcuts.ts'
 
 const isField = (target: EventTarget | null) => target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))

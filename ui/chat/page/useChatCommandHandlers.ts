@@ -1,10 +1,10 @@
-import type { ChatCommandAction } from '#ui/chat/quickCommands/quickCommand.ts'
+import type { ChatCommandAction } from '../quickCommands/quickCommand.ts'
 import { useRouter } from 'vue-router'
-import { useConversationActions } from '#ui/chat/conversationActions/useConversationActions.ts'
-import { answerQuickCommands } from '#ui/chat/quickCommands/quickCommandBus.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useConversationActions } from '../conversationActions/useConversationActions.ts'
+import { answerQuickCommands } from '../quickCommands/quickCommandBus.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 /** Carries out the quick commands for a split and its conversation. */
 export function useChatCommandHandlers(splitId: string, openSearch: () => void): void {

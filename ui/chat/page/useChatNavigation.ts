@@ -1,6 +1,6 @@
 import type { ShallowRef } from 'vue'
 import { nextTick, onScopeDispose, ref, watch } from 'vue'
-import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { pendingChatNavigation } from '../session/chatNavigation.ts'
 
 /** How long a list keeps to its end while what it holds is still being laid out. */
 const INITIAL_FOLLOW_MS = 1200

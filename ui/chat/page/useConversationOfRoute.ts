@@ -1,8 +1,6 @@
 import type { LocationQuery } from 'vue-router'
 import { computed, onScopeDispose, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { conversationIdOfPath, conversationRoute } from '#ui/core/conversationRoute.ts'
@@ -10,6 +8,8 @@ import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { useSplitSubmittingFlag } from '../session/splitState.ts'
 import { attendedSplit } from './useSplitShortcuts.ts'
 
 const textOf = (value: unknown) => typeof value === 'string' && value ? value : undefined

@@ -1,10 +1,10 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { quickCommandBus } from '#ui/chat/quickCommands/quickCommandBus.ts'
-import { quickCommandRegistry } from '#ui/chat/quickCommands/quickCommandRegistry.ts'
-import * as contextShieldSummary from '#ui/chat/send/contextShieldSummary.ts'
 import { Result } from '#ui/core/result.ts'
+import { quickCommandBus } from '../quickCommands/quickCommandBus.ts'
+import { quickCommandRegistry } from '../quickCommands/quickCommandRegistry.ts'
+import * as contextShieldSummary from '../send/contextShieldSummary.ts'
 import { useQuickCommandHandlers } from './useQuickCommandHandlers.ts'
 
 it('edits what the user has written to a crew, and not what the program has asked its members', async () => {

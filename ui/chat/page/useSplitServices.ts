@@ -1,12 +1,12 @@
-import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
+import type { TurnstileStep } from '../send/turnstileSteps.ts'
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose, provide } from 'vue'
-import { streamSplitOneOffMessage } from '#ui/chat/messageActions/streamSplitOneOffMessage.ts'
-import { useSplit } from '#ui/chat/send/split.ts'
-import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
-import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
-import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { streamSplitOneOffMessage } from '../messageActions/streamSplitOneOffMessage.ts'
+import { useSplit } from '../send/split.ts'
+import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
+import { SPLIT_SERVICES } from '../split/splitServices.ts'
+import { useSplitSync } from '../split/useSplitSync.ts'
 
 /** Gives the views inside a split what they need of it. */
 export function useSplitServices(splitId: string): void {

@@ -1,7 +1,6 @@
-import type { ChatSplit } from '#ui/chat/session/chatSplit.ts'
+import type { ChatSplit } from '../session/chatSplit.ts'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, ref, watch } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isOverlayOpen } from '#ui/core/attention.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
@@ -9,6 +8,7 @@ import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts
 import { useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=combobox], [role=listbox]'
 /** All but the open system prompt, which belongs to its split and has no state. */

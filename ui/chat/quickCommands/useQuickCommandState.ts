@@ -1,13 +1,13 @@
 import type { QuickCommand, QuickCommandContext } from './quickCommand.ts'
 import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
-import { formsOf } from '#ui/chat/composer/useTypedSign.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSplitPrompt } from '../session/splitState.ts'
 import { quickCommandExecutor } from './quickCommandExecutor.ts'
 import { inOwnLanguage, quickCommandRegistry } from './quickCommandRegistry.ts'
+import { formsOf } from './useTypedSign.ts'
 
 const SECTIONS = ['assistant', 'user', 'chat'] as const
 

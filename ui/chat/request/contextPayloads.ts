@@ -1,9 +1,9 @@
 import type { KnowledgeStackQuerySettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
-import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { storedSearches } from '../split/storedSearches.ts'
 
 interface SearchReply {
   isAnswered?: boolean

@@ -1,7 +1,7 @@
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMessage } from 'ai'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import type { ExtraContext } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'

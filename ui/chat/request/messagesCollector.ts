@@ -1,4 +1,4 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import type { MiddlewareContext } from './requestContext.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { logDebug } from '#ui/core/log/log.ts'

@@ -1,5 +1,5 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import type { MiddlewareContext } from './requestContext.ts'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'

@@ -1,5 +1,4 @@
 import type { ModelMessage, Tool } from 'ai'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
 import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
@@ -7,6 +6,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 
 /** What was found for a reply while its request was gathered, or later by a tool that the model called. */
 export interface ResponseBag {

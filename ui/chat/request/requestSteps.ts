@@ -1,6 +1,6 @@
 import type { ImagePart, Tool } from 'ai'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference, KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import type { MiddlewareContext, RequestMiddleware } from './requestContext.ts'
 
 export interface AttachmentPromptParts { filePart?: string, webpagePart?: string, youTubeLinkPart?: string, imageParts?: ImagePart[] }

@@ -1,5 +1,5 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { buildContextShieldSummaryAttachPrompt } from '#ui/models/prompts/promptBuilders.ts'
 

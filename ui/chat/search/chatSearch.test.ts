@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { highlightMatch, removeHighlight, revealHighlight } from './highlightMatch.ts'

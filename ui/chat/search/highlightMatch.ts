@@ -1,4 +1,4 @@
-import { isCodeCollapsed, setCodeCollapsed } from '#ui/chat/render/renderedMarkdownActions.ts'
+import { isCodeCollapsed, setCodeCollapsed } from '../render/renderedMarkdownActions.ts'
 import { findMatches } from './searchPattern.ts'
 
 export const HIGHLIGHT = 'mark[data-chat-search]'

@@ -1,9 +1,9 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { promiseTimeout, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
-import { approachMessage, findDrawnMessage, untilTouched } from '#ui/chat/messages/branches/scrollToMessage.ts'
-import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { approachMessage, findDrawnMessage, untilTouched } from '../messages/branches/scrollToMessage.ts'
+import { readableMarkdown } from '../messages/content/messageTexts.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 

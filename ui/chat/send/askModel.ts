@@ -2,8 +2,8 @@ import type { ModelMessage } from 'ai'
 import type { ModelCallError } from '#ui/models/call/describeModelError.ts'
 import type { MessageStreamingOptions, useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import type { ReplyContext } from './replyRun.ts'
-import { withMemoryDetails } from '#ui/chat/request/projectContext.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
+import { withMemoryDetails } from '../request/projectContext.ts'
 
 interface ModelRequest extends MessageStreamingOptions<ReplyContext> {
   extras: ReplyContext

@@ -1,11 +1,11 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ContextShieldInfo } from '#ui/data/schema/selections.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import type { SplitSending } from './splitSending.ts'
-import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { modelForTask } from '../split/modelForTask.ts'
 import { generateContextShieldSummary } from './contextShieldSummary.ts'
 import { isAborted } from './reportSendError.ts'
 

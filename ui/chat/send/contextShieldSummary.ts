@@ -1,8 +1,7 @@
 import type { ModelMessage } from 'ai'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import { isIsolated } from '#ui/chat/request/scopedMessages.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -10,6 +9,7 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { textOfEndReason } from '#ui/models/call/replyEnd.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { buildContextSummaryShieldPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { isIsolated } from '../request/scopedMessages.ts'
 
 interface SummaryRequest {
   modelInfo: ModelInfo

@@ -1,9 +1,7 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { useEventBus } from '@vueuse/core'
 import { toRaw } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
@@ -16,6 +14,8 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { walkTree } from '../tree/searchTree.ts'
 
 interface TitleRequest {
   conversationId: string

@@ -1,10 +1,8 @@
 import type { ImagePart, TextPart } from 'ai'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import type { ReplyContext } from './replyRun.ts'
 import type { ReplyUpdate } from './replyWriter.ts'
-import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
-import { toPlainChatMessages } from '#ui/chat/request/toPlainChatMessages.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -12,6 +10,8 @@ import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { buildImageRequestPrompt, shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
+import { contextShieldScopedMessages } from '../request/contextShieldScopedMessages.ts'
+import { toPlainChatMessages } from '../request/toPlainChatMessages.ts'
 
 interface PictureRequest {
   chatSplitId: string

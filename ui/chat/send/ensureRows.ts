@@ -1,6 +1,5 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { NewMessage } from '#ui/data/conversations/messages.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { ROOT_NODE_PREFIX, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
 import { kindOfFlags } from '#ui/core/conversationKinds.ts'
@@ -12,6 +11,7 @@ import { fetchConversationTextChatSplitById, saveConversationTextChatSplit } fro
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { ensureProject } from '#ui/data/projects/projectRows.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 interface SplitOfConversation { chatSplitId: string, conversationId: string }
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { useSplitChoices } from '../split/splitChoices.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())

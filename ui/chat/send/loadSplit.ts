@@ -1,13 +1,13 @@
 import { ref } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
-import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
-import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { pendingChatNavigation } from '../session/chatNavigation.ts'
+import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
+import { useSplitChoices } from '../split/splitChoices.ts'
+import { useMessageTree } from '../tree/useMessageTree.ts'
 
 /** What the rooms restore from the split's row. One that fails leaves the others alone. A kind of conversation with a body of its own calls this itself. */
 export async function openInRooms(splitId: string): Promise<void> {

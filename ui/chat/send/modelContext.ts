@@ -1,10 +1,10 @@
-import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
-import type { LanguageModelInfo } from '#ui/chat/split/languageModelInfoStore.ts'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import { isSameModel } from '#ui/chat/split/callSettings.ts'
+import type { ExtraContext } from '../request/requestContext.ts'
+import type { LanguageModelInfo } from '../split/languageModelInfoStore.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { isSameModel } from '../split/callSettings.ts'
 
 interface ModelContextSources {
   extras?: ExtraContext

@@ -1,5 +1,5 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import type { ReplyUpdate } from './replyWriter.ts'
 import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'

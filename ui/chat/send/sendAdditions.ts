@@ -1,6 +1,6 @@
 import type { GeneratedFile } from 'ai'
-import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { UserPersonaContext } from '../request/requestContext.ts'
 
 export interface SentPrompt {
   conversationId: string

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
+import { defineScopedStore } from '../split/scopedStore.ts'
 import { useContextShield } from './contextShield.ts'
 import { useEditedBranches } from './editedBranches.ts'
 import { usePersonaSends } from './personas/usePersonaSends.ts'

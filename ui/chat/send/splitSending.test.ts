@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useSplit } from '#ui/chat/send/split.ts'
-import { useStoredPrompt } from '#ui/chat/session/useStoredPrompt.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
+import { useSplitPrompt } from '../session/splitState.ts'
+import { useSplitChoices } from '../split/splitChoices.ts'
+import { useStoredPrompt } from '../split/useStoredPrompt.ts'
+import { useSplit } from './split.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())

@@ -1,8 +1,8 @@
 import { until } from '@vueuse/core'
 import { computed, watch } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { cleanupSplitState, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { cleanupSplitState, useSplitSubmittingFlag } from '../session/splitState.ts'
 
 /** A split does one thing at a time: whoever wants something from its model holds it meanwhile. */
 export function useSplitTurn(chatSplitId: string) {

@@ -1,5 +1,5 @@
-import type { MessageChanges } from '#ui/chat/tree/useMessageTree.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { MessageChanges } from '../tree/useMessageTree.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'

@@ -1,9 +1,9 @@
 import { reactive } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 /** The messages that are being generated now. */
 export const streamingMessageIds = reactive(new Set<string>())

@@ -1,5 +1,5 @@
-import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ExtraContext } from '../request/requestContext.ts'
 
 /** A prompt that is to be answered in a split. */
 export interface SubmissionRequest {

@@ -2,11 +2,11 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personas/personaAnswers.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
 import { useSplit } from './split.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>

@@ -1,9 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useSplit } from '#ui/chat/send/split.ts'
-import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -13,7 +10,10 @@ import { fetchConversationTextChatSplitById, fetchConversationTextWithChatSplits
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { moveSplitToNewConversation } from '#ui/data/exchange/copyConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
-import { promptDraftKey, useStoredPrompt } from './useStoredPrompt.ts'
+import { useSplit } from '../send/split.ts'
+import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
+import { promptDraftKey, useStoredPrompt } from '../split/useStoredPrompt.ts'
+import { useSplitPrompt } from './splitState.ts'
 
 // It needs a document.
 vi.mock('#ui/core/appearance/appearanceStore.ts', () => ({ useAppearanceStore: () => ({ switchToNormalMode: () => {} }) }))

@@ -1,7 +1,6 @@
 import type { ChatSplit } from './chatSplit.ts'
 import type { NewConversation, SessionState } from './sessionState.ts'
 import type { createSplits } from './splits.ts'
-import { useSplitPrompt, useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { flagsOfKind, isPlainKind, kindOfHandoff, kindOfMnemonic, kindOfStoredType } from '#ui/core/conversationKinds.ts'
 import { getFeatureChatHandoff, ONBOARDING_PERSONA_HANDOFF_STORAGE_KEY, takeFeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
@@ -18,6 +17,7 @@ import { forgetLeftVaporConversations } from './forgetLeftVaporConversations.ts'
 import { projectChoices } from './projectChoices.ts'
 import { unsavedConversation } from './sessionState.ts'
 import { stopReplies } from './splits.ts'
+import { useSplitPrompt, useSplitSubmittingFlag } from './splitState.ts'
 
 export interface LoadRequest { conversationTextId?: string, projectId?: string, presetId?: string, conversationTypeMnemonic?: string }
 

@@ -3,10 +3,10 @@ import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ChatSplit } from './chatSplit.ts'
 import { computed, nextTick, reactive, ref, shallowRef } from 'vue'
-import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { flagsOfKind, kindOfFlags } from '#ui/core/conversationKinds.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { cleanupSplitState } from './splitState.ts'
 
 export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow, 'id' | 'title'>, Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>> {
   projectId: string

@@ -2,7 +2,6 @@ import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSpli
 import type { ActiveConversation, SessionState } from './sessionState.ts'
 import { useEventBus } from '@vueuse/core'
 import { watch } from 'vue'
-import { navigationRequests, pendingChatNavigation } from '#ui/chat/split/chatNavigation.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -13,6 +12,7 @@ import { useAppToast } from '#ui/core/toast.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from '#ui/data/conversations/agentSessionCleanup.ts'
 import { deleteConversationTextChatSplits, saveConversationTextChatSplit, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { navigationRequests, pendingChatNavigation } from './chatNavigation.ts'
 import { newChatSplit, rowOfSplit } from './chatSplit.ts'
 
 /** Only these are written: of the others the row may know more than the split on screen, such as the branch that is followed. */

@@ -1,13 +1,13 @@
 import type { SessionState } from './sessionState.ts'
 import { until } from '@vueuse/core'
 import { and, eq, notInArray } from 'drizzle-orm'
-import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { useSplitSubmittingFlag } from './splitState.ts'
 
 /** Nobody is told that its splits are gone: they live on in memory. */
 async function deleteUnwritten(conversationId: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 /** A split and the conversation in which it stands. It may move to another one, also while it answers; of a split that was left the last one is known. */
 export function placeOfSplit(chatSplitId: string): { readonly chatSplitId: string, readonly conversationId: string } {

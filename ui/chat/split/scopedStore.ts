@@ -1,6 +1,6 @@
 import type { UnwrapNestedRefs } from 'vue'
 import { effectScope, reactive } from 'vue'
-import { onSplitCleanup } from './splitState.ts'
+import { onSplitCleanup } from '../session/splitState.ts'
 
 /**
  * A store that exists once for each scope: a split, or a screen's private copy under an id of its own.

@@ -1,11 +1,11 @@
 import type { ModelMessage } from 'ai'
 import type { InjectionKey } from 'vue'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, ToolsetsInfo } from '#ui/data/schema/selections.ts'
 import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { SYMBOLS } from '#ui/core/symbols.ts'
 
 /** For whoever runs a step and has to know its reply. */

@@ -1,4 +1,4 @@
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useSplitSync } from './useSplitSync.ts'
 
 /**

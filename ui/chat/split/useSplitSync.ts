@@ -1,6 +1,6 @@
 import { watch } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { defineScopedStore } from './scopedStore.ts'
 import { useStickyPromptStore } from './stickyPromptStore.ts'
 

@@ -1,7 +1,7 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
 import { useEventBus } from '@vueuse/core'
 import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
-import { setChatNavigation } from '#ui/chat/split/chatNavigation.ts'
+import { setChatNavigation } from '#ui/chat/session/chatNavigation.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { folderName } from '#ui/core/folderName.ts'

@@ -3,8 +3,8 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { useSettingsStore } from '../settings/settingsStore.ts'
 import { useAppearanceStore } from './appearanceStore.ts'
 
 const root = document.documentElement

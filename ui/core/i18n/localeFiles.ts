@@ -1,6 +1,6 @@
 import type { MessageTree } from './baseCatalogue.ts'
 import { isRecord } from '#shared/isRecord.ts'
-import { logWarn } from '#ui/core/log/log.ts'
+import { logWarn } from '../log/log.ts'
 import { localeFileName, normalizeLocaleCode } from './localeCodes.ts'
 
 type FileLoaders = Record<string, () => Promise<string>>

@@ -1,4 +1,4 @@
-import { logDebug } from '#ui/core/log/log.ts'
+import { logDebug } from '../log/log.ts'
 import { createDesktopNetworkFetch } from './desktopNetworkFetch.ts'
 
 let shared: typeof fetch | undefined

@@ -1,7 +1,7 @@
-import { t } from '#ui/core/i18n/i18n.ts'
-import { mayLeavePage } from '#ui/core/jobs.ts'
-import { useAppToast } from '#ui/core/toast.ts'
-import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
+import { t } from '../i18n/i18n.ts'
+import { mayLeavePage } from '../jobs.ts'
+import { useAppToast } from '../toast.ts'
+import { useAppRefresh } from '../useAppRefresh.ts'
 
 /** The event also comes when a function fails that was called right behind its import. In the words of all browsers. */
 const isMissing = ({ payload }: { payload?: Error }) => /dynamically imported module|module script failed|preload CSS/i.test(payload?.message ?? '')

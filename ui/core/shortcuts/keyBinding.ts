@@ -1,4 +1,4 @@
-import { isMacPlatform } from '#ui/core/desktop.ts'
+import { isMacPlatform } from '../desktop.ts'
 
 export const MODIFIERS = ['meta', 'ctrl', 'alt', 'shift'] as const
 export type KeyModifier = typeof MODIFIERS[number]

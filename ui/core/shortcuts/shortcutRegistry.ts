@@ -1,5 +1,5 @@
 import type { KeyBinding } from './keyBinding.ts'
-import { Result } from '#ui/core/result.ts'
+import { Result } from '../result.ts'
 import { bindingsEqual, isValidBinding } from './keyBinding.ts'
 import { ShortcutConflictDetector } from './shortcutConflictDetector.ts'
 

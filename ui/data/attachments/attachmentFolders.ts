@@ -1,10 +1,10 @@
-import type { AttachmentRow, AttachmentsStudioFolderRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow, AttachmentsStudioFolderRow } from '../schema/schema.ts'
 import { desc, eq, inArray } from 'drizzle-orm'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '../schema/schema.ts'
 
 type NewFolder = typeof folders.$inferInsert
 

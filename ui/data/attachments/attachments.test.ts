@@ -1,4 +1,4 @@
-import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow } from '../schema/schema.ts'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
@@ -11,7 +11,7 @@ import { readAttachmentsStudioFolderMetadata, refreshAttachmentsStudioFolderMeta
 import { exportZippedItemsFile, importZippedItemsFile } from './itemArchives.ts'
 import { textCachePath } from './textCaches.ts'
 
-vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+vi.mock('../files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const pathOf = (name: string) => `workspaces/w/attachments/${name}`
 const write = (name: string, content: string) => storedFiles.set(pathOf(name), new File([content], name))

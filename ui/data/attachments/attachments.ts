@@ -1,12 +1,12 @@
 import type { SQLiteUpdateSetSource } from 'drizzle-orm/sqlite-core'
-import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
-import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '../schema/schema.ts'
+import type { AttachmentReference } from '../schema/selections.ts'
 import { desc, eq, inArray, isNull, notInArray, or } from 'drizzle-orm'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
-import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '#ui/data/schema/schema.ts'
+import { mergeExtras } from '../conversations/mergeExtras.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '../schema/schema.ts'
 import { announceAttachments } from './attachmentsChanged.ts'
 
 type NewAttachment = typeof attachments.$inferInsert

@@ -1,4 +1,4 @@
-import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow } from '../schema/schema.ts'
 
 type Listener = (rows: AttachmentRow[]) => void
 

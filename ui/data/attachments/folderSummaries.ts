@@ -1,10 +1,10 @@
-import type { AttachmentRow, AttachmentsStudioFolderRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow, AttachmentsStudioFolderRow, AttachmentType } from '../schema/schema.ts'
 import type { AttachmentFolderNode } from './attachmentFolders.ts'
 import { eq } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { mergeExtras } from '#ui/data/conversations/mergeExtras.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachmentsStudioFolders as folders } from '#ui/data/schema/schema.ts'
+import { mergeExtras } from '../conversations/mergeExtras.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaAttachmentsStudioFolders as folders } from '../schema/schema.ts'
 import { fetchAttachmentsStudioFolders, flattenAttachmentFolders } from './attachmentFolders.ts'
 
 /** What a model reads of a folder before it reads any file in it. */

@@ -1,4 +1,4 @@
-import type { AttachmentsStudioFolderRow } from '#ui/data/schema/schema.ts'
+import type { AttachmentsStudioFolderRow } from '../schema/schema.ts'
 import { createAttachmentsStudioFolderIfNotExistsById, fetchAttachmentsStudioFolderById, updateAttachmentsStudioFolder } from './attachmentFolders.ts'
 
 const ALL_SESSIONS_ID = '__VORN__ATTACHMENTS_STUDIO__MEDIA__FOLDER__'

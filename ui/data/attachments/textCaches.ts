@@ -1,4 +1,4 @@
-import { splitStoragePath } from '#ui/data/files/storagePathKind.ts'
+import { splitStoragePath } from '../files/storagePathKind.ts'
 
 /** Texts of converted attachments lie beside their files, one for each scope that reads with limits of its own. */
 const SUFFIX = '.text-cache'

@@ -1,4 +1,4 @@
-import type { BookmarkedEntityRow } from '#ui/data/schema/schema.ts'
+import type { BookmarkedEntityRow } from '../schema/schema.ts'
 import type { BookmarkKind, NewBookmark } from './bookmarks.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'

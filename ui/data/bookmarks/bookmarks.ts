@@ -1,10 +1,10 @@
-import type { BookmarkedEntityRow } from '#ui/data/schema/schema.ts'
+import type { BookmarkedEntityRow } from '../schema/schema.ts'
 import { and, eq, inArray, sql } from 'drizzle-orm'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaBookmarkedEntites as bookmarks, schemaConversationTexts as conversations } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaBookmarkedEntites as bookmarks, schemaConversationTexts as conversations } from '../schema/schema.ts'
 
 export type BookmarkKind = 'conversation' | 'conversationTextMessage' | 'conversationTextChatSplit'
 export type NewBookmark = typeof bookmarks.$inferInsert

@@ -1,7 +1,7 @@
-import type { AgentModePlanRow } from '#ui/data/schema/schema.ts'
+import type { AgentModePlanRow } from '../schema/schema.ts'
 import { asc, eq } from 'drizzle-orm'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAgentModePlans as plans } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaAgentModePlans as plans } from '../schema/schema.ts'
 
 type NewPlan = typeof plans.$inferInsert
 

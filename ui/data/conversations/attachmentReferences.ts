@@ -1,9 +1,9 @@
 import type { SQL } from 'drizzle-orm'
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
-import type { ConversationTextChatSplitRow, ConversationTextMessageRow, ConversationTextProjectRow, PersonaRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextChatSplitRow, ConversationTextMessageRow, ConversationTextProjectRow, PersonaRow } from '../schema/schema.ts'
 import { and, eq, sql } from 'drizzle-orm'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextMessages as messages, schemaPersonas as personas, schemaPersonaVersions as personaVersions, schemaConversationTextProjects as projects, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaConversationTextMessages as messages, schemaPersonas as personas, schemaPersonaVersions as personaVersions, schemaConversationTextProjects as projects, schemaConversationTextChatSplits as splits } from '../schema/schema.ts'
 
 /** Lists of chosen attachments, as splits, messages, projects and personas keep them: [{ id, … }]. */
 

@@ -1,9 +1,9 @@
 import type { SQL } from 'drizzle-orm'
-import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextRow } from '../schema/schema.ts'
 import { eq } from 'drizzle-orm'
 import { announceDeletion } from '#ui/core/deletions.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextChatSplits as chatSplits, schemaConversationTexts as conversations } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaConversationTextChatSplits as chatSplits, schemaConversationTexts as conversations } from '../schema/schema.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 
 /** What goes with the conversations of a condition. To be read before they are deleted. */

@@ -3,9 +3,9 @@ import { onDeleted } from '#ui/core/deletions.ts'
 import { forgetDraftsOfMissing } from '#ui/core/drafts.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextMessages as messages, schemaSettings } from '#ui/data/schema/schema.ts'
-import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaConversationTextMessages as messages, schemaSettings } from '../schema/schema.ts'
+import { fetchSettingValueByKey } from '../settings/settingRows.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 const KEY = SETTINGS_KEYS.CONVERSATION.WORDS_DELETED_AT

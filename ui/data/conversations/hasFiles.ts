@@ -2,8 +2,8 @@ import type { SQL } from 'drizzle-orm'
 import { sql } from 'drizzle-orm'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments as attachments, schemaConversationTextMessages as messages, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaAttachments as attachments, schemaConversationTextMessages as messages, schemaConversationTextChatSplits as splits } from '../schema/schema.ts'
 
 /** Whether files came with any of these conversations. They belong to the Context Studio and stay there. */
 export async function hasFiles(conversationIds: readonly string[]): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTexts as conversations, schemaConversationTextMessages as messages, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextMessages as messages, schemaConversationTextChatSplits as splits } from '../schema/schema.ts'
 import { searchConversationTexts } from './conversationTexts.ts'
 import { searchMessages } from './messageSearch.ts'
 

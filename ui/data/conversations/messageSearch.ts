@@ -3,8 +3,8 @@ import { and, eq, inArray, not, sql } from 'drizzle-orm'
 import { MAX_TYPED } from '#shared/searchWords.ts'
 import { Result } from '#ui/core/result.ts'
 import { UNSPACED } from '#ui/core/unspacedScripts.ts'
-import { getWorkspaceSearchDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { getWorkspaceSearchDb } from '../database/workspaceDb.ts'
+import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '../schema/schema.ts'
 
 /** The index cuts Arabic and Hebrew words at their vowel signs. Most texts have only the one before a last alef, if any. */
 function termOf(word: string): string {

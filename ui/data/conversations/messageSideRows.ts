@@ -1,10 +1,10 @@
-import type { ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageToolCallsRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextMessageKnowledgeStackChunksRow, ConversationTextMessageToolCallsRow } from '../schema/schema.ts'
 import { eq, inArray, sql } from 'drizzle-orm'
 import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { knowledgeStackChunksInsert, toolCallsInsert } from '#ui/data/schema/rowSchemas.ts'
-import { schemaConversationTextMessageKnowledgeStackChunks as chunks, schemaLiveContextResults as liveContextResults, schemaConversationTextMessageToolCalls as toolCalls } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { knowledgeStackChunksInsert, toolCallsInsert } from '../schema/rowSchemas.ts'
+import { schemaConversationTextMessageKnowledgeStackChunks as chunks, schemaLiveContextResults as liveContextResults, schemaConversationTextMessageToolCalls as toolCalls } from '../schema/schema.ts'
 import { reported } from './conversationTexts.ts'
 
 type NewToolCalls = typeof toolCalls.$inferInsert

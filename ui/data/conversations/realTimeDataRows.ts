@@ -1,8 +1,8 @@
-import type { ConversationTextMessageRTDRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextMessageRTDRow } from '../schema/schema.ts'
 import { eq } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTextMessageRTD as rtd } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaConversationTextMessageRTD as rtd } from '../schema/schema.ts'
 
 type NewRTD = typeof rtd.$inferInsert
 

@@ -1,7 +1,7 @@
 import { eq, sql } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTexts } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaConversationTexts } from '../schema/schema.ts'
 
 /** Puts a conversation to rest whose replies were cut off, for instance by a crash. */
 export function clearConversationStreamingFlags(conversationId: string): Promise<Result<void>> {

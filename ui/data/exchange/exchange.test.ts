@@ -1,5 +1,5 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { ShadowPersonaConfig } from '#ui/data/schema/personaRecords.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { ShadowPersonaConfig } from '../schema/personaRecords.ts'
 import type { UnreadableConversation } from './readConversationFile.ts'
 import { eq, inArray } from 'drizzle-orm'
 import { strToU8, zipSync } from 'fflate'
@@ -8,15 +8,15 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { insertAgentModePlans } from '#ui/data/conversations/agentModePlans.ts'
-import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
-import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
-import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
-import { saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
-import { getWorkspaceDb, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults, schemaShadowPersonaOutputs, schemaShadowPersonas, schemaSplitPresets } from '#ui/data/schema/schema.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { insertAgentModePlans } from '../conversations/agentModePlans.ts'
+import { saveConversationTextChatSplit } from '../conversations/chatSplits.ts'
+import { createNewConversationText } from '../conversations/conversationTexts.ts'
 import { textOfMessage } from '../conversations/messageContent.ts'
+import { saveNewConversationTextMessages, updateConversationTextMessage } from '../conversations/messages.ts'
+import { saveConversationTextMessageToolCalls } from '../conversations/messageSideRows.ts'
+import { getWorkspaceDb, prepareWorkspaceDatabase } from '../database/workspaceDb.ts'
+import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults, schemaShadowPersonaOutputs, schemaShadowPersonas, schemaSplitPresets } from '../schema/schema.ts'
+import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 import { stringifyBranched } from './branchedJson.ts'
 import { readConversationBundle } from './conversationBundle.ts'
 import { exportConversationAsJson, exportConversationAsZip } from './conversationExport.ts'
@@ -29,7 +29,7 @@ import { conversationToMarkdown } from './splitDocuments.ts'
 const files: File[] = []
 /** What lies in the workspaces' folders. */
 const stored = new Map<string, string>()
-vi.mock('#ui/data/files/workspaceFiles.ts', () => {
+vi.mock('../files/workspaceFiles.ts', () => {
   const read = async (path: string) => stored.has(path) ? new File([stored.get(path)!], 'x') : undefined
   return {
     getWorkspaceFile: read,

@@ -1,8 +1,8 @@
-import type { KnownMessageExtra } from '#ui/data/schema/messageExtras.ts'
-import type { MessagePart } from '#ui/data/schema/messageParts.ts'
-import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
-import type { AttachmentRow, ConversationTextMessageRow, LiveContextResultRow } from '#ui/data/schema/schema.ts'
-import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { KnownMessageExtra } from '../schema/messageExtras.ts'
+import type { MessagePart } from '../schema/messageParts.ts'
+import type { StoredTextContent } from '../schema/messageRecords.ts'
+import type { AttachmentRow, ConversationTextMessageRow, LiveContextResultRow } from '../schema/schema.ts'
+import type { AttachmentReference } from '../schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 

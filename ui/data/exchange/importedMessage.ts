@@ -1,4 +1,4 @@
-import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
+import type { PersonaContext } from '../schema/messageExtras.ts'
 import type { ExportedColumn, ExportedExtra } from './exportRecords.ts'
 import { z } from 'zod'
 import { databaseTime } from './databaseTime.ts'

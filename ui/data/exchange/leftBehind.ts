@@ -1,7 +1,7 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { ConversationTextChatSplitRow, ShadowPersonaOutputRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { ConversationTextChatSplitRow, ShadowPersonaOutputRow } from '../schema/schema.ts'
 import { inArray } from 'drizzle-orm'
-import { schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaShadowPersonas, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaShadowPersonas, schemaToolsets } from '../schema/schema.ts'
 
 type Split = Pick<ConversationTextChatSplitRow, 'toolsetsInfo' | 'knowledgeStacksInfo' | 'liveContextsInfo' | 'crewInfo'>
 

@@ -1,10 +1,10 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { AttachmentRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { AttachmentRow } from '../schema/schema.ts'
 import { inArray } from 'drizzle-orm'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { copyWorkspaceFile, deleteWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '#ui/data/files/workspaceFiles.ts'
-import { schemaAttachments } from '#ui/data/schema/schema.ts'
+import { copyWorkspaceFile, deleteWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '../files/workspaceFiles.ts'
+import { schemaAttachments } from '../schema/schema.ts'
 import { isPlainFileName } from './fileNames.ts'
 
 /** Where the files of the attachments come from. */

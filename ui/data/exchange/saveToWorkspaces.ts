@@ -1,10 +1,10 @@
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core'
-import type { AttachmentRow, schemaSplitPresets } from '#ui/data/schema/schema.ts'
+import type { AttachmentRow, schemaSplitPresets } from '../schema/schema.ts'
 import { and, eq, getTableColumns } from 'drizzle-orm'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { schemaAttachments } from '#ui/data/schema/schema.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { schemaAttachments } from '../schema/schema.ts'
+import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 import { attachmentsBetween, withPlacedAttachments } from './placeAttachments.ts'
 import { withWorkspaceDatabase } from './withWorkspaceDatabase.ts'
 

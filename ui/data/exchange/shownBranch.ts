@@ -1,4 +1,4 @@
-import type { ConversationTextChatSplitRow, ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextChatSplitRow, ConversationTextMessageRow } from '../schema/schema.ts'
 import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
 
 /** The branch of a chat that is on screen, told without ids, which mean nothing in another workspace. */

@@ -1,4 +1,4 @@
-import { readZipEntries, unpackEntry } from '#ui/data/files/zipEntries.ts'
+import { readZipEntries, unpackEntry } from '../files/zipEntries.ts'
 
 export type ArchiveFiles = Record<string, Uint8Array<ArrayBuffer>>
 

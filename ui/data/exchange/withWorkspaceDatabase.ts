@@ -1,7 +1,7 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { WorkspaceRow } from '../schema/schema.ts'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
-import { getMasterWorkspaceDb, MASTER_DB_PATH, openWorkspaceClient } from '#ui/data/database/workspaceDb.ts'
+import { getMasterWorkspaceDb, MASTER_DB_PATH, openWorkspaceClient } from '../database/workspaceDb.ts'
 
 export type WorkspaceTarget = Pick<WorkspaceRow, 'name' | 'slug'>
 

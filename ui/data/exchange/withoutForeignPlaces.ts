@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/isRecord.ts'
-import { LIBRARY_CHOICES } from '#ui/data/projects/dynamicSelection.ts'
+import { LIBRARY_CHOICES } from '../projects/dynamicSelection.ts'
 
 /** The address of a search server lies in the settings by now: only old records and strangers name one here. */
 const PLACES = new Set([...LIBRARY_CHOICES, 'searXngParams'])

@@ -1,6 +1,6 @@
 import type { FileContent } from './opfsFiles.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
-import { normalizeNativeBinaryPayload } from '#ui/data/database/binaryPayload.ts'
+import { normalizeNativeBinaryPayload } from '../database/binaryPayload.ts'
 
 /** Files that the desktop process keeps, by their logical paths. A large one need not fit into memory. */
 export async function readNativeFile(path: string): Promise<Blob | Uint8Array<ArrayBuffer>> {

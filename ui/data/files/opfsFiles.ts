@@ -1,4 +1,4 @@
-import { findOpfsFileHandle } from '#ui/data/database/browserFiles.ts'
+import { findOpfsFileHandle } from '../database/browserFiles.ts'
 import { splitStoragePath } from './storagePathKind.ts'
 
 export interface StorageEntry {

@@ -1,12 +1,12 @@
 import type { BatchItem } from 'drizzle-orm/batch'
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { EncryptedEnvelope, StoredProviderCredentials } from '#ui/data/schema/modelInfo.ts'
-import type { LanguageModelsProviderRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { EncryptedEnvelope, StoredProviderCredentials } from '../schema/modelInfo.ts'
+import type { LanguageModelsProviderRow } from '../schema/schema.ts'
 import { eq, inArray } from 'drizzle-orm'
 import { ENCRYPTABLE_PROVIDER_CREDENTIAL_FIELDS } from '#ui/core/constants/workspaceLock.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { ENCRYPTABLE_SETTING_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { schemaLanguageModelsProviders as providers, schemaSettings as settings } from '#ui/data/schema/schema.ts'
+import { schemaLanguageModelsProviders as providers, schemaSettings as settings } from '../schema/schema.ts'
 import { isEncryptedEnvelope, parseEncryptedEnvelope } from './secretValues.ts'
 
 type Secret = string | EncryptedEnvelope

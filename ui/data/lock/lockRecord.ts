@@ -1,13 +1,13 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { EncryptedEnvelope } from '#ui/data/schema/modelInfo.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { EncryptedEnvelope } from '../schema/modelInfo.ts'
 import { eq } from 'drizzle-orm'
 import { z } from 'zod'
 import { SALT_BYTES, VERIFIER_PLAINTEXT } from '#ui/core/constants/workspaceLock.ts'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
-import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
-import { getMasterWorkspaceDb, MASTER_DB_PATH } from '#ui/data/database/workspaceDb.ts'
-import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { WorkspaceDatabaseClient } from '../database/workspaceDatabaseClient.ts'
+import { getMasterWorkspaceDb, MASTER_DB_PATH } from '../database/workspaceDb.ts'
+import { schemaSettings } from '../schema/schema.ts'
 import { decryptSecretValue, encryptSecretValue, isEncryptedEnvelope } from './secretValues.ts'
 
 const passphraseMeta = z.object({

@@ -2,7 +2,7 @@ import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 import * as lock from './workspaceLock.ts'
 
 /** Whether the open workspace has a passphrase and is locked, for the screens. */

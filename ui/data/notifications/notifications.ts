@@ -1,7 +1,7 @@
-import type { NotificationRow } from '#ui/data/schema/schema.ts'
+import type { NotificationRow } from '../schema/schema.ts'
 import { and, count, desc, eq, lt, sql } from 'drizzle-orm'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaNotifications } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaNotifications } from '../schema/schema.ts'
 
 interface NotificationFilter { level?: string, search?: string }
 

@@ -1,12 +1,12 @@
-import type { CrewPersonaRow, CrewRow } from '#ui/data/schema/schema.ts'
+import type { CrewPersonaRow, CrewRow } from '../schema/schema.ts'
 import { asc, eq, inArray, sql } from 'drizzle-orm'
 import { compareNames } from '#ui/core/compareNames.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { Result } from '#ui/core/result.ts'
-import { adoptWithoutFolder } from '#ui/data/adoptWithoutFolder.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaCrews as crews, schemaCrewFolders as folders, schemaCrewPersonas as members } from '#ui/data/schema/schema.ts'
+import { adoptWithoutFolder } from '../adoptWithoutFolder.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaCrews as crews, schemaCrewFolders as folders, schemaCrewPersonas as members } from '../schema/schema.ts'
 import { ensureCrewOrphanageFolder } from './crewFolders.ts'
 
 /** A crew with its members in the order of their turns. */

@@ -1,10 +1,10 @@
-import type { PersonaRow } from '#ui/data/schema/schema.ts'
-import type { AttachmentReference, KnowledgeStacksInfo, LiveContextsInfo, ToolsetsInfo } from '#ui/data/schema/selections.ts'
+import type { PersonaRow } from '../schema/schema.ts'
+import type { AttachmentReference, KnowledgeStacksInfo, LiveContextsInfo, ToolsetsInfo } from '../schema/selections.ts'
 import { inArray } from 'drizzle-orm'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaKnowledgeStacks, schemaLiveContexts, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaAttachments, schemaKnowledgeStacks, schemaLiveContexts, schemaToolsets } from '../schema/schema.ts'
 
 /** The files, tools and stacks that a persona, a split or a form has chosen. */
 interface ChosenContext {

@@ -8,7 +8,7 @@ import { exportPersonas, importPersonas } from './personaArchives.ts'
 import { addPersona, listPersonas } from './personas.ts'
 import { createPersonaVersion, deletePersonaVersion, listPersonaVersions, personaVersions, resolvePersonaVersion, setActivePersonaVersion } from './personaVersions.ts'
 
-vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+vi.mock('../files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const workspace = { slug: 'w' }
 const refuse = async () => false

@@ -1,11 +1,11 @@
-import type { PersonaFolderRow } from '#ui/data/schema/schema.ts'
+import type { PersonaFolderRow } from '../schema/schema.ts'
 import { desc, eq, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID, DEFAULT_USER_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaPersonaFolders as folders, schemaPersonas as personas } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaPersonaFolders as folders, schemaPersonas as personas } from '../schema/schema.ts'
 
 /** One table holds the folders of both: personas that answer, and personas of the user. */
 export type PersonaStudioScope = 'assistant' | 'user'

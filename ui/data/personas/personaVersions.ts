@@ -1,10 +1,10 @@
-import type { PersonaRow, PersonaVersionRow } from '#ui/data/schema/schema.ts'
+import type { PersonaRow, PersonaVersionRow } from '../schema/schema.ts'
 import { eq } from 'drizzle-orm'
 import { createInsertSchema } from 'drizzle-zod'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaPersonas as personas, schemaPersonaVersions as versions } from '#ui/data/schema/schema.ts'
-import { createVersionRepository, setActiveVersionForOwner } from '#ui/data/versions/versionRepository.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaPersonas as personas, schemaPersonaVersions as versions } from '../schema/schema.ts'
+import { createVersionRepository, setActiveVersionForOwner } from '../versions/versionRepository.ts'
 
 export const personaVersions = createVersionRepository({ table: versions, idColumn: versions.id, ownerIdColumn: versions.personaId, versionNumberColumn: versions.versionNumber })
 

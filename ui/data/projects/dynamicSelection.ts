@@ -1,4 +1,4 @@
-import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
+import type { DynamicAttachmentSelection } from '../schema/selections.ts'
 
 type StoredSelection = Partial<DynamicAttachmentSelection> | null | undefined
 

@@ -1,5 +1,5 @@
-import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
-import type { DynamicAttachmentSelection, KnowledgeStacksInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
+import type { ConversationTextProjectRow } from '../schema/schema.ts'
+import type { DynamicAttachmentSelection, KnowledgeStacksInfo, SystemPrompt } from '../schema/selections.ts'
 import { mergeDynamicSelections } from './dynamicSelection.ts'
 
 const isPresent = <T>(value: T | null | undefined): value is T => value !== null && value !== undefined

@@ -1,6 +1,6 @@
 import type { Component } from 'vue'
 import type { Lazy } from '#ui/core/room.ts'
-import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextProjectRow } from '../schema/schema.ts'
 import { additions } from '#ui/core/room.ts'
 
 /** Something that a project hands to its conversations, chosen in the project's editor. */

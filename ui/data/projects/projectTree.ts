@@ -1,12 +1,12 @@
-import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
+import type { ConversationTextProjectRow, ConversationTextRow } from '../schema/schema.ts'
 import { and, desc, isNull, ne, notInArray, or } from 'drizzle-orm'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { folderName } from '#ui/core/folderName.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '#ui/data/schema/schema.ts'
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '../schema/schema.ts'
 import { ensureProject } from './projectRows.ts'
 
 export interface ProjectWithContents extends ConversationTextProjectRow {

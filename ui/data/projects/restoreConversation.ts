@@ -1,7 +1,7 @@
-import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextRow } from '../schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { announceConversation, unarchiveConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
+import { announceConversation, unarchiveConversationTexts } from '../conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from './conversationTextProjectsStore.ts'
 
 /** Takes a conversation out of the archive: back into its project, or into "Misc" when that is gone. */

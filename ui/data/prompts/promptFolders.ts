@@ -1,12 +1,12 @@
-import type { PromptsLibraryFolderRow } from '#ui/data/schema/schema.ts'
+import type { PromptsLibraryFolderRow } from '../schema/schema.ts'
 import { desc, eq, inArray, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaPromptsLibraryFolders as folders, schemaPromptsLibraryPrompts as prompts } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaPromptsLibraryFolders as folders, schemaPromptsLibraryPrompts as prompts } from '../schema/schema.ts'
 
 export type NewPromptFolder = typeof folders.$inferInsert
 export interface PromptFolderNode extends PromptsLibraryFolderRow { childrenFolders: PromptFolderNode[] }

@@ -1,8 +1,8 @@
-import type { PromptVariableValueRow } from '#ui/data/schema/schema.ts'
+import type { PromptVariableValueRow } from '../schema/schema.ts'
 import { eq, sql } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaPromptsVariableValues as values } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaPromptsVariableValues as values } from '../schema/schema.ts'
 
 /** What the user typed last for each variable of a prompt. */
 export function fetchPromptVariableValues(promptId: string): Promise<Result<Record<string, string>>> {

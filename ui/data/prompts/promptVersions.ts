@@ -1,11 +1,11 @@
-import type { PromptVersionRow } from '#ui/data/schema/schema.ts'
+import type { PromptVersionRow } from '../schema/schema.ts'
 import { eq } from 'drizzle-orm'
 import { createInsertSchema } from 'drizzle-zod'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaPromptsLibraryPrompts as prompts, schemaPromptsVersions as versions } from '#ui/data/schema/schema.ts'
-import { createVersionRepository, setActiveVersionForOwner } from '#ui/data/versions/versionRepository.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaPromptsLibraryPrompts as prompts, schemaPromptsVersions as versions } from '../schema/schema.ts'
+import { createVersionRepository, setActiveVersionForOwner } from '../versions/versionRepository.ts'
 
 export const promptVersions = createVersionRepository({ table: versions, idColumn: versions.id, ownerIdColumn: versions.promptId, versionNumberColumn: versions.versionNumber })
 

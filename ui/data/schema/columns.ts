@@ -3,7 +3,7 @@ import type { ColorIcon } from './selections.ts'
 import { sql } from 'drizzle-orm'
 import { customType, integer, text } from 'drizzle-orm/sqlite-core'
 import { generateId } from '#ui/core/generateId.ts'
-import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonColumn.ts'
+import { parseWorkspaceJsonColumn } from '../database/parseWorkspaceJsonColumn.ts'
 
 /** The columns that most tables share. */
 export const id = () => text().primaryKey().$defaultFn(generateId)

@@ -1,11 +1,11 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 
 let ofDevice: WorkspaceDatabase
-vi.mock('#ui/data/database/workspaceDb.ts', async importOriginal => ({ ...await importOriginal<object>(), getMasterWorkspaceDb: () => ofDevice }))
+vi.mock('../database/workspaceDb.ts', async importOriginal => ({ ...await importOriginal<object>(), getMasterWorkspaceDb: () => ofDevice }))
 
 async function openWorkspace() {
   await openTestWorkspaceDb()

@@ -1,10 +1,10 @@
-import type { SettingRow } from '#ui/data/schema/schema.ts'
+import type { SettingRow } from '../schema/schema.ts'
 import { and, eq, notInArray, notLike } from 'drizzle-orm'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { ENCRYPTABLE_SETTING_KEYS, isMasterSetting, MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { getMasterWorkspaceDb, getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { getMasterWorkspaceDb, getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaSettings } from '../schema/schema.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
 
 /** Those of the workspace, and those that belong to the whole device. */

@@ -1,7 +1,7 @@
-import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { SplitPresetTemplate } from '../schema/splitPresets.ts'
 import { inArray } from 'drizzle-orm'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaPersonas, schemaShadowPersonas, schemaToolsets, schemaUserPersonas } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaAttachments, schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaPersonas, schemaShadowPersonas, schemaToolsets, schemaUserPersonas } from '../schema/schema.ts'
 
 /** What a template only names: where the things are, the field that names them, and the key of their ids in it. */
 const PARTS = {

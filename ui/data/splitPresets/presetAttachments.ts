@@ -1,9 +1,9 @@
-import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { SplitPresetRow, SplitPresetTemplate } from '../schema/splitPresets.ts'
 import { and, eq } from 'drizzle-orm'
-import { referencesInElements } from '#ui/data/attachments/referencesInElements.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaSplitPresets as presets } from '#ui/data/schema/schema.ts'
-import { attachmentIdsOfEntries } from '#ui/data/turnstiles/turnstileAttachments.ts'
+import { referencesInElements } from '../attachments/referencesInElements.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaSplitPresets as presets } from '../schema/schema.ts'
+import { attachmentIdsOfEntries } from '../turnstiles/turnstileAttachments.ts'
 
 const { refersTo, without } = referencesInElements(presets.templates, 'selectableAttachments')
 

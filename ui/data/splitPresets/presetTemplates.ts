@@ -1,7 +1,7 @@
-import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { SplitPresetTemplate } from '../schema/splitPresets.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
-import { withoutDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { withoutDynamicSelection } from '../projects/dynamicSelection.ts'
 
 /** A template that can be told from the others of its preset. */
 export type IdentifiedTemplate = SplitPresetTemplate & { id: string }

@@ -1,16 +1,16 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { SplitPresetTemplate } from '../schema/splitPresets.ts'
 import { strToU8, unzipSync, zipSync } from 'fflate'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
-import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaSplitPresets } from '#ui/data/schema/schema.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { saveAttachments } from '../attachments/attachments.ts'
+import { prepareWorkspaceDatabase } from '../database/workspaceDb.ts'
 import { addPersona } from '../personas/personas.ts'
+import { schemaAttachments, schemaSplitPresets } from '../schema/schema.ts'
+import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 import { copyPresetToWorkspaces } from './copyPreset.ts'
 import { findMissingParts, withoutParts } from './missingParts.ts'
 import { exportSplitPresets, importSplitPresetsArchive } from './presetArchives.ts'
@@ -19,8 +19,8 @@ import { cloneSplitPresetTemplate, normalizeSplitPresetTemplates, removeSplitPre
 import { copySplitPresetRow, listSplitPresets, saveNewSplitPreset, updateSplitPresetById } from './splitPresets.ts'
 
 let other: WorkspaceDatabase
-vi.mock('#ui/data/exchange/withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: (_: unknown, work: (db: WorkspaceDatabase) => unknown) => work(other) }))
-vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+vi.mock('../exchange/withWorkspaceDatabase.ts', () => ({ withWorkspaceDatabase: (_: unknown, work: (db: WorkspaceDatabase) => unknown) => work(other) }))
+vi.mock('../files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const workspace = { slug: 'w' }
 const refuse = async () => false

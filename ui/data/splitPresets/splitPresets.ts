@@ -1,12 +1,12 @@
-import type { SplitPresetRow, SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
+import type { SplitPresetRow, SplitPresetTemplate } from '../schema/splitPresets.ts'
 import { asc, eq, inArray, sql } from 'drizzle-orm'
 import { z } from 'zod'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaSplitPresets as presets } from '#ui/data/schema/schema.ts'
-import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaSplitPresets as presets } from '../schema/schema.ts'
+import { makeUniqueName } from '../tools/uniqueName.ts'
 
 export interface NewSplitPreset { name: string, type?: string, templates: SplitPresetTemplate[] }
 

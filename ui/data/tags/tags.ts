@@ -1,8 +1,8 @@
-import type { TagRow } from '#ui/data/schema/schema.ts'
+import type { TagRow } from '../schema/schema.ts'
 import { asc, eq, inArray } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaPersonasToTags as personasToTags, schemaPromptsToTags as promptsToTags, schemaTags as tags } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaPersonasToTags as personasToTags, schemaPromptsToTags as promptsToTags, schemaTags as tags } from '../schema/schema.ts'
 
 /** Personas and prompts share one set of tags; a tag's name is trimmed and in lower case. */
 const normalize = (name: string) => name.trim().toLowerCase()

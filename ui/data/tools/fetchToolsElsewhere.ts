@@ -1,7 +1,7 @@
-import type { ToolRow } from '#ui/data/schema/schema.ts'
-import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
-import { schemaTools } from '#ui/data/schema/schema.ts'
-import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import type { ToolRow } from '../schema/schema.ts'
+import { withWorkspaceDatabase } from '../exchange/withWorkspaceDatabase.ts'
+import { schemaTools } from '../schema/schema.ts'
+import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 
 /** Those of all workspaces but the open one. Throws when one of them cannot be read. */
 export async function fetchToolsElsewhere(): Promise<ToolRow[]> {

@@ -1,12 +1,12 @@
-import type { LiveContextResultRow, LiveContextRow } from '#ui/data/schema/schema.ts'
+import type { LiveContextResultRow, LiveContextRow } from '../schema/schema.ts'
 import { eq, inArray } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { z } from 'zod'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaLiveContexts as liveContexts, schemaLiveContextResults as results } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaLiveContexts as liveContexts, schemaLiveContextResults as results } from '../schema/schema.ts'
 
 export type NewLiveContext = typeof liveContexts.$inferInsert
 export type NewLiveContextResult = typeof results.$inferInsert

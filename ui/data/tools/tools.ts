@@ -1,12 +1,12 @@
-import type { ToolConfigRow, ToolRow } from '#ui/data/schema/schema.ts'
+import type { ToolConfigRow, ToolRow } from '../schema/schema.ts'
 import { and, desc, eq, inArray, isNull, or } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { z } from 'zod'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaToolConfigs as configs, DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS, schemaTools as tools } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaToolConfigs as configs, DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS, schemaTools as tools } from '../schema/schema.ts'
 
 export type NewTool = typeof tools.$inferInsert
 /** What a tool takes for the placeholders of its arguments, after them, and into its environment. */

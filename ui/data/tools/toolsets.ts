@@ -1,13 +1,13 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
-import type { ToolConfigRow, ToolRow, ToolsetRow, ToolToToolsetRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
+import type { ToolConfigRow, ToolRow, ToolsetRow, ToolToToolsetRow } from '../schema/schema.ts'
 import type { ToolParameters } from './tools.ts'
 import { count, eq, inArray } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
 import { logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { deleting } from '#ui/data/deleting.ts'
-import { schemaToolConfigs as configs, schemaToolsToToolsets as links, schemaToolsets as toolsets } from '#ui/data/schema/schema.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { deleting } from '../deleting.ts'
+import { schemaToolConfigs as configs, schemaToolsToToolsets as links, schemaToolsets as toolsets } from '../schema/schema.ts'
 
 export type NewToolset = typeof toolsets.$inferInsert
 export type Transaction = Parameters<Parameters<WorkspaceDatabase['transaction']>[0]>[0]

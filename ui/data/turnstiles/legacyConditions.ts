@@ -1,4 +1,4 @@
-import type { TurnstileBranch, TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { TurnstileBranch, TurnstileEntry } from '../schema/turnstileEntries.ts'
 
 interface Branch { action: TurnstileBranch, gotoLabel?: string, skipCount?: number }
 

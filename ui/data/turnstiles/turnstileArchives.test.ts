@@ -2,13 +2,13 @@ import { strToU8, zipSync } from 'fflate'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
-import { NewerArchiveError } from '#ui/data/attachments/itemArchives.ts'
 import { fetchAllAttachments, saveAttachments } from '../attachments/attachments.ts'
+import { NewerArchiveError } from '../attachments/itemArchives.ts'
 import { exportTurnstilesZip, importTurnstilesZip } from './turnstileArchives.ts'
 import { fetchTurnstileFolders, saveTurnstileFolder, updateTurnstileFolder } from './turnstileFolders.ts'
 import { addTurnstile, fetchTurnstiles } from './turnstiles.ts'
 
-vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
+vi.mock('../files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 
 const workspace = { slug: 'w' }
 const refuse = async () => false

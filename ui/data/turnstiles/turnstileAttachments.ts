@@ -1,9 +1,9 @@
-import type { TurnstileRow } from '#ui/data/schema/schema.ts'
-import type { TurnstileEntry, TurnstileMessageEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { TurnstileRow } from '../schema/schema.ts'
+import type { TurnstileEntry, TurnstileMessageEntry } from '../schema/turnstileEntries.ts'
 import { and, eq } from 'drizzle-orm'
-import { referencesInElements } from '#ui/data/attachments/referencesInElements.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { schemaTurnstiles as turnstiles } from '#ui/data/schema/schema.ts'
+import { referencesInElements } from '../attachments/referencesInElements.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { schemaTurnstiles as turnstiles } from '../schema/schema.ts'
 
 /** Only prompts to a model refer to attachments. */
 const isTurnstileMessageEntry = (entry: TurnstileEntry): entry is TurnstileMessageEntry => !entry.isMeta && !entry.personaId

@@ -1,4 +1,4 @@
-import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
+import type { TurnstileEntry } from '../schema/turnstileEntries.ts'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'

@@ -2,7 +2,7 @@ import type { SQL } from 'drizzle-orm'
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
 import { desc, eq, sql } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { getWorkspaceDb } from '../database/workspaceDb.ts'
 
 interface VersionColumns<Table extends SQLiteTable> {
   table: Table

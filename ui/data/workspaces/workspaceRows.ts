@@ -1,7 +1,7 @@
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceRow } from '../schema/schema.ts'
 import { eq, or, sql } from 'drizzle-orm'
-import { getMasterWorkspaceDb, openMasterDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaWorkspaces } from '#ui/data/schema/schema.ts'
+import { getMasterWorkspaceDb, openMasterDatabase } from '../database/workspaceDb.ts'
+import { schemaWorkspaces } from '../schema/schema.ts'
 
 /** The list of workspaces lies in the device-wide database, whichever workspace is open. */
 

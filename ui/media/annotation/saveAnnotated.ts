@@ -1,6 +1,6 @@
 import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaAnnotation, Rectangle } from './annotations.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'

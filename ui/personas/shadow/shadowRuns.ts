@@ -5,7 +5,7 @@ import type { ShadowPersonaQueueRow, ShadowPersonaRow } from '#ui/data/schema/sc
 import { until, useTimeoutFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useSplitSubmittingFlag } from '#ui/chat/split/splitState.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { askedPromptVariables, defaultPromptVariableValues } from '../steps/promptVariables.ts'
 
 /** What the text in a split's composer asks for. */

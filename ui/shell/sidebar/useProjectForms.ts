@@ -1,5 +1,5 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
-import { cleanupSplitState } from '#ui/chat/split/splitState.ts'
+import { cleanupSplitState } from '#ui/chat/session/splitState.ts'
 import { projectFields } from '#ui/data/projects/projectFields.ts'
 
 /** What is chosen for one project. The id is its own, so that a file which arrives late does not end up in the next one. */

@@ -16,7 +16,7 @@ async function openWells(rows: Record<string, string>) {
     await settings.setSetting(key, value)
   // The modules are new, and so is their list of rooms.
   const { openRoom } = await import('#ui/core/room.ts')
-  openRoom((await import('#ui/chat/room.ts')).chat)
+  openRoom((await import('../../room.ts')).chat)
   const { useActionBarAddOnState } = await import('./useActionBarAddOnState.ts')
   return { settings, wells: useActionBarAddOnState() }
 }

@@ -1,6 +1,6 @@
 import { computed } from 'vue'
-import { useStickyPromptStore } from '#ui/chat/split/stickyPromptStore.ts'
-import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { useStickyPromptStore } from '../../split/stickyPromptStore.ts'
+import { useSplitSync } from '../../split/useSplitSync.ts'
 
 /** The sticky prompt as one split sees and changes it. */
 export function useStickyPrompt(splitId: string) {

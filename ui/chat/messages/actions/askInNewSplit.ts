@@ -1,8 +1,8 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
+import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
+import { selectedAttachments } from '../../split/splitChoices.ts'
 import { readableMarkdown } from '../content/messageTexts.ts'
 
 /** Another model gets the text of a message, with everything that was attached. */

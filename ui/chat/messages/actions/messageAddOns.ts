@@ -1,7 +1,7 @@
 import type { Component } from 'vue'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Lazy } from '#ui/core/room.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import { additions } from '#ui/core/room.ts'
 
 export interface MessageAddOnContext { node: MessageNode, splitId: string }

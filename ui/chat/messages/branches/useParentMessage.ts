@@ -1,8 +1,8 @@
 import type { ComputedRef } from 'vue'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import { computed, reactive, toRaw } from 'vue'
-import { findNode } from '#ui/chat/tree/searchTree.ts'
-import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
+import { findNode } from '../../tree/searchTree.ts'
+import { useMessageTree } from '../../tree/useMessageTree.ts'
 
 /** A message by its id. The search runs beside Vue: who uses it would otherwise hear of every change in the tree. */
 export function useMessage(id: () => string | null, splitId: string): ComputedRef<MessageNode | undefined> {

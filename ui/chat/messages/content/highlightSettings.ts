@@ -1,6 +1,6 @@
-import { lazyHighlightDefaults } from '#ui/chat/render/lazyHighlightDefaults.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { lazyHighlightDefaults } from '../../render/lazyHighlightDefaults.ts'
 
 const KEYS = SETTINGS_KEYS.RENDERER.HIGHLIGHT
 const FAR_PX = 3000

@@ -1,11 +1,11 @@
-import type { CitationSource } from '#ui/chat/render/markdownOptions.ts'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { withCitedSources } from '#ui/chat/render/citedSources.ts'
-import { makeReadable } from '#ui/chat/render/copySelectedText.ts'
-import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
-import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
+import type { CitationSource } from '../../render/markdownOptions.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
+import { withCitedSources } from '../../render/citedSources.ts'
+import { makeReadable } from '../../render/copySelectedText.ts'
+import { useRendererStore } from '../../render/rendererStore.ts'
+import { stripSourceMarkersFromText } from '../../render/sourceMarkers.ts'
 
 /** A message as it reads, in markdown. */
 export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & { role: string }): string {

@@ -1,7 +1,7 @@
 import type { Component } from 'vue'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
 import type { Lazy } from '#ui/core/room.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 
 /** Something that went into a message, or came with it. Closed, it is a word in the line that all kinds share. */
 export interface MessageContextKind<T = any> {

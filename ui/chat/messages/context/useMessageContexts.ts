@@ -1,4 +1,4 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import type { MessageContextKind } from './messageContexts.ts'
 import { computed, shallowReactive, watch } from 'vue'
 import { Result } from '#ui/core/result.ts'

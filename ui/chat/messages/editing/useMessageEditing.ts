@@ -1,17 +1,18 @@
 import type { Component } from 'vue'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Lazy } from '#ui/core/room.ts'
-import type { MessageEditMode } from './useMessageContentEdit.ts'
+import type { MessageEditMode } from '../../send/editedContent.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import { computed, inject, watch } from 'vue'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { lateComponent } from '#ui/core/lateComponent.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { EDIT_MODES, editDraftKey } from '../../send/editedContent.ts'
+import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { messageIsRendered } from '../renderedMessage.ts'
 import { requestedMessageEdit } from './editRequests.ts'
 import MessageEditor from './MessageEditor.vue'
-import { EDIT_MODES, editDraftKey, useMessageContentEdit } from './useMessageContentEdit.ts'
+import { useMessageContentEdit } from './useMessageContentEdit.ts'
 
 declare module '#ui/core/room.ts' {
   interface Answers {

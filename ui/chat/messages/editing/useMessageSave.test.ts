@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
-import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { useEditedBranches } from '../../send/editedBranches.ts'
+import { SPLIT_SERVICES } from '../../split/splitServices.ts'
 import { useMessageSave } from './useMessageSave.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>

@@ -1,11 +1,11 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import { inject } from 'vue'
-import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
-import { editedContent } from './editedContent.ts'
+import { editedContent } from '../../send/editedContent.ts'
+import { SPLIT_SERVICES } from '../../split/splitServices.ts'
 
 const TOAST_TIME = 3000
 

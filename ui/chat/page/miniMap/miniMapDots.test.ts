@@ -1,4 +1,4 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../../tree/messageNode.ts'
 import { expect, it } from 'vitest'
 import { branchLabels, excerptOf, miniMapDots } from './miniMapDots.ts'
 

@@ -1,9 +1,9 @@
-import type { ActiveLineagePath, MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { excerptOfMarkdown } from '#ui/chat/messages/content/excerptOfMarkdown.ts'
-import { readableMarkdown } from '#ui/chat/messages/content/messageTexts.ts'
-import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
-import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
+import type { ActiveLineagePath, MessageNode } from '../../tree/messageNode.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { excerptOfMarkdown } from '../../messages/content/excerptOfMarkdown.ts'
+import { readableMarkdown } from '../../messages/content/messageTexts.ts'
+import { isHiddenMessage } from '../../messages/useShownMessages.ts'
+import { activeDescendants } from '../../tree/messageNode.ts'
 
 const EXCERPT_LENGTH = 100
 

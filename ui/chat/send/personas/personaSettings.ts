@@ -3,9 +3,9 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
 import type { SplitPersona } from './personaAnswers.ts'
-import { mergeAttachments } from '#ui/chat/session/mergeAttachments.ts'
 import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { mergeAttachments } from '../../session/mergeAttachments.ts'
 
 const BLANK_LINE = '\n\n'
 

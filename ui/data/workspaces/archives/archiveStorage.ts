@@ -1,5 +1,5 @@
 import type { UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
-import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
+import { isNativeWorkspaceStorageAvailable } from '../../database/nativeDatabase.ts'
 import { browserArchives } from './browserArchives.ts'
 import { nativeArchives } from './nativeArchives.ts'
 

@@ -1,7 +1,7 @@
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceDatabase } from '../../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
-import * as schema from '#ui/data/schema/schema.ts'
+import * as schema from '../../schema/schema.ts'
 
 const { schemaUserPersonas: users, schemaUserPersonaVersions: userVersions, schemaPersonas: personas, schemaPersonaVersions: versions } = schema
 

@@ -4,8 +4,8 @@ import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { downloadFromAddress } from '#ui/core/downloads.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { resolveWorkspaceStorageMode } from '#ui/data/database/openDatabaseBackend.ts'
-import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
+import { resolveWorkspaceStorageMode } from '../../database/openDatabaseBackend.ts'
+import { writeNativeFileBytes } from '../../files/nativeFiles.ts'
 import { listBrowserWorkspaces, readBrowserWorkspace, removeBrowserWorkspaces } from './browserArchives.ts'
 
 const ask: NonNullable<typeof globalThis.desktopApi>['sendAndReceive'] = (channel, ...args) => requireDesktopApi().sendAndReceive(channel, ...args)

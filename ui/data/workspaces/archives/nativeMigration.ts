@@ -1,12 +1,12 @@
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceRow } from '../../schema/schema.ts'
 import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { holdDatabase } from '#ui/data/database/databaseLocation.ts'
-import { isNativeWorkspaceStorageAvailable } from '#ui/data/database/nativeDatabase.ts'
-import { getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
-import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
+import { holdDatabase } from '../../database/databaseLocation.ts'
+import { isNativeWorkspaceStorageAvailable } from '../../database/nativeDatabase.ts'
+import { getActiveWorkspaceDbHandle } from '../../database/workspaceDb.ts'
+import { writeNativeFileBytes } from '../../files/nativeFiles.ts'
 import { readBrowserWorkspace } from './browserArchives.ts'
 
 /** Takes a workspace over from the browser's storage, where its copy stays. Its queries wait meanwhile and then go to the new place. */

@@ -1,12 +1,12 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceDatabase } from '../../database/workspaceDatabase.ts'
 import { eq } from 'drizzle-orm'
 import { ASK_MODE_ID } from '#shared/agents/sessionModes.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { folderOfCopy, withoutAgentSession } from '#ui/data/exchange/conversationBundle.ts'
-import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
-import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
+import { folderOfCopy, withoutAgentSession } from '../../exchange/conversationBundle.ts'
+import { withWorkspaceDatabase } from '../../exchange/withWorkspaceDatabase.ts'
+import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '../../schema/schema.ts'
 import { fetchAllWorkspaces } from '../workspaceRows.ts'
 
 async function readChats(db: WorkspaceDatabase) {

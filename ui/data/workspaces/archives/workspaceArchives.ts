@@ -1,4 +1,4 @@
-import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
+import type { WorkspaceRow } from '../../schema/schema.ts'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { t } from '#ui/core/i18n/i18n.ts'

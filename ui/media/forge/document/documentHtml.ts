@@ -1,10 +1,10 @@
 import type { RenderingTexts } from '#ui/chat/render/renderingTexts.ts'
-import { withoutBlankEnds } from '#ui/chat/messages/editing/editedContent.ts'
 import { changeOutsideCode } from '#ui/chat/render/codeRanges.ts'
 import { convertHtmlToMarkdown } from '#ui/chat/render/htmlToMarkdown.ts'
 import { plainTextHtml } from '#ui/chat/render/plainText.ts'
 import { renderBesidePage, writeBesidePage } from '#ui/chat/render/renderBesidePage.ts'
 import { splitStreamingMarkdown } from '#ui/chat/render/splitStreamingMarkdown.ts'
+import { withoutBlankEnds } from '#ui/chat/send/editedContent.ts'
 import { escapeHtml } from '#ui/core/escapeHtml.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 

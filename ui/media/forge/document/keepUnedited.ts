@@ -1,6 +1,6 @@
 import type { Pair } from './paragraphs.ts'
 import { diffArrays } from 'diff'
-import { withoutBlankEnd } from '#ui/chat/messages/editing/editedContent.ts'
+import { withoutBlankEnd } from '#ui/chat/send/editedContent.ts'
 import { changeWritten, MOST_CHANGES } from './changeWritten.ts'
 import { pairUp, paragraphsOf, wouldJoin } from './paragraphs.ts'
 

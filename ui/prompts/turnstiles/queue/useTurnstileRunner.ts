@@ -1,7 +1,7 @@
 import type { SendStep } from './queueState.ts'
 import { computed, inject, ref } from 'vue'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'

@@ -1,11 +1,11 @@
 import type { ComputedRef } from 'vue'
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
+import type { MessageNode } from '../../../tree/messageNode.ts'
 import { computed } from 'vue'
-import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
-import { followedChild } from '#ui/chat/tree/messageNode.ts'
-import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
+import { stripSourceMarkersFromText } from '../../../render/sourceMarkers.ts'
+import { followedChild } from '../../../tree/messageNode.ts'
+import { useMessageTree } from '../../../tree/useMessageTree.ts'
 import { useMessage } from '../useParentMessage.ts'
 
 /** One of several messages that follow the same one. */

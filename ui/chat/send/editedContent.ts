@@ -1,6 +1,12 @@
-import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { MessageNode } from '../tree/messageNode.ts'
 import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
+
+/** As markdown or as a document, in place or as a new branch beside the message. */
+export const EDIT_MODES = ['markdown', 'branch-markdown', 'forge', 'branch-forge'] as const
+export type MessageEditMode = typeof EDIT_MODES[number]
+
+export const editDraftKey = (messageId: string, mode: MessageEditMode): string => `edit:${mode}:${messageId}`
 
 export const withoutBlankEnd = (text: string): string => text.replace(/(?<![ \t\r\n])[ \t\r\n]+$/, '')
 

@@ -1,14 +1,14 @@
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { watch } from 'vue'
 import { z } from 'zod'
-import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { joinDrafts, ownDraft } from '#ui/chat/session/chatSplit.ts'
-import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
-import { useSplitPrompt } from '#ui/chat/split/splitState.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
-import { mergeAttachments } from './mergeAttachments.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { joinDrafts, ownDraft } from '../session/chatSplit.ts'
+import { mergeAttachments } from '../session/mergeAttachments.ts'
+import { useSplitPrompt } from '../session/splitState.ts'
+import { useSplitChoices } from './splitChoices.ts'
 
 export const promptDraftKey = (owner: string): string => `prompt:${owner}`
 
