@@ -16,6 +16,12 @@ it('takes a key for writing until something is pressed', () => {
   expect(press(field!, 'Process')).toBe(true)
   expect(press(field!, 'Enter')).toBe(false)
   expect(press(document.body, 'O', { ctrlKey: true, shiftKey: true })).toBe(true)
+  const paste = (target: Element) => {
+    target.dispatchEvent(new Event('paste', { bubbles: true }))
+    return isTyping.value
+  }
+  expect([paste(field!), paste(document.body)]).toEqual([true, false])
+  press(field!, 'a')
   button!.dispatchEvent(new MouseEvent('click', { bubbles: true }))
   expect(isTyping.value).toBe(false)
 })
