@@ -110,7 +110,7 @@ it('goes on while one reads something else, ends at a stop, and keeps what had a
   await page.getByRole('button', { name: 'Stop', exact: true }).click({ clickCount: 3, delay: 60 })
   await page.getByRole('button', { name: 'Generate' }).waitFor()
   await expect.poll(() => pictureRequests()[1]!.wasCutOff).toBe(true)
-  expect(await box(page).inputValue()).toBe('Boats')
+  await expect.poll(() => box(page).inputValue()).toBe('Boats')
 
   await ask(page, 'm-image-single-slow', 'Three boats', 3)
   // The first one refuses to make three at once.
