@@ -28,11 +28,11 @@ export default antfu({
 }, {
   files: ['**/*.ts'],
   ignores: ['**/*.test.ts', 'test/**'],
-  // Who needs more has a name to give or a list to write line by line. One long text or pattern may stand as it is.
+  // A longer line needs a name for one of its parts, or a list written line by line. One long text or pattern may stand as it is.
   rules: { 'style/max-len': ['error', { code: 240, ignoreComments: true, ignorePattern: '^import |^[A-Z]|[\\s(](?:\'[^\']{100}|`[^`]{100}|/\\S.{99})' }] },
 }, {
   files: ['main/**/*.ts'],
-  // A log that cannot be put aside yet is asked again with its next line.
+  // When the log cannot be renamed, its next line tries again.
   ignores: ['**/*.test.ts', 'main/shell/system/files.ts', 'main/shell/log/logFile.ts'],
   rules: {
     'no-restricted-imports': ['error', { paths: [

@@ -31,7 +31,7 @@ export default defineConfig({
     textsWithFiles(`${projectRoot}locales/en-US`),
     ui({
       root: projectRoot,
-      // Its type knows none of our own colors.
+      // The plugin's type knows none of our own colors.
       ui: kit as object,
       autoImport: false,
       colorMode: false,
@@ -41,7 +41,7 @@ export default defineConfig({
   server: { headers: isolation },
   preview: { headers: isolation },
   worker: { format: 'es' },
-  // Its form for browsers asks the document, which workers do not have.
+  // The package's form for browsers needs the document, which workers do not have.
   resolve: { alias: { 'decode-named-character-reference': `${projectRoot}node_modules/decode-named-character-reference/index.js` } },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   build: {
@@ -53,7 +53,7 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             { name: 'program', tags: ['$initial'], priority: 1 },
-            // Two hundred small files would come in waves, each only after the one before has run.
+            // One file instead of two hundred small ones, which would load in waves, each only after the one before has run.
             { name: 'firstPage', test: id => firstPage.test(id.replaceAll('\\', '/')) },
           ],
         },

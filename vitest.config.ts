@@ -24,7 +24,7 @@ export default mergeConfig(viteConfig, defineConfig({
     expect: { poll: { timeout: 60_000 } },
     projects: [
       { extends: true, test: { name: 'apart', include: tests.filter(file => !isPlain(file)) } },
-      // Most of their time went into loading the same modules again.
+      // These tests share a process: most of their time went into loading the same modules again.
       { extends: true, test: { name: 'together', include: tests.filter(isPlain), isolate: false } },
     ],
   },

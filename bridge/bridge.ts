@@ -47,7 +47,7 @@ export function startBridge({ flags, origin, key, isOwnWindow }: BridgeSettings)
     onSsoStatusChanged: callback => api.on('sso-status-changed', (_, status) => callback(status)),
   }
   globalThis.desktopApi = api
-  // At once, so that a page that brings a new key is ahead of those that waited for one. The UI asks again.
+  // Asks at once to be the active page, so that a page with a new key comes before those that waited for one. The UI asks again.
   api.sendAndReceive(ACTIVE_PAGE_CHANNELS.TAKE, { takesOver: false }).catch(() => {})
 
   sendLinksOutside({ isOwnWindow, openLink: isOwnWindow ? openWithSystem : address => window.open(address, '_blank', 'noopener') })

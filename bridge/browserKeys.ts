@@ -1,9 +1,9 @@
-/** Keys with which a browser closes, reloads or enlarges a page, or opens pages of its own. Shift changes none of them, but for closing. With 0 it takes back what Ctrl and the wheel have enlarged. */
+/** Keys with which a browser closes, reloads or enlarges a page, or opens pages of its own. Shift changes none of them, but for closing. Ctrl+0 is left to the browser: it takes back what Ctrl and the wheel have enlarged. */
 const KEYS = new Set(['F1', 'F5', ...['F4', 'd', 'h', 'j', 'n', 'o', 'r', 's', 't', 'u', 'w', '+', '=', '-', '_'].map(key => `Ctrl+${key}`)])
 
 /** The program's window is no browser: such keys mean only what the page makes of them. */
 export function silenceBrowserKeys({ isMac }: { isMac: boolean }) {
-  // On the window, behind the page's own listeners.
+  // Listens on the window, so that the page's own listeners come first.
   window.addEventListener('keydown', (event) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
     // Where a keyboard types no Latin letter, the browser goes by the key's place.

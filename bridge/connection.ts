@@ -9,7 +9,7 @@ interface PendingRequest {
 }
 
 interface ConnectionOptions {
-  /** Of the socket, without its scheme. */
+  /** The socket's address without its scheme. */
   address: () => string
   onAccepted: () => void
   /** The desktop process does not take the key, most likely because it was started anew. */
@@ -39,7 +39,7 @@ export function openConnection({ address, onEvent, onAccepted, onRefused }: Conn
     opened.binaryType = 'arraybuffer'
     opened.onopen = () => {
       hasOpened = true
-      // What listeners send now goes ahead of what was waiting.
+      // What listeners send when the state changes goes out before the waiting messages.
       enter('open')
       for (const message of waiting)
         opened.send(message)
@@ -56,7 +56,7 @@ export function openConnection({ address, onEvent, onAccepted, onRefused }: Conn
       const isRefused = !hasOpened && await fetch(`http:${tried}`).then(({ status }) => status === 403, () => false)
       if (isRefused)
         onRefused()
-      // The desktop process may or may not have served them: the callers must know, not wait.
+      // The desktop process may or may not have served the open requests: their callers must know, not wait.
       waiting = []
       for (const request of pending.values())
         request.reject(isRefused ? new DOMException('The desktop process does not know this page', 'NotAllowedError') : new Error('The connection to the desktop process was lost'))

@@ -1,6 +1,6 @@
 interface OutsideLinksOptions {
   openLink: (address: string) => void
-  /** The program's own window has no others beside it; a browser opens its windows by itself. */
+  /** The program's own window opens no others: their addresses go to `openLink`. A browser opens its windows itself. */
   isOwnWindow: boolean
 }
 
@@ -35,7 +35,7 @@ export function sendLinksOutside({ openLink, isOwnWindow }: OutsideLinksOptions)
       return null
     }
   }
-  // On the window, behind the page's own listeners, so that they may deal with the click first.
+  // Listens on the window, so that the page's own listeners may handle the click first.
   window.addEventListener('click', followLink)
   window.addEventListener('auxclick', followLink)
 }

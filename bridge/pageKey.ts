@@ -12,7 +12,7 @@ export function createPageKey() {
     history.replaceState(history.state, '', address)
   }
   return {
-    /** Another page may have brought a newer one. */
+    /** Another page may have brought a newer key. */
     current: () => shown ?? localStorage.getItem(PAGE_KEY_NAME) ?? '',
     accepted: () => void (shown && localStorage.setItem(PAGE_KEY_NAME, shown)),
     refused: () => { shown = null },

@@ -50,9 +50,9 @@ const PROXY_CHECK_MS = 10_000
 /** The window does not wait longer for a network that answers late. */
 const NETWORK_PATIENCE_MS = 3000
 
-// For our own code alone; what we start has its own.
+// This cache is for our own code alone, not for the programs that we start.
 delete process.env.NODE_COMPILE_CACHE
-// For what we start, also when a link has started us.
+// Makes the programs that we start trust the system's certificates, also when a link has started us.
 process.env.NODE_USE_SYSTEM_CA ??= '1'
 
 // The system's temporary folder may be small or in memory, and SQLite needs room for whole tables.
@@ -89,7 +89,7 @@ async function start() {
   const greeting = isServedByDevServer ? undefined : await host.takeInstanceLock(addressWithKey)
   if (greeting !== undefined) {
     log.info('Another instance is already running. Exiting this instance.')
-    // The one that runs may have no window here. Without a terminal the key would only end up in a log.
+    // The running instance may have no window here. Without a terminal the key would only end up in a log.
     if (greeting && (!host.hasDisplay || process.stdout.isTTY))
       console.log(`ZideZarezi is already running at ${greeting}`)
     process.exit()
@@ -103,7 +103,7 @@ async function start() {
   const secrets = createSecureStore({ secretsFile: join(userDataPath, 'secrets.json'), encryption: host.encryption, log })
 
   const updater = createAppUpdater({ version: applicationVersion, userDataPath, publicKey: releaseKey, notifyToWindow, log })
-  // The start script knows what it does. The system, which starts the program for a link, may have kept an old place.
+  // The start script chooses the newest version itself. The system, which starts the program for a link, may know only an old one.
   const successor = process.send || isKeptByOwner ? undefined : await updater.findSuccessor()
   if (successor)
     host.handOver(successor)
@@ -151,7 +151,7 @@ async function start() {
     async exit() {
       pages.stop()
       await host.stop().catch(error => log.warn('The window system did not end properly:', error))
-      // Whoever reads from a drive that does not answer may hold even a killed process. The script waits no longer.
+      // A drive that does not answer may keep even a killed process alive. Once disconnected, the start script no longer waits.
       if (hasStartScript()) {
         process.disconnect!()
         await once(process, 'disconnect')
@@ -164,11 +164,12 @@ async function start() {
   let isEnding = false
   /** `again` is how the script starts the program anew, in the same terminal. */
   function end(again: { key: string, port: number } | false) {
-    // By this the script tells the end from a crash. A script of an earlier version starts again for anything but `false`.
-    // It may have been killed just now, which without the callback would end us like a crash.
+    // This message tells the start script that the end is no crash. A script of an earlier version starts
+    // again for anything but `false`. The script may have been killed just now: without the callback, that
+    // error would end us like a crash.
     if (hasStartScript() && !isEnding)
       process.send!(again, () => {})
-    // The window, which closes then, asks once more to quit.
+    // Quitting closes the window, which calls this function once more.
     isEnding = true
     void shutdown.quit()
   }
@@ -191,7 +192,7 @@ async function start() {
   })
 
   log.info('app ready')
-  // Only the page opens databases, so until here the start script can still take the version before.
+  // Until here the start script can still go back to the version before, since only the page opens databases.
   if (!isServedByDevServer)
     await host.noteStart()
   const applySystemProxy = createSystemProxy({ resolveProxy: host.resolveProxy, probeAddress: PROXY_PROBE_ADDRESS, env: process.env, log })
@@ -203,7 +204,7 @@ async function start() {
   const isShown = host.hasDisplay && await window.open().then(() => true, (error: Error) => void log.error(error.message))
   if (!isShown)
     console.log(`ZideZarezi is ready at ${addressWithKey}`)
-  // Browsers keep them by address.
+  // Browsers keep unsent texts by the page's address, port included.
   if (!isShown && pages.missedPort)
     console.log(`Another program uses port ${pages.missedPort}. What you had written but not sent shows again when ZideZarezi gets that port back.`)
   await initAreas(areas, log)

@@ -1,5 +1,5 @@
 export interface RegistryCrew {
-  /** By this it is known whether it has been installed. */
+  /** A crew of this name counts as installed. */
   name: string
   description: string
   icon: string

@@ -1,6 +1,6 @@
 export interface StarterStack {
   name: string
-  /** Who has it from an earlier version needs no second one. */
+  /** A stack with this older name counts as installed, too. */
   formerName?: string
   description: string
   notes: { title: string, content: string }[]

@@ -8,7 +8,7 @@ export const STRENGTHS = ['jak', 'ca', 'aca', 'daa', 'ifa', 'la', 'ma', 'pp', 'r
 export interface RemoteModel { vendorId: string, id: string, maxOutputTokens?: number }
 
 export type ModelStrengths = {
-  /** Each name stands here once. */
+  /** Unique in this list. */
   model: string
   provider: string
   strengths: string

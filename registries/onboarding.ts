@@ -37,7 +37,7 @@ export interface FirstImageModel {
   description: string
 }
 
-/** For those who want to begin with pictures. */
+/** Offered to new users who want to begin with pictures. */
 export const firstImageModels: FirstImageModel[] = [
   { vendorId: 'openai', vendor: 'OpenAI', icon: 'IconOpenAI', model: 'gpt-image-2.6-flare', label: 'GPT-Image 2.6 Flare', description: 'openai' },
   { vendorId: 'googleGenerative', vendor: 'Google', icon: 'IconGemini', model: 'gemini-nano-banana-3', label: 'Gemini Nano Banana 3', description: 'google' },

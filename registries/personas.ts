@@ -2,7 +2,7 @@ import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
 import type { ContextShieldInfo, KnowledgeStacksInfo, RtdInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
 
 export interface RegistryPersona {
-  /** Crews and the first steps of a new user find it by this. */
+  /** Crews and the first steps of a new user refer to the persona by its name. */
   name: string
   icon?: string
   color?: string
@@ -17,7 +17,7 @@ export interface RegistryPersona {
   partialKnowledgeStacksInfo?: KnowledgeStacksInfo | null
 }
 
-/** Whom one can talk to from the first day. Each has one thing it is good at and says what it leaves to others. */
+/** The personas that every user has from the first day. Each is good at one thing and says what it leaves to others. */
 export const builtInPersonas: RegistryPersona[] = [
   {
     name: 'Everyday Helper',

@@ -1,5 +1,5 @@
 export interface RegistryPrompt {
-  /** Its title. */
+  /** The prompt's title. */
   act: string
   prompt: string
   tags?: string[]

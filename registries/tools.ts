@@ -6,7 +6,7 @@ export interface BuiltInTool {
   notes: string
   colorIcon: { name: string }
   config: McpServerConfig
-  /** Where its makers describe it. */
+  /** The page on which its makers describe the tool. */
   src: string
 }
 

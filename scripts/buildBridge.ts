@@ -25,6 +25,6 @@ async function buildBridge(): Promise<void> {
   await renamePatiently(unfinished, builtPath)
 }
 
-// Node hands `--import` on to the program's threads, and when several build at once, one of them may break.
+// Node repeats `--import` in each of the program's threads: when several build at once, one may break.
 if (isMainThread)
   await buildBridge()

@@ -26,7 +26,7 @@ export function readMessageValues(texts: Texts): MessageValues {
   return Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, [...text.matchAll(/\{\s*([a-z]\w*)\s*\}/gi)].map(([, name]) => name!)]))
 }
 
-/** The keys that a text may have: some are chosen between on the spot. */
+/** The keys that a call may use: some calls choose between several. */
 function keysIn(node?: Node): Literal[] {
   if (node?.type === 'ConditionalExpression')
     return [...keysIn(node.consequent), ...keysIn(node.alternate)]
@@ -53,7 +53,7 @@ export const messageTextsRule: Rule.RuleModule = {
       const needed = Object.hasOwn(messages, String(key.value)) ? messages[String(key.value)] : undefined
       if (!needed)
         return context.report({ node: key, message: `No catalogue has the text "${key.value}".` })
-      // Values that are put together elsewhere cannot be seen here.
+      // Values that are put together elsewhere are not checked.
       if (values && (values.type !== 'ObjectExpression' || values.properties.some(({ type }) => type !== 'Property')))
         return
       const given = (values?.properties ?? []).map(property => property.type === 'Property' && (property.key as { name?: string }).name)

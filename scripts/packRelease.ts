@@ -38,7 +38,7 @@ export async function packRelease({ folder, output, privateKey, machine = proces
 async function pack(folder: string, archive: string): Promise<{ size: number, sha512: string }> {
   const digest = createHash('sha512')
   let size = 0
-  // Whoever unpacks it as root would else give the files to whoever has our number there.
+  // When root unpacks the archive, the files would otherwise belong to whichever user has our number there.
   const nobody = process.platform === 'linux' ? ['--owner=0', '--group=0'] : ['--uid', '0', '--gid', '0']
   const tar = spawn('tar', ['-cf', '-', ...nobody, '-C', folder, '.'], { stdio: ['ignore', 'pipe', 'inherit'] })
   const ended = once(tar, 'close')

@@ -6,7 +6,7 @@ export const COMPLETE = '.installed'
 
 const DELAYS_MS = [50, 100, 200, 400, 800, 1600, 3200]
 
-/** The folder of the packages while it is renewed: what was there comes back unless the new packages are complete. */
+/** Renews the folder of the packages: the old ones return unless the new ones are complete. */
 export function createPackageFolder({ root, isWindows = process.platform === 'win32', runtime = process.execPath }) {
   const packages = join(root, 'node_modules')
   const former = join(root, 'dist', 'former-packages')
@@ -41,7 +41,7 @@ export function createPackageFolder({ root, isWindows = process.platform === 'wi
       cpSync(formerRuntime, packages, { recursive: true })
   }
 
-  /** What still runs can only be removed by a later start. */
+  /** The runtime of a program that is still open can only be removed by a later start. */
   function removeRuntime() {
     try {
       rmSync(formerRuntime, { recursive: true, force: true })
@@ -62,12 +62,12 @@ export function createPackageFolder({ root, isWindows = process.platform === 'wi
       }
       catch {
         bringRuntimeBack()
-        // Elsewhere it is a disk of its own, which can only be emptied.
+        // On other systems the folder is a disk of its own, which cannot be moved, only emptied.
         return !isWindows
       }
       return true
     },
-    /** After an installation, also one that was cut short earlier. */
+    /** To be called after an installation, also after one that was cut short: the former packages return unless the new ones are complete. */
     settle() {
       if (existsSync(former)) {
         if (existsSync(join(packages, COMPLETE))) {

@@ -20,10 +20,10 @@ const isWindows = process.platform === 'win32'
 /** Companies and users add certificates to their system's. */
 const SYSTEM_CERTIFICATES = { NODE_USE_SYSTEM_CA: '1' }
 
-/** Where Linux keeps them, for versions of Node that know only files. */
+/** Where Linux keeps certificates, for versions of Node that know only files. */
 const CERTIFICATE_FILES = ['/etc/ssl/certs/ca-certificates.crt', '/etc/pki/tls/certs/ca-bundle.crt', '/etc/ssl/ca-bundle.pem']
 
-/** Part of the environment: with the mode that developers have set for their own programs ours would look for its development server. */
+/** A part of the environment. Developers may have set a mode for their own programs, with which ours would look for its development server. */
 export const FINISHED = { NODE_ENV: undefined }
 
 /** The environment in which our own Node and the packages' commands are found first. */
@@ -37,7 +37,7 @@ const runtime = isWindows ? join(root, 'node_modules', `node-win-${process.arch}
 /** On Windows commands are mostly scripts and need a shell, which takes them as one text. */
 const inShell = (command, args) => isWindows ? [[command, ...args].join(' '), []] : [command, args]
 
-/** Of the project's Node, for machines where none comes with the packages. */
+/** The project's version of Node, for machines where none comes with the packages. */
 const NODE_VERSION = 26
 
 const stamp = join(root, 'node_modules', COMPLETE)
@@ -59,14 +59,14 @@ function readIfThere(path) {
 /** False when the list of packages has changed since the last time, or when some are missing. */
 export const hasPackages = () => isRelease || (readIfThere(stamp) === digestOfList() && hasCommand('vite'))
 
-/** Holds the port at which whoever installs can be reached; nobody answers for one that was killed. */
+/** Holds the port of the start that installs packages. Nobody answers there once it was killed. */
 const installation = join(root, 'dist', 'installation')
 
-/** Two at once would take each other's packages away. */
+/** Two installations at once would take each other's packages away. */
 async function claimInstallation() {
   const host = '127.0.0.1'
   const port = readIfThere(installation)
-  // By then another program may have the port, and a power cut may have left a file of zeros.
+  // The installation may have been killed: another program has its port now, or a power cut left a file of zeros.
   if (port !== undefined && await greet({ host, port: Number(port) || 0 }) !== root)
     rmSync(installation, { force: true })
   const server = createServer(socket => socket.on('error', () => {}).resume().end(`\n${root}`)).unref().listen(0, host)
@@ -76,7 +76,7 @@ async function claimInstallation() {
     writeFileSync(installation, String(server.address().port), { flag: 'wx' })
   }
   catch (error) {
-    // What else is wrong with the disk, npm says better.
+    // npm explains any other trouble with the disk better.
     if (error.code !== 'EEXIST')
       return
     console.log('Another start is installing the packages. Try again when it is done.')
@@ -92,10 +92,10 @@ export async function installPackages() {
   if (!hasPackages())
     await renewPackages(folder)
   rmSync(installation, { force: true })
-  // Some systems cannot run it although it is there.
+  // On some systems the runtime is there but does not run.
   if (Number.parseInt(process.versions.node) < NODE_VERSION && spawnSync(runtime, ['--version']).status !== 0) {
     const message = `There is no Node runtime among the packages for this system (${process.platform} on ${process.arch}); please install Node ${NODE_VERSION}.`
-    // The version before may have one.
+    // After this error the previous version is started, which may have a runtime.
     if (isRelease)
       throw new Error(message)
     console.log(message)
@@ -103,14 +103,14 @@ export async function installPackages() {
   }
 }
 
-/** By any other signal a program has crashed. */
+/** The signals with which a user ends a program. After any other it has crashed. */
 export const ENDED_BY_USER = ['SIGINT', 'SIGTERM', 'SIGHUP']
 
 /** Answers npm's exit code; none when there is no npm, or when the user has ended it. */
 export async function installInto(folder, choice) {
   const certificates = CERTIFICATE_FILES.find(existsSync)
   let npm
-  // Asked politely it would go on for a minute, and delete what the next start installs meanwhile. On Windows it runs below a shell.
+  // A polite signal would let npm go on for a minute and delete what the next start installs. On Windows npm runs below a shell.
   const end = () => isWindows ? spawnSync('taskkill', ['/t', '/f', '/pid', String(npm.pid)]) : npm.kill('SIGKILL')
   ENDED_BY_USER.forEach(signal => process.on(signal, end))
   npm = spawn(...inShell('npm', ['ci', choice, '--include=optional', '--loglevel=error', '--no-audit', '--no-fund']), {
@@ -119,7 +119,7 @@ export async function installInto(folder, choice) {
       ...SYSTEM_CERTIFICATES,
       ...certificates && { NODE_EXTRA_CA_CERTS: certificates },
       ...process.env,
-      // Else a package would load parts for one maker's graphics cards from elsewhere, and fail without them.
+      // Otherwise a package would fetch parts for one maker's graphics cards, and fail without them.
       ONNXRUNTIME_NODE_INSTALL: 'skip',
     },
     stdio: ['ignore', 'ignore', 'inherit'],
@@ -137,7 +137,7 @@ export async function installInto(folder, choice) {
 const PACKAGES_GB = 3
 
 async function renewPackages(folder) {
-  // An open program would lose those that it has yet to load.
+  // An open program would lose the packages that it has yet to load.
   if (await greetRunningProgram(root) !== undefined) {
     console.log('ZideZarezi is running and uses the packages that are to be replaced. Close it and try again.')
     process.exit(1)
@@ -167,7 +167,7 @@ async function renewPackages(folder) {
 
 const SOURCES_OF_PAGES = ['ui', 'shared', 'bridge', 'workers', 'locales', 'registries', 'vite.config.ts', 'scripts/textsWithFiles.ts', 'scripts/buildBridge.ts', 'package.json']
 
-/** Written anew by every tool that reads the pages; no change of theirs. */
+/** Every tool that reads the pages writes this file anew: it does not count as a change. */
 const GENERATED = 'components.d.ts'
 
 function newestChange(path) {
@@ -219,14 +219,14 @@ function findNpm() {
   }
 }
 
-/** What ends this process ends its children, in order. */
+/** Passes the signals that end this process on to its children, so that they can finish properly. */
 function passOnEnd() {
   passesEndOn = true
-  // On Windows `kill` would end them at once, and the terminal tells them itself. Then this process only has to stay.
+  // On Windows `kill` would end the children at once, and the terminal signals them itself: this process only has to stay.
   for (const signal of ENDED_BY_USER)
     process.on(signal, () => isWindows || running.forEach(child => child.kill(signal)))
 
-  // When npm alone is killed, nobody tells us.
+  // When npm alone is killed, this process gets no signal.
   const npm = findNpm()
   if (process.env.npm_lifecycle_event && !isWindows)
     setInterval(() => findNpm() === npm || running.forEach(child => child.kill('SIGTERM')), 1000).unref()

@@ -30,7 +30,7 @@ for (const part of PARTS)
 console.log('Installing the packages that it takes along …')
 if (await installInto(folder, '--omit=dev') !== 0)
   process.exit(1)
-// By this a release is known: it installs nothing.
+// Without this file the folder counts as a release, which installs nothing.
 rmSync(join(folder, 'package-lock.json'))
 console.log('Packing …')
 await packRelease({ folder, output, privateKey: readFileSync(keyFile, 'utf8') })

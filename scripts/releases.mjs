@@ -13,7 +13,7 @@ function dataFolder() {
 
 /** The folders of the releases that the program has fetched and that are newer than itself, the newest first. */
 export function findNewerReleases(root) {
-  // Its owner keeps it up to date.
+  // A developer's copy, which its owner keeps up to date.
   if (existsSync(join(root, '.git')))
     return []
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
@@ -30,5 +30,5 @@ export function findNewerReleases(root) {
   }
 }
 
-/** From its first start on, which has left a folder there, only this release or a newer one knows the databases. */
+/** A release leaves this folder at its first start. From then on, only it or a newer one can read the databases. */
 export const hasRun = release => existsSync(join(release, 'dist', 'running'))

@@ -31,7 +31,7 @@ export async function runProgram(restarted) {
   // A link that was opened by the first start is not opened again.
   const given = process.argv.slice(2).filter(argument => !restarted || !argument.startsWith('vorn:'))
   return new Promise((resolve) => {
-    // How to start it again, or `false` once the user has quit. Then no end is a failure, and a drive that does not answer may hold the process for long.
+    // The program's last message: how to start it again, or `false` once the user has quit. Nothing counts as a failure then, and a silent drive may hold the process for long.
     let restart
     const hasQuit = () => restart !== undefined
     run('node', ['main/index.ts', ...given], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 
 const ANSWER_TIMEOUT = 2000
 
-/** Each program that runs from this folder leaves a note there, with the address at which it hears of later starts. */
+/** Each program that runs from this folder keeps a note there, with the address at which later starts reach it. */
 const notesFolder = root => join(root, 'dist', 'running')
 
 export function readNotes(root) {
@@ -27,17 +27,17 @@ export async function greetRunningProgram(root) {
   return undefined
 }
 
-/** Its program was killed and could not do it. */
+/** Removes the note of a program that was killed. */
 function removeNote(note) {
   try {
     rmSync(note, { force: true })
   }
   catch {
-    // Another user's.
+    // The note belongs to another user.
   }
 }
 
-/** What answers there; nothing when nobody does. */
+/** What a program answers at the address; nothing when none does. */
 export function greet(address) {
   return new Promise((resolve) => {
     let answer = ''

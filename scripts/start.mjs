@@ -18,13 +18,13 @@ async function runRelease(release, restarted) {
   }
 }
 
-/** Another version may be what runs: then a new one only says so. */
+/** Any version may be running: a new start then only says so. */
 async function isOpen() {
   const greetings = await Promise.all([root, ...findNewerReleases(root)].map(greetRunningProgram))
   return greetings.some(greeting => greeting !== undefined)
 }
 
-/** A release that fails at its very first start leaves the place to the version before. */
+/** If a release fails at its very first start, the version before starts instead. */
 async function runNewest(restarted) {
   for (const release of findNewerReleases(root)) {
     const outcome = await runRelease(release, restarted)
@@ -33,7 +33,7 @@ async function runNewest(restarted) {
       console.log(`Version ${basename(release)} does not start here. The one before takes its place.`)
       continue
     }
-    // The user may also have ended a first start that came to nothing.
+    // Also said when the user has ended a first start that never got anywhere.
     if (hasFailed || !(hasRun(release) || await isOpen()))
       console.log(`If version ${basename(release)} does not start, delete ${release}: the version before then takes its place.`)
     return outcome
@@ -41,7 +41,7 @@ async function runNewest(restarted) {
   return runProgram(restarted)
 }
 
-/** Again when the program asks for that: so it stays in this terminal, and open pages find it again. */
+/** Starts anew when the program asks for it: it keeps this terminal, and open pages find it again. */
 let outcome
 do
   outcome = await runNewest(outcome?.restart)

@@ -22,7 +22,7 @@ function isOnPath(command) {
   })
 }
 
-/** Without the system's list of libraries nobody can tell, and the library counts as there. */
+/** Without the system's list of libraries, every library counts as there. */
 function hasLibrary(name) {
   const { stdout } = spawnSync('ldconfig', ['-p'], { encoding: 'utf8', env: { ...process.env, PATH: `${process.env.PATH}:/sbin:/usr/sbin` } })
   return !stdout || stdout.includes(name)
@@ -45,7 +45,7 @@ export function ensureSystemPackages(commands) {
     return
   if (!existsSync('/usr/bin/apt-get') || process.getuid?.() !== 0) {
     console.log(`Please install: ${packages.join(' ')} (on Debian and Ubuntu: sudo apt install ${packages.join(' ')})`)
-    // Without a library not even the installation succeeds.
+    // Without this library, not even the packages can be installed.
     if (packages.includes('libatomic1'))
       process.exit(1)
     return

@@ -46,7 +46,7 @@ async function runTests(args) {
 /** Tests that start processes and browsers; on a busy machine one of them may fail for want of time. */
 const startsProcesses = file => /^(?:test\/(?:app|desktop)|main\/(?:agents|host))\//.test(file)
 
-/** Those that failed are tried once more when nothing else runs; what passes then is told by name. */
+/** Tries failed tests once more with nothing else running, and names those that pass then. */
 async function tryAgain({ files }) {
   const failed = Object.keys(files).filter(file => startsProcesses(file) && files[file].failed.length > 0)
   if (failed.length === 0)
@@ -61,7 +61,7 @@ async function tryAgain({ files }) {
 }
 
 console.log('Checking format, types, imports and tests …')
-// Before the tests, many of which start a browser and the program and need the machine for themselves.
+// These checks run before the tests, many of which start a browser and the program and need the machine for themselves.
 const outcomes = await Promise.all([
   check('format and lint', 'npm', ['run', '--silent', 'lint']),
   check('types', 'npm', ['run', '--silent', 'types']),

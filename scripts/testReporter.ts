@@ -34,7 +34,7 @@ export default class TestReporter implements Reporter {
       const tests = [...module.children.allTests()]
       const withState = (wanted: string) => tests.filter(test => test.result().state === wanted)
       const failed = withState('failed').map(({ fullName }) => fullName)
-      // A file that breaks off before its tests counts as one of them.
+      // A file that breaks off before its tests counts as a failed test.
       if (module.errors().length > 0) {
         failed.push('The file')
         console.log(describeFailure(module, 'The file', module.errors()))

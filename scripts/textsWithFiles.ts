@@ -53,7 +53,7 @@ export function textsWithFiles(folder: string): Plugin {
         const found = findNamedTexts(code, texts)
         const sections = Object.keys(found)
         sections.forEach(section => this.addWatchFile(join(folder, `${section}.json`)))
-        // On the line that is there, so that errors still name the right one.
+        // The import stands on the first line, not above it, so that errors still name the right line.
         return sections.length === 0 ? undefined : { code: `import { addTexts as $addTexts } from '#ui/core/i18n/baseCatalogue.ts'; $addTexts(${JSON.stringify(found)}); ${code}`, map: null }
       },
     },

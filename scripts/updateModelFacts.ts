@@ -31,7 +31,7 @@ interface PackageEntry {
 interface HiddenEntry { documented: boolean, reasoningEfforts?: string[] }
 
 interface Vendor {
-  /** What the program calls it. */
+  /** The program's own id of the vendor. */
   id: string
   package: string
   priceList: string
@@ -45,12 +45,12 @@ const vendors: Vendor[] = [
   { id: 'groq', package: 'groq', priceList: 'groq' },
   { id: 'xai', package: 'xai', priceList: 'x-ai' },
 ]
-/** Their vendors have ended them, but the packages do not say so. */
+/** Models that their vendors have ended, which the packages do not say. */
 const RETIRED = [
   ...['gemini-2.5-pro', 'gemini-2.5-flash', 'deepseek-v4-flash', 'grok-4-1-fast-reasoning', 'grok-4-1-fast-non-reasoning'],
   ...['gemma2-9b-it', 'llama3-70b-8192', 'llama3-8b-8192', 'mixtral-8x7b-32768', 'qwen-qwq-32b', 'qwen-2.5-32b', 'deepseek-r1-distill-llama-70b', 'deepseek-r1-distill-qwen-32b'],
 ]
-/** Three more sell what others make. */
+/** The last three sell the models of others. */
 const PRICE_LISTS = [...vendors.map(({ priceList }) => priceList), 'azure', 'aws', 'openrouter']
 
 const escape = (text: string) => text.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')
@@ -95,7 +95,7 @@ const limitsOf = (price: ModelPrice) => [...new Set(Object.values(price).flatMap
 
 interface CurrentPrice { from?: string, between?: [string, string], price: ModelPrice }
 
-/** What counts today, what is known to come, and what counts at some hours of each day. */
+/** Today's price, known future ones, and those for certain hours of the day. */
 function currentPrices({ prices }: ModelInfo): CurrentPrice[] {
   if (!Array.isArray(prices))
     return [{ price: prices }]
@@ -147,7 +147,7 @@ async function readCatalogue(vendor: Vendor) {
   const catalogue = source[`${vendor.package}ModelCatalog`]!
   const shown = Object.entries(catalogue).flatMap(([id, entry]) => {
     const purpose = purposeOf(entry)
-    // They watch over conversations and have none.
+    // Guard models only watch over conversations.
     if (!purpose || !id || /guard/.test(id))
       return []
     const priced = findPriced(vendor.priceList, id)

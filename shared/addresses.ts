@@ -1,6 +1,6 @@
 /**
- * Every outside service that the program calls by itself. A company or a test serves it elsewhere by
- * ZIDEZAREZI_ADDRESS_<NAME>, for instance ZIDEZAREZI_ADDRESS_TRANSLATIONS.
+ * Every outside service that the program calls by itself. A company or a test can change an address by the
+ * variable ZIDEZAREZI_ADDRESS_<NAME>, for instance ZIDEZAREZI_ADDRESS_TRANSLATIONS.
  */
 const addresses = {
   /** One JSON file for each language. */
@@ -39,9 +39,9 @@ const addresses = {
   jinaSearch: 'https://s.jina.ai',
   /** Pages as text. */
   jinaReader: 'https://r.jina.ai',
-  /** Sorts what was found by how well it answers. */
+  /** Ranks search results by how well they answer. */
   jinaApi: 'https://api.jina.ai',
-  /** Its maker's site, where one gets a key. */
+  /** Jina's own site, where users get a key. */
   jina: 'https://jina.ai',
   /** Public models; here those that make embeddings on the device. */
   modelHub: 'https://huggingface.co',

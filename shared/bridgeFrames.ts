@@ -79,7 +79,7 @@ export function createFrameCodec<Sent extends unknown[], Received extends unknow
       const bytes = packr.pack(frame) as Uint8Array<ArrayBuffer>
       if (bytes.length <= PIECE_SIZE)
         return sendMessage(bytes)
-      // The packer would go on writing small frames behind a large one and so keep it in memory.
+      // Otherwise the packer would write small frames behind this large one, and so keep it in memory.
       packr.useBuffer(newPackerMemory())
       sendInPieces(bytes)
     },

@@ -10,6 +10,6 @@ export interface BridgeSettings {
   isOwnWindow: boolean
   /** The only origin whose pages get the bridge; absent when only our own pages load the script. */
   origin?: string
-  /** Absent in other browsers, whose pages take it from their address. */
+  /** Absent in other browsers, whose pages take the key from their address. */
   key?: string
 }

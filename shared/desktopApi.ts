@@ -38,7 +38,7 @@ export interface DesktopApi extends DesktopFlags {
   isOwnWindow: boolean
   /** A listener is subscribed once; subscribing it again moves it behind the others. */
   on: <C extends EventChannel>(channel: C, listener: (event: unknown, payload: Events[C]) => void) => void
-  /** Without a listener all of the channel go, the bridge's own too. */
+  /** Without `listener` all listeners of the channel are removed, the bridge's own too. */
   off: <C extends EventChannel>(channel: C, listener?: (event: unknown, payload: Events[C]) => void) => void
   send: <C extends MessageChannel>(channel: C, ...args: MessageArgs<C>) => void
   sendAndReceive: <C extends RequestChannel>(channel: C, ...args: RequestArgs<C>) => Promise<RequestAnswer<C>>

@@ -1,8 +1,8 @@
-/** Accents, the vowel signs of Hebrew and Arabic, what colours an emoji, and what nobody sees, as where a web page may part a word. The vowels of Hindi and Thai are letters. */
+/** Signs that a search ignores: accents, the vowel signs of Hebrew and Arabic, what colours an emoji, and invisible signs such as soft hyphens. The vowels of Hindi and Thai are letters. */
 const ACCENTS = '[\\u0300-\\u036F\\u0591-\\u05BD\\u05BF\\u05C1\\u05C2\\u05C4\\u05C5\\u05C7\\u064B-\\u0655\\u0670\\uFE0F\\u00AD\\u200B-\\u200F]'
 const ANY_ACCENT = new RegExp(ACCENTS, 'g')
 
-/** Here lie the signs that others stand for: capitals, letters with accents, wide and narrow ones, curly quotes, small numbers as in "CO₂". */
+/** The ranges with signs that count as others: capitals, letters with accents, wide and narrow ones, curly quotes, small numbers as in "CO₂". */
 const BLOCKS = [[0x21, 0x2AF], [0x370, 0x6D3], [0x1E00, 0x1FFF], [0x2010, 0x2020], [0x2070, 0x209C], [0x2126, 0x212B], [0x2212, 0x2212], [0x3001, 0x30FF], [0xFF01, 0xFF9F]] as const
 /** Signs that Unicode does not take apart, behind what they count as. */
 const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟«»', '-‐‑‒–—―−']
@@ -28,7 +28,7 @@ function plainFormOf(sign: string): string {
   return PLAIN.get(letters) ?? letters
 }
 
-/** For each sign a class of all that count as the same. */
+/** Gives each sign an expression for all signs that count as the same. */
 function makeClasses(): Map<string, string> {
   const signs = BLOCKS.flatMap(([first, last]) => Array.from({ length: last - first + 1 }, (_, at) => String.fromCharCode(first + at)))
   return new Map(Map.groupBy(signs, plainFormOf).values().flatMap((alike) => {
@@ -39,7 +39,7 @@ function makeClasses(): Map<string, string> {
 /** Made at the first search, since it takes some milliseconds. */
 let classes: Map<string, string> | undefined
 
-/** In the names of files from a Mac each accent is a sign of its own, in Japanese and Korean as well. */
+/** Finds a sign in both its forms: in the names of files from a Mac each accent is a sign of its own, in Japanese and Korean as well. */
 function formsOf(sign: string): string {
   classes ??= makeClasses()
   const [whole, ...parts] = [sign, ...sign.normalize('NFD').replace(ANY_ACCENT, '')].map(part => classes!.get(part) ?? part)
@@ -47,7 +47,7 @@ function formsOf(sign: string): string {
 }
 
 function sourceOfPiece(piece: string): string {
-  // From its beginning: a long run of blanks would else be read anew at each of them.
+  // Only fits from the first blank on: otherwise a long run of blanks would be read anew at each of them.
   if (/\s/.test(piece))
     return '(?<!\\s)\\s+'
   const one = IN_SEVERAL[piece.toLowerCase()]
@@ -65,13 +65,13 @@ export function sourceOfTyped(typed: string): string {
 interface Query { whole: RegExp, words: RegExp[] }
 const queries = new Map<string, Query>()
 
-/** A list asks the same for each of its rows. */
+/** Keeps the last queries, since a list asks for the same one for each of its rows. */
 function queryOf(typed: string): Query {
   const kept = queries.get(typed)
   if (kept)
     return kept
   const text = typed.slice(0, MAX_TYPED).trim()
-  // Without flags: with "u" they take longer.
+  // No flags: with "u" a search takes longer.
   const query = { whole: new RegExp(sourceOfTyped(text)), words: [...new Set(text.split(/\s+/))].map(word => new RegExp(sourceOfTyped(word))) }
   queries.set(typed, query)
   if (queries.size > KEPT_QUERIES)
@@ -89,11 +89,11 @@ export function excerptAround(text: string, typed: string): string {
   const { whole, words: [first] } = queryOf(typed)
   const at = text.search(whole)
   const start = Math.max(0, (at >= 0 ? at : text.search(first!)) - BEFORE_HIT)
-  // No half emoji at its ends.
+  // Leaves no half emoji at the ends.
   return text.slice(start, start + EXCERPT).replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '')
 }
 
-/** What SQL calls by these names. Each connection has to be given them. */
+/** Functions for SQL, by these names. Each connection has to be given them. */
 export const SEARCH_FUNCTIONS = {
   holdsWords: (text: unknown, typed: unknown) => Number(holdsWords(text as string | null, String(typed))),
   excerptAround: (text: unknown, typed: unknown) => excerptAround(String(text ?? ''), String(typed)),

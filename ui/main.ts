@@ -37,7 +37,7 @@ import { openRooms } from './rooms.ts'
 import StartFailure from './StartFailure.vue'
 import './kit/theme/main.css'
 
-/** For what shows in place of the program, before any setting is read or when none can be. */
+/** Loads the texts of notices that show in place of the program, when no setting can be read. */
 async function speakToReader(): Promise<void> {
   const shown = await Result.from(() => useLocalePacks().showLocaleAtHand(languageForNotices()))
   if (shown.isErr)
@@ -57,7 +57,7 @@ async function waitUntilAdmitted(): Promise<void> {
   listenForSuccessors()
 }
 
-/** Safari has no such call. What waits for a quiet moment comes at once there. */
+/** Safari has no `requestIdleCallback`: there the work is done at once. */
 globalThis.requestIdleCallback ??= run => window.setTimeout(() => run({ didTimeout: false, timeRemaining: () => 0 }), 1)
 
 async function start(): Promise<void> {
@@ -74,7 +74,7 @@ async function start(): Promise<void> {
 
   // What the first paint needs lies on this machine: the open workspace's settings, and with them look and language.
   await openMasterDatabase()
-  // A deletion that was cut off is finished while the list loads.
+  // Registered before the list of workspaces loads, which finishes a deletion that was cut off.
   onDeleted('workspace', forgetWorkspacesInStorage)
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
@@ -95,7 +95,7 @@ async function start(): Promise<void> {
   keepFocus()
   keepFieldHistories()
 
-  // Begun earlier, they would hold up what the first page has yet to load.
+  // Start-up tasks wait for the first page, whose loading they would hold up.
   await router.isReady().catch(() => {})
   await runStartUpTasks()
 }

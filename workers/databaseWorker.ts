@@ -17,9 +17,9 @@ function open(dbPath: string): Database {
   if (!sqlite.oo1.OpfsDb)
     throw new Error('This browser gives the page no private files: it must be opened from a server that isolates it')
   const db = new sqlite.oo1.OpfsDb(`/${dbPath}`, 'c')
-  // Another tab may be writing.
+  // `busy_timeout`: another tab may be writing.
   db.exec('PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;')
-  // Without their arity they would be found by no statement.
+  // Without `arity`, no statement would find these functions.
   for (const [name, answer] of Object.entries(SEARCH_FUNCTIONS))
     db.createFunction(name, (_context, text, typed) => answer(text, typed), { arity: 2 })
   databases.set(dbPath, db)
@@ -116,7 +116,7 @@ const operations: DatabaseWorkerOperations = {
   close,
 }
 
-/** More than any small write needs. */
+/** Larger than any small write, to test for free space. */
 const PROBE = new Uint8Array(65_536)
 const PROBE_NAME = 'room-probe'
 
@@ -155,11 +155,11 @@ async function answer({ id, operation, args }: DatabaseWorkerRequest): Promise<D
 globalThis.onmessage = async ({ data }: MessageEvent<DatabaseWorkerRequest>) => globalThis.postMessage(await answer(data))
 
 async function start(): Promise<void> {
-  // Private windows of Firefox refuse it. SQLite would try for many seconds.
+  // Private windows of Firefox refuse private files; SQLite would go on trying for many seconds.
   if (crossOriginIsolated && !await navigator.storage.getDirectory().catch(() => undefined))
     throw new Error('This window stores nothing')
   sqlite = await initSqlite()
-  // The page sends nothing before.
+  // The page sends requests only after this message.
   globalThis.postMessage('ready')
 }
 start().catch(reportError)

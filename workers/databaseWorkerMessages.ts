@@ -8,7 +8,7 @@ export interface DatabaseWorkerOperations {
   exportFile: (dbPath: string) => Promise<Uint8Array<ArrayBuffer>>
   importFile: (dbPath: string, data: ArrayBuffer) => Promise<void>
   deleteFile: (dbPath: string) => Promise<void>
-  /** Nothing when there is no such file. */
+  /** Answers nothing when the file does not exist. */
   sizeOf: (dbPath: string) => Promise<number | undefined>
   close: (dbPath: string) => void
 }

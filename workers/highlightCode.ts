@@ -12,7 +12,7 @@ export interface HighlightRequest {
   code: string
   language: string
   theme: string
-  /** One text in place of thousands of elements, for which the page would have to stop. */
+  /** Answers one HTML text instead of thousands of elements, which would block the page. */
   isWritten?: boolean
 }
 
@@ -59,7 +59,7 @@ export async function highlightCode({ code, language, theme, isWritten }: Highli
   const lang = Object.hasOwn(bundledLanguages, id) ? id as BundledLanguage : 'text'
   if (lang !== 'text' && !highlighter.getLoadedLanguages().includes(lang))
     await highlighter.loadLanguage(bundledLanguages[lang])
-  // A busy machine would otherwise leave lines in one colour for good. Who asks has a limit of his own.
+  // No time limit: on a busy machine it would leave lines in one colour for good. The caller has a limit of its own.
   const pre = highlighter.codeToHast(code, { lang, theme: usedTheme, colorReplacements: READABLE, tokenizeTimeLimit: 0 }).children[0] as Element
   const lines = (pre.children[0] as Element).children
   return { className: String(pre.properties.class), style: String(pre.properties.style), lines: isWritten ? [{ type: 'raw', value: toHtml(lines) }] : lines }

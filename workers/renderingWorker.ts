@@ -5,7 +5,7 @@ export type RenderingRequest = { kind: 'markdown', request: MarkdownRequest } | 
 type Result = RenderedMarkdown | HighlightedCode | string
 export type RenderingAnswer = { result: Result } | { error: string }
 
-/** What a worker is not asked for is not loaded. */
+/** Loads only the code that a request needs. */
 async function work({ kind, request }: RenderingRequest): Promise<Result> {
   switch (kind) {
     case 'markdown': return (await import('#ui/chat/render/renderMarkdown.ts')).renderMarkdown(request)

@@ -26,7 +26,7 @@ export const METHOD_NOT_FOUND = -32601
 export const INVALID_PARAMS = -32602
 
 const TYPES: Record<number, ACPErrorType> = {
-  // Not signed in: the first is the protocol's own, the second that of older agents.
+  // Not signed in: the protocol's own code, and that of older agents.
   [-32000]: 'AUTHENTICATION_FAILED',
   [-32001]: 'AUTHENTICATION_FAILED',
   [-32002]: 'SESSION_ERROR',
@@ -47,7 +47,7 @@ export function errorFromAgent(error: WireError): ACPError {
   return new ACPError(type, causeOf(error) ?? error.message ?? 'The agent gave no reason', { recoverable: type === 'TIMEOUT', originalError: error })
 }
 
-/** For what fails when an old session is opened: the agent was reached and is signed in, but refuses. */
+/** An old session counts as gone when its agent was reached and is signed in, but refuses to open it. */
 export function asGone(error: unknown): never {
   const isRefusal = error instanceof ACPError && ['SESSION_ERROR', 'AGENT_ERROR', 'PROTOCOL_ERROR'].includes(error.type) && ((error.originalError as WireError | undefined)?.code ?? 0) < 0
   throw isRefusal ? new SessionGoneError(error.message, error.originalError) : error

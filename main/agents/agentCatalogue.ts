@@ -2,7 +2,7 @@ import type { CodingAgentId } from '#shared/agents/agentIds.ts'
 
 interface AgentConfig {
   name: string
-  /** What the user has installed, and what tells its version. */
+  /** The program to look for, which also tells its version. */
   detectCommand: string
   /** How the agent is told to speak the protocol. The others need an adapter. */
   acpArgs?: string[]

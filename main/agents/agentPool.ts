@@ -7,7 +7,7 @@ const MOST_AGENTS = 5
 export interface PooledAgent {
   client: Promise<AgentClient>
   sessionIds: Set<string>
-  /** What it is doing; only an idle one may be ended. */
+  /** How many requests the agent is working on; only an idle agent may be ended. */
   tasks: number
   usedAt: number
   stopper: AbortController
@@ -43,7 +43,7 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
   }
 
   return {
-    /** The agent of this kind; whoever asks while it starts waits for the same one. */
+    /** The agent for this key, which is started if need be. Calls while it starts share it. */
     get(key: string, start: (signal: AbortSignal) => Promise<AgentClient>): PooledAgent {
       const known = agents.get(key)
       if (known)
@@ -64,7 +64,7 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
         const client = await agent.client
         return await task(client).catch(async (error) => {
           isInTime = !(error instanceof ACPError) || error.type !== 'TIMEOUT'
-          // Often only a folder is slow, and what the agent has left running in another one must go on.
+          // Often only one folder is slow. An agent that still answers goes on, with all that it has left running in others.
           if (!isInTime && hasDoneNothingElse() && !await client.isResponsive() && hasDoneNothingElse())
             void end(agent)
           throw error
@@ -86,7 +86,7 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
     },
     end,
     endIfUnused: async (agent: PooledAgent) => agent.sessionIds.size === 0 && agent.tasks === 0 ? end(agent) : undefined,
-    /** Their processes hold the folder in which they were started. Sessions go on with their next prompts. */
+    /** Ends idle agents, which hold the folder in which they were started. Their sessions go on with the next prompts. */
     endIdle: async () => void await Promise.all([...agents.values()].filter(({ tasks }) => tasks === 0).map(end)),
     endAll: async () => void await Promise.all([...agents.values()].map(end)),
   }

@@ -18,9 +18,9 @@ import { findUnusedCodexCopies } from './unusedCodexCopies.ts'
 const STOP_LIMIT_MS = 3000
 /** OpenCode may send the last piece of its reply just after it has ended the turn. */
 const LAST_PIECE_MS = 300
-/** After a look at its sessions the user often goes on with one. */
+/** How long an agent goes on after it has listed its sessions: the user often opens one of them. */
 const KEPT_MS = 60_000
-/** So soon a page that is loaded anew takes up the session that it shows. */
+/** How long a page that is loaded anew may take to take up the session that it shows. */
 const NEXT_PAGE_MS = 15_000
 
 const unawaited = () => new ACPError('CANCELLED', 'Nobody waits for the session any more', { recoverable: true })
@@ -31,7 +31,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   const spares = createSpareSessions({ open, own })
   const checkpoints = createCheckpoints({ open, own })
   const loads = new Map<string, Promise<unknown>>()
-  /** The sessions for which chats wait, each with what ends the waiting. */
+  /** The sessions for which chats wait, each with a controller that ends the waiting. */
   const awaited = new Map<SessionStart, AbortController>()
 
   async function whileAwaited<Result>(request: SessionStart, begin: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
@@ -56,7 +56,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     stopper!.abort(unawaited())
   }
 
-  /** A hook of the user's may hold up a session. Who has stopped the prompt does not wait for it, nor does the next prompt. */
+  /** One of the user's hooks may delay a session. After a stop, neither the user nor the next prompt waits for it. */
   function createSession(request: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
     const begun = beginSession(request)
     begun.then(({ id }) => signal.aborted ? spares.keep(id) : undefined, () => {})
@@ -64,13 +64,13 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   }
 
   async function beginSession(request: CreateSessionRequest): Promise<ACPSessionInfo> {
-    // An agent learns of its tools when a session begins.
+    // A spare session has no memory tool, and an agent learns of its tools only when a session begins.
     const spare = request.userPersonaMemory ? undefined : await spares.take(request)
     if (spare) {
       await open.choose(spare, request)
       return open.infoOf(spare)
     }
-    // Whoever stops it ends the spare one first, and then says so.
+    // `stopStart` was called while this waited for the spare session.
     if (!awaited.has(request))
       throw unawaited()
     return open.begin(request, (client, start) => client.createSession(start))
@@ -94,7 +94,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     if (known?.agentId === agentId && !isMoved && replayRequestId === undefined) {
       if (known.giveUp)
         return open.infoOf(sessionId)
-      // The user may have chosen anew while nobody had it open.
+      // The user may have chosen another model meanwhile, for which the agent must start anew.
       if (await open.fits(sessionId, request)) {
         await open.choose(sessionId, request)
         return open.infoOf(sessionId)
@@ -105,7 +105,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     if (isMoved && !canChangeFolder(agentId))
       throw new ACPError('SESSION_ERROR', `${known.agentName} cannot go on in another folder. Begin a new session there.`, { recoverable: true })
     const info = await open.begin(request, async (client, start) => {
-      // Agents load only what is not open; some would go on in the old folder.
+      // Agents load no session that is open; some would go on in the old folder.
       if (open.lookUp(sessionId))
         await open.leave(sessionId)
       return loadAnywhere(client, { ...start, sessionId, replayRequestId })
@@ -164,7 +164,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     }
   }
 
-  /** The turn's own answer tells when it has ended. */
+  /** Only asks the agent to stop: the turn has ended when `sendPrompt` answers. */
   function cancelGeneration(sessionId: string): void {
     const session = open.get(sessionId)
     const { giveUp } = session
@@ -174,7 +174,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     setTimeout(() => {
       if (session.giveUp !== giveUp)
         return
-      // One that does not stop is ended, unless others work with it.
+      // An agent that does not stop is ended, unless other sessions are at work in it.
       const isAlone = session.agent.tasks === 1
       giveUp()
       if (isAlone)
@@ -202,7 +202,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     ])
   }
 
-  /** The sessions that keep adapters from being renewed. Ends them only when it may; answers how many are left. */
+  /** Answers how many sessions keep adapters from being renewed, after it has ended them if that is allowed. */
   async function endAdapted({ isAllowed }: { isAllowed: boolean }): Promise<number> {
     await spares.endAll()
     const adapted = open.all().filter(({ agentId }) => adapterOf(agentId))
@@ -225,9 +225,9 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     respondToPermission,
     setSessionMode,
     setSessionModel: open.setModel,
-    /** As it is now, if it is open. */
+    /** The session as it is now, if it is open. */
     findSession: (sessionId: string) => open.lookUp(sessionId) && open.infoOf(sessionId),
-    /** The same for a page that was loaded anew, with what it has not heard. */
+    /** For a page that was loaded anew: the session, with what the agent has told and asked meanwhile. */
     takeUpSession({ sessionId, since = Infinity }: { sessionId: string, since?: number }, page: AbortSignal) {
       const session = open.lookUp(sessionId)
       session?.showIn?.(page)

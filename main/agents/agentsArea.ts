@@ -17,7 +17,7 @@ import { createLocalProviderProbe, probeLocalProvider } from './detection/localP
 import { readPlanFile } from './planFile.ts'
 import { createProviderStatus } from './usage/providerStatus.ts'
 
-/** What agents need to end by themselves. One that is still being fetched would hold up the quit for minutes. */
+/** How long the quit waits for agents to end. An agent that is still being downloaded would take minutes. */
 const END_LIMIT_MS = 5000
 
 interface AgentsAreaOptions { userDataPath: string, log: DesktopLogger, notifyToWindow: NotifyToWindow }
@@ -34,7 +34,7 @@ function statusOf(error: unknown): number {
 /** Coding agents that work in the user's folders. */
 export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAreaOptions): DesktopArea {
   const folder = join(userDataPath, 'agents')
-  // An agent ends its own commands when its input closes, which takes it a moment.
+  // An agent whose input closes needs a moment to end its own commands.
   const guard = createProcessGuard({ secondsToNotice: 2 })
   const probe = createLocalProviderProbe()
   const adapters = createAdapters({ folder: join(userDataPath, 'acp-adapters'), log })
@@ -57,7 +57,7 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
       return { status: 200, data: await work() }
     }
     catch (error) {
-      // Agents' own refusals are told to the user; anything else is a fault of the program's.
+      // An `ACPError` is shown to the user; any other error is a fault of this program.
       if (!(error instanceof ACPError))
         log.error('A request for an agent failed:', error)
       return { status: statusOf(error), message: (error as Error).message }
@@ -108,12 +108,12 @@ export function createAgentsArea({ userDataPath, log, notifyToWindow }: AgentsAr
     },
     async clearData() {
       await sessions.endAll()
-      // The list of the program's own sessions stays: agents keep these, and would show them as the user's.
+      // The list of the program's own sessions stays: agents keep those sessions, which would then show as the user's.
       await removeAll(join(folder, 'sessions'), join(folder, 'memories'))
     },
     async stop() {
       await Promise.race([sessions.endAll(), wait(END_LIMIT_MS, undefined, { ref: false })])
-      // It ends whoever is left.
+      // Ends the agents that are left.
       guard.stop()
     },
   }

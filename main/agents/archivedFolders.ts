@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { folderName, sessionsFolder } from './conversationFolders.ts'
 
-/** The remains are of no conversation any more, or of a workspace whose disk is away. */
+/** "agent-remains" belong to no conversation any more, or to a workspace whose disk is away. */
 type Kind = 'agent-files' | 'agent-remains'
 const ARCHIVED_NAME = /^(agent-files|agent-remains)\.([\w-]+)\.([\w-]+)$/
 
@@ -19,7 +19,7 @@ function readEndings(databasePath: string): string[] {
 function readConversations(databasePath: string): string[] {
   const db = new DatabaseSync(databasePath, { readOnly: true, timeout: 5000 })
   try {
-    // A workspace that has only just begun has no tables.
+    // A workspace that has only just been made has no tables.
     const isThere = db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'conversationTexts'`).get()
     return isThere ? db.prepare(`SELECT id FROM conversationTexts WHERE type = 'agentMode'`).all().map(({ id }) => String(id)) : []
   }
@@ -39,7 +39,7 @@ function listFolders(userDataPath: string): AgentFolder[] {
 
 const byArchivedName = (kind: Kind, folders: AgentFolder[]) => Object.fromEntries(folders.map(({ agent, name, folder }) => [`${kind}.${agent}.${name}`, folder]))
 
-/** What agents have written without a folder of the user's, by the names that it has in archives, and the way back. */
+/** Leads from the folders that the program has made for agents to their names in archives, and back. */
 export function createArchivedFolders({ userDataPath, log }: { userDataPath: string, log: Pick<DesktopLogger, 'warn'> }) {
   return {
     foldersOfWorkspace(_slug: string, databasePath: string, root = userDataPath): Record<string, string> {
@@ -56,12 +56,12 @@ export function createArchivedFolders({ userDataPath, log }: { userDataPath: str
         return {}
       }
     },
-    /** Also what deleted conversations have left, which the user was told to find there. */
+    /** Also the files of deleted conversations, which the user was told to find there. */
     foldersOfAll: () => byArchivedName('agent-remains', listFolders(userDataPath)),
     placeOfFolder(_slug: string, archivedName: string): string | undefined {
       const [, kind, agent, name] = ARCHIVED_NAME.exec(archivedName) ?? []
       const place = agent && name ? join(sessionsFolder(join(userDataPath, 'agents')), agent, name) : undefined
-      // Remains that are still here may have grown since.
+      // Remains that are still on this machine may have grown since: they are not replaced.
       return place && kind === 'agent-remains' && existsSync(place) ? undefined : place
     },
   }

@@ -14,7 +14,7 @@ function requireSupport(agentId: string): void {
 export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnSessions }) {
   async function remove(client: AgentClient, ids: string[]): Promise<void> {
     for (const id of ids) {
-      // The agent may have forgotten one by itself.
+      // The agent may have deleted the session itself.
       if (await client.deleteSession(id).catch(() => false))
         await own.forget(id)
     }
@@ -27,9 +27,9 @@ export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnS
     return open.pool.run(agent, async () => {
       const { sessionId: checkpointId } = await client.forkSession({ sessionId, workspacePath })
       const unneeded = await own.addCheckpoint(checkpointId, sessionId)
-      // Each open one keeps a program of its own.
+      // The agent keeps a program running for each open session.
       await client.closeSession(checkpointId)
-      // The next prompt need not wait for it.
+      // Not awaited, so that the next prompt need not wait.
       void remove(client, unneeded)
       return { checkpointId }
     })
@@ -56,7 +56,7 @@ export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnS
       await own.forget(sessionId)
   }
 
-  /** Nobody can go back to them any more. */
+  /** Deletes the checkpoints of a session whose split is gone. */
   async function removeOf(sessionId: string): Promise<void> {
     const ids = await own.checkpointsOf(sessionId)
     if (ids.length === 0)

@@ -23,7 +23,7 @@ import { readUpdate } from './session/readUpdate.ts'
 export interface AgentEvents {
   onUpdate: (update: ACPStreamUpdate) => void
   onPermission: (request: ACPPermissionRequest) => void
-  /** Nobody waits for the user's answer any more. */
+  /** The request needs no answer any more. */
   onPermissionEnd: (request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>) => void
 }
 
@@ -37,9 +37,9 @@ export interface AgentOptions extends AgentEvents {
   log: DesktopLogger
   /** How long the agent may take for an answer; a prompt may take as long as it wants. */
   answerLimitMs?: number
-  /** Its program may have to be fetched first. */
+  /** How long the agent may take to start: its program may have to be downloaded first. */
   startLimitMs?: number
-  /** Ends it, also while it starts. Who waits for an answer gets the reason, an `ACPError`. */
+  /** Ends the agent, also while it starts. Its open requests fail with the signal's reason, an `ACPError`. */
   signal?: AbortSignal
 }
 
@@ -56,17 +56,17 @@ interface Prompt {
   sessionId: string
   text: string
   attachments?: unknown[]
-  /** What must be done before the agent hears of it. */
+  /** Runs before the prompt is sent. */
   prepare?: () => Promise<void>
 }
 interface SessionPage { sessions?: unknown, nextCursor?: string | null }
 export interface SessionStart { workspacePath: string, mcpServers?: readonly AgentMcpServer[] }
 
-/** After these answers Claude, or Gemini and Qwen, edit without asking, and may tell nobody that their mode has changed. Other lasting answers permit less than a mode. */
+/** After these answers Claude, Gemini and Qwen edit without asking, and may not report that their mode has changed. Other lasting answers permit less than a mode. */
 function allowsAllEdits({ name, optionId }: Record<string, unknown>, toolCall: unknown) {
   return name === 'Yes, allow all edits during this session' || (optionId === 'proceed_always' && isRecord(toolCall) && toolCall.kind === 'edit')
 }
-/** What they call that mode. */
+/** The mode in which Claude, or Gemini and Qwen, edit without asking. */
 const EDIT_MODES = ['acceptEdits', 'autoEdit']
 
 /** Nobody waits long for an agent that hangs when its session is over. */
@@ -81,7 +81,7 @@ const TURN_NEWS: ACPSessionNews['type'][] = ['user_message', 'agent_message', 't
 export type AgentClient = Awaited<ReturnType<typeof connectAgent>>
 
 async function requireFolder(path: string): Promise<void> {
-  // The system's own error would name the agent's program.
+  // Without this check, the system's error would name the agent's program, not the folder.
   const info = await stat(path).catch(() => undefined)
   if (!info?.isDirectory())
     throw new ACPError('SESSION_ERROR', `The folder "${path}" does not exist`, { recoverable: true })
@@ -124,7 +124,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     if (!['session/request_permission', 'permission/request'].includes(method) || !isRecord(params))
       return undefined
     const session = keep(String(params.sessionId ?? ''), { workspacePath })
-    // What it asks about may be new, too.
+    // The agent may not have told of this tool call before.
     const toolCall = session.toolCalls.update(isRecord(params.toolCall) ? params.toolCall : {})
     if (toolCall.toolId)
       tell(session, { type: 'tool_call', toolCall })
@@ -146,7 +146,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     if (!modeId)
       return
     await setMode({ sessionId: session.sessionId, modeId })
-    // Not all tell it themselves.
+    // Not all agents report the new mode themselves.
     tell(session, { type: 'current_mode_update', modeId: session.currentModeId })
   }
 
@@ -159,7 +159,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
 
   function send({ sessionId, isLoading, history, told }: AgentSession, news: ACPSessionNews) {
     const isOld = history !== undefined && TURN_NEWS.includes(news.type)
-    // The mode that an agent tells while it loads is not the one that the user has chosen.
+    // The mode that an agent reports while it loads a session is not the one that the user has chosen.
     if ((isOld && history.replayRequestId === undefined) || (isLoading && news.type === 'current_mode_update'))
       return
     const update = { ...news, sessionId: (isLoading && history?.askedFor) || sessionId, timestamp: Date.now(), ...isOld && { replayRequestId: history.replayRequestId } }
@@ -168,7 +168,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     onUpdate(update)
   }
 
-  /** What is open at the end of a turn, or of an old session, will never end. */
+  /** Ends the tool calls that are still open at the end of a turn, or of an old session's history. */
   function endCalls(session: AgentSession, isTurnDone = false) {
     session.toolCalls.endOpenCalls(isTurnDone).forEach(toolCall => tell(session, { type: 'tool_call', toolCall }))
     session.callsToTell.flush()
@@ -226,7 +226,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     return remember(keep(sessionId, start), start, begun)
   }
 
-  /** The agent tells the session's history meanwhile; only who gives the request an id hears it. */
+  /** While it loads, the agent repeats the session's history, which is passed on only with a `replayRequestId`. */
   async function loadSession({ sessionId, replayRequestId, askedFor, ...start }: SessionStart & SessionHistory & { sessionId: string }): Promise<AgentSession> {
     if (!agentCapabilities.loadSession)
       throw new ACPError('SESSION_ERROR', 'This agent cannot load sessions', { recoverable: true })
@@ -271,7 +271,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     return remember(keep(copyId, start), start, forked)
   }
 
-  /** Lets go of a session; its history stays with the agent. */
+  /** Closes a session; its history stays with the agent. */
   async function closeSession(sessionId: string): Promise<void> {
     permissions.cancelAll(sessionId)
     try {
@@ -283,7 +283,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     }
   }
 
-  /** With its history. False: this agent forgets nothing. */
+  /** Deletes the session's history, too. False when the agent cannot delete sessions. */
   async function deleteSession(sessionId: string): Promise<boolean> {
     await closeSession(sessionId)
     if (!agentCapabilities.sessionCapabilities?.delete)
@@ -302,14 +302,14 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     try {
       await prepare?.()
       await session.lastChange
-      // Some agents would make one anew that was renamed, and work there.
+      // Some agents would create a renamed folder anew, and work there.
       await requireFolder(session.workspacePath)
       // The agent would not connect an earlier "cancel" with this prompt.
       if (turn.isCancelled)
         return { stopReason: 'cancelled' }
       session.history = undefined
       session.toolCalls.clear()
-      // What the agent has asked by itself while no page had the session open would hold up the prompt.
+      // What the agent has asked while no page had the session open would block the prompt.
       permissions.cancelAll(sessionId)
       const heard = connection.listen()
       const answer = await connection.request<PromptAnswer | null>('session/prompt', { sessionId, prompt: [{ type: 'text', text }, ...attachments] }, Infinity)
@@ -324,7 +324,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
       throw error
     }
     finally {
-      // One that was given up may end in the middle of the next.
+      // A turn that was given up may end during the next one.
       if (session.turn === turn) {
         session.turn = undefined
         permissions.cancelAll(sessionId)
@@ -334,7 +334,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     }
   }
 
-  /** The turn ends with the prompt's own answer. */
+  /** Only asks the agent to stop: the turn ends when the agent answers the prompt. */
   function cancel(sessionId: string): void {
     const turn = sessions.get(sessionId)?.turn
     if (turn)
@@ -387,7 +387,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   return {
     version: agentInfo?.version,
     capabilities: agentCapabilities,
-    /** Why the agent is gone, once it is. */
+    /** Resolves when the agent has ended, with the reason. */
     ended: connection.ended,
     disconnect: () => connection.close(),
     isResponsive,

@@ -18,7 +18,7 @@ export async function loadAnywhere(client: AgentClient, { replayRequestId, ...re
     const copy = await client.forkSession(request)
     if (replayRequestId === undefined)
       return copy
-    // It tells its history only when it is loaded.
+    // Only a loaded session tells its history.
     await client.closeSession(copy.sessionId)
     return client.loadSession({ ...request, sessionId: copy.sessionId, replayRequestId, askedFor: request.sessionId })
   }

@@ -27,17 +27,17 @@ interface OpenSession {
   agent: PooledAgent
   client: AgentClient
   createdAt: number
-  /** When it last had a turn, or told something by itself. */
+  /** When a turn last ended, or the agent last sent something. */
   usedAt: number
   /** The session that was asked for, when this is a copy of it. */
   sourceSessionId?: string
   localModels?: LocalModels
-  /** What its program was started with. */
+  /** What its agent was started with: see `startKeyOf`. */
   startKey: string
   memory?: SessionMemory
   hasMemoryTool: boolean
   modeProblem?: string
-  /** Ends a turn that the agent does not end itself. */
+  /** Ends a turn although the agent does not. */
   giveUp?: () => void
   /** While a turn goes on: another page shows it now, until its signal tells that it is gone. */
   showIn?: (page: AbortSignal) => void
@@ -53,26 +53,26 @@ export interface OpenSessionsOptions extends AgentEvents {
   onSessionEnd: (event: ACPSessionEndedEvent) => void
 }
 
-/** Some agents run a program for each, of up to 190 MB. What is closed goes on with its next prompt. */
+/** Some agents run a program of up to 190 MB for each session. A closed session goes on with its next prompt. */
 const MOST_SESSIONS = 8
 
 type Place = Pick<CreateSessionRequest, 'agentId' | 'workspacePath' | 'conversationId'>
 export interface ModelChoice { sessionId: string, modelId?: string, reasoning?: string }
 
-/** The sessions in which agents work or could at once, and the agents' processes. */
+/** The open sessions, and the agents' processes. */
 export function createOpenSessions({ folder, adapters, probe, guard, log, onSessionEnd, onUpdate, ...others }: OpenSessionsOptions) {
   const sessions = new Map<string, OpenSession>()
   const events: AgentEvents = {
     ...others,
     onUpdate(update) {
-      // Some agents go on without a prompt; who is at work is closed last.
+      // Some agents go on without a prompt; a session at work is closed last.
       const session = sessions.get(update.sessionId)
       if (session)
         session.usedAt = session.agent.usedAt = Date.now()
       onUpdate(update)
     },
   }
-  // A killed program has left its own behind.
+  // When the last run of the program was killed, its memories are still there.
   const memoriesFolder = join(folder, 'memories')
   const isTidy = rm(memoriesFolder, { recursive: true, force: true }).catch(error => log.warn('Old memories could not be removed:', error))
   const pool = createAgentPool({
@@ -138,7 +138,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     return { localModels, start, startKey: startKeyOf(start) }
   }
 
-  /** Opens a session in whatever way, and then gives it all that was chosen for it. */
+  /** Opens a session by `openSession`, and then sets all that was chosen for it. */
   async function begin(request: CreateSessionRequest, openSession: (client: AgentClient, start: SessionStart) => Promise<AgentSession>): Promise<ACPSessionInfo> {
     const { agentId, userPersonaMemory } = request
     const agentName = agentNameOf(request)
@@ -155,7 +155,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
         sessions.set(sessionId, { agentId, agentName, agent, client, createdAt: Date.now(), usedAt: Date.now(), localModels, startKey, memory, hasMemoryTool: false })
         await choose(sessionId, request)
         void closeOldest(agent, sessionId)
-        // Gemini begins only when its tools are there, and takes none in a folder that it does not trust.
+        // Gemini starts only when its tool servers are ready, and uses none in a folder that it does not trust.
         get(sessionId).hasMemoryTool = await memory?.isKnownToAgent({ waits: agentId !== 'gemini' }) ?? false
         return infoOf(sessionId)
       })
@@ -176,7 +176,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   }
 
   async function closeOldest({ sessionIds }: PooledAgent, newId: string): Promise<void> {
-    // Looks anew each time: while one closes, a turn may begin in the next.
+    // Sorts anew each time: while one session closes, a turn may begin in the next.
     while (sessionIds.size > MOST_SESSIONS) {
       const [sessionId] = [...sessionIds].filter(id => id !== newId && sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) => sessions.get(one)!.usedAt - sessions.get(other)!.usedAt)
       if (!sessionId)
@@ -189,7 +189,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   /** Whether a session can take all that is chosen for it, or must be loaded into another program. */
   const fits = async (sessionId: string, request: CreateSessionRequest): Promise<boolean> => (await findStart(request)).startKey === sessions.get(sessionId)?.startKey
 
-  /** What the agent would otherwise decide, also when it goes on with an old session. */
+  /** Sets the user's mode and model, which the agent would otherwise choose itself, also in an old session. */
   async function choose(sessionId: string, { agentId, modeId, model, reasoning }: CreateSessionRequest): Promise<void> {
     const session = get(sessionId)
     session.modeProblem = await chooseFirstMode(session.client, sessionId, modeId)
@@ -212,7 +212,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
       await setOption(client, sessionId, 'model', modelId)
     if (reasoning) {
       await setOption(client, sessionId, 'reasoning', reasoning).catch((error) => {
-        // Not every model has the level that was chosen for the last one.
+        // The new model may lack the reasoning level that was chosen for the last one.
         if (!modelId)
           throw error
         log.warn(error.message)

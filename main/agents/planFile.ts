@@ -15,7 +15,7 @@ export async function readPlanFile(wanted: string): Promise<{ status: number, me
   if (extname(path) !== '.md')
     return { status: 400, message: 'Plan file must be a markdown file' }
   try {
-    // A link may lead anywhere.
+    // A link in that folder may lead to any file.
     if (!(await realpath(path)).startsWith(await realpath(folder) + sep))
       return { status: 403, message: 'Plan file path is not allowed' }
     return { status: 200, data: { path, content: await readFile(path, 'utf8') } }

@@ -12,7 +12,7 @@ const COMMANDS_LIMIT_MS = 3000
 /** Sessions that were begun only to see what an agent offers. The next one for the same folder takes them over. */
 export function createSpareSessions({ open, own }: { open: OpenSessions, own: OwnSessions }) {
   const spares = new Map<string, Promise<string>>()
-  /** All that are open and that nobody has taken over. */
+  /** Open sessions that no chat has taken over. */
   const unused = new Set<string>()
 
   const keyOf = async (request: CreateSessionRequest) => JSON.stringify([startKeyOf(request), await open.folderFor(request)])
@@ -22,7 +22,7 @@ export function createSpareSessions({ open, own }: { open: OpenSessions, own: Ow
     const sessionId = await spare?.catch(() => undefined)
     if (sessionId && open.lookUp(sessionId))
       return sessionId
-    // Its agent has ended.
+    // The agent of this spare session has ended.
     if (spares.get(key) === spare)
       spares.delete(key)
     return undefined
@@ -46,9 +46,9 @@ export function createSpareSessions({ open, own }: { open: OpenSessions, own: Ow
   }
 
   return {
-    /** For a session that nobody waits for any more. */
+    /** Ends a session that nobody waits for any more, but only after a while. */
     keep,
-    /** The next session does not wait for this one. */
+    /** Forgets a spare session, so that the next request does not wait for it. */
     letGo: async (request: CreateSessionRequest) => void spares.delete(await keyOf(request)),
     async endAll(): Promise<void> {
       await Promise.allSettled(spares.values())

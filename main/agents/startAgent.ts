@@ -9,7 +9,7 @@ import { ACP_AGENT_CONFIGS } from './agentCatalogue.ts'
 import { connectAgent } from './connectAgent.ts'
 import { serverAddress } from './detection/localProviders.ts'
 
-/** What an agent learns only when its program starts. Sessions that differ in it cannot share one. */
+/** What an agent learns only when its program starts. Sessions that differ in this need programs of their own. */
 interface AgentStart {
   agentId: ACPAgentId
   model?: string
@@ -33,7 +33,7 @@ export function agentNameOf({ agentId, localProvider }: Pick<AgentStart, 'agentI
   return name
 }
 
-/** Each of them would lead past the user's own server. */
+/** With any of these services, Claude's program would pass by the user's own server. */
 const OTHER_SERVICES = ['ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD', 'BEDROCK', 'FOUNDRY', 'GATEWAY', 'MANTLE', 'VERTEX']
 
 /** Claude's program asks the user's own server, which wants no key but gets one: without it the program would ask for a login. */
@@ -42,9 +42,9 @@ function localModelEnv({ model, localProvider }: AgentStart): Record<string, str
     ANTHROPIC_BASE_URL: serverAddress(localProvider!.endpointUrl),
     ANTHROPIC_AUTH_TOKEN: 'local',
     ANTHROPIC_API_KEY: 'local',
-    // Else its settings could name another server, and all would go there.
+    // Without this, Claude's settings could send all to another server.
     CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST: '1',
-    // These hold keys for another server.
+    // The user's own headers may hold keys for another server.
     ANTHROPIC_CUSTOM_HEADERS: '',
     ...Object.fromEntries(OTHER_SERVICES.map(name => [`CLAUDE_CODE_USE_${name}`, ''])),
     ...model && { ANTHROPIC_MODEL: model },

@@ -10,7 +10,7 @@ function parse(line: string): { type?: unknown, payload?: unknown } {
     return JSON.parse(line) ?? {}
   }
   catch {
-    // Codex may be writing it now.
+    // Codex may still be writing this line.
     return {}
   }
 }
@@ -30,7 +30,7 @@ async function isUnusedCopy(path: string): Promise<boolean> {
   return isCopy
 }
 
-/** Codex lists them beside their originals, under the same title. One whose file is not found counts as used. */
+/** Codex lists unused copies beside their originals, under the same title. A copy whose file is not found counts as used. */
 export async function findUnusedCodexCopies(sessionIds: readonly string[]): Promise<Set<string>> {
   const folder = inCodexHome('sessions')
   const files = await readdir(folder, { recursive: true }).catch(() => [])

@@ -50,7 +50,7 @@ export async function requestScreenCaptureSources<T>(request: SourceRequest<T>):
   let timer: NodeJS.Timeout | undefined
   let hasTimedOut = false
   const timeOut = new Promise<never>((_, reject) => {
-    // A changed right makes the system hang instead of refuse.
+    // After a change of the permission macOS hangs instead of refusing.
     if (isMac && hasSuccessfulRequest) {
       timer = setTimeout(() => {
         hasTimedOut = true

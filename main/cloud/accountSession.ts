@@ -39,7 +39,7 @@ async function exchangeCode(payload: SsoExchangePayload, signal: AbortSignal): P
 
 /** Who is signed in on this device, among its secrets. */
 export function createAccountSession(secrets: SecureStore) {
-  // Nothing may be kept for a session that ends meanwhile.
+  // Nothing may be stored for a session that has ended meanwhile.
   const inTurn = pLimit(1)
 
   async function read(): Promise<AccountSession | undefined> {
@@ -48,7 +48,7 @@ export function createAccountSession(secrets: SecureStore) {
   }
 
   return {
-    /** Whoever gives up is not signed in by an answer that comes later. */
+    /** Once the user has given up, a later answer no longer signs them in. */
     async begin(payload: SsoExchangePayload, signal: AbortSignal): Promise<AccountSession> {
       const session = await exchangeCode(payload, signal)
       await inTurn(async () => {
@@ -60,7 +60,7 @@ export function createAccountSession(secrets: SecureStore) {
     },
     read,
     readAnswers: async (): Promise<Record<string, unknown>> => JSON.parse(await secrets.get(ANSWERS_KEY) ?? '{}'),
-    /** The page may still send them when the session is over. */
+    /** Stores nothing when the session is over: the page may send its answers late. */
     keepAnswers: ({ accessToken, answers }: { accessToken: string, answers: Record<string, unknown> }): Promise<void> => inTurn(async () => {
       if ((await read())?.accessToken === accessToken)
         await secrets.set(ANSWERS_KEY, JSON.stringify(answers))

@@ -39,7 +39,7 @@ function readOutcome(body: unknown): PairingGrant | HalyxServiceError {
 export async function listenForApproval({ bodyLimitMs }: { bodyLimitMs: number }) {
   const state = compactUuid()
   const outcome = Promise.withResolvers<PairingGrant>()
-  // It may come before anybody waits for it.
+  // The pairing may fail before its outcome is awaited.
   outcome.promise.catch(() => {})
   let requestId: string | undefined
   let isSettled = false
@@ -66,7 +66,7 @@ export async function listenForApproval({ bodyLimitMs }: { bodyLimitMs: number }
       return end(400)
     isSettled = true
     const result = readOutcome(body)
-    // Whoever waits closes the connection, and the server has to know first that its token has arrived.
+    // Settling closes the connection, and the server has to know first that its token has arrived.
     response.on('close', () => settle(result))
     end(result instanceof HalyxServiceError && result.code !== DENIED ? 400 : 204)
   }
@@ -85,7 +85,7 @@ export async function listenForApproval({ bodyLimitMs }: { bodyLimitMs: number }
     state,
     callbackUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}${CALLBACK_PATH}`,
     approval: outcome.promise,
-    /** Earlier callbacks cannot be ours. */
+    /** Accepts only callbacks that name this request. */
     expect(id: string) {
       requestId = id
     },

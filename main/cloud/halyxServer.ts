@@ -55,7 +55,7 @@ export function createHalyxServer({ log }: { log: DesktopLogger }) {
     const info = versionInfo.safeParse(answer.body)
     if (!info.success)
       throw new HalyxServiceError('HALYX_INVALID_RESPONSE', 'Vorn Halyx did not return a valid response.')
-    // Another program may have the port.
+    // Another program may be using the port.
     if (info.data.object !== 'vorn.halyx.version' || info.data.name !== 'vorn-halyx')
       throw new HalyxServiceError('HALYX_NOT_FOUND', 'Vorn Halyx was not found.')
     return info.data
@@ -89,7 +89,7 @@ export function createHalyxServer({ log }: { log: DesktopLogger }) {
       const answer = await exchange(`${baseUrl}/v1/tokens/self`, REQUEST_LIMIT_MS, { method: 'DELETE', headers: { authorization: `Bearer ${token}` } }).catch((cause) => {
         throw new HalyxServiceError('HALYX_UNAVAILABLE', 'Could not reach Vorn Halyx to disconnect. Make sure it is open.', { cause })
       })
-      // The second one no longer knows the token.
+      // A server that answers 401 no longer knows the token.
       if (answer.ok || answer.status === 401)
         return { revoked: true, supported: true }
       log.warn('Token was not revoked: status=%d', answer.status)

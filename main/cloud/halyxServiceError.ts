@@ -4,7 +4,7 @@ import type { HalyxIpcResult } from '#shared/channels/pairing.ts'
 export class HalyxServiceError extends Error {
   override readonly name = 'HalyxServiceError'
   readonly code: string
-  /** Of the server's answer that was the cause. */
+  /** The status of the server's answer that caused the error. */
   readonly status?: number
 
   constructor(code: string, message: string, { status, cause }: { status?: number, cause?: unknown } = {}) {

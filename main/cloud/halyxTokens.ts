@@ -30,7 +30,7 @@ export function createHalyxTokens(secrets: SecureStore) {
       await orFail('Studio could not securely save the Vorn Halyx connection.', secrets.set(keyOf(scope), token))
     },
     forget: async (scope: HalyxTokenScope) => orFail('Studio could not remove the saved Vorn Halyx connection.', secrets.del(keyOf(scope))),
-    /** One that cannot be read stands in nobody's way. */
+    /** Leaves out tokens that cannot be read. */
     async readAll(): Promise<string[]> {
       const keys = await secrets.keysBelow(KEY_START)
       const read = await Promise.all(keys.map(key => secrets.get(key).catch(() => undefined)))

@@ -13,7 +13,7 @@ interface PairingAreaOptions {
   createLog: (scope: string) => DesktopLogger
 }
 
-/** Without the page nobody would keep the token, and nobody could ever revoke it. */
+/** Acts when the page is gone: nobody else would store the new token, or could ever revoke it. */
 function whenGone(gone: AbortSignal, act: () => void): void {
   if (gone.aborted)
     act()
@@ -29,7 +29,7 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
   /** Granted tokens until the page has them saved. */
   const unkept = new Set<string>()
 
-  // Most days nobody pairs.
+  // Loaded when needed: most days nobody pairs.
   let loading: ReturnType<typeof load> | undefined
   const services = () => loading ??= load()
   async function load() {
@@ -68,14 +68,14 @@ export function createPairingArea({ secrets, createLog }: PairingAreaOptions): D
       unkept.delete(token)
       const replaced = await tokens.read(scope).catch(() => undefined)
       await tokens.save(scope, token)
-      // A page that was left right after its pairing has kept a token and no provider. Nobody else could take it back.
+      // A page that was left right after pairing has stored a token without a provider. Nothing else would revoke it.
       if (replaced && replaced !== token)
         void revokeUnwaited(replaced, baseUrl)
     }),
     [HALYX_IPC_CHANNELS.CLEAR_ACCESS_TOKEN]: scope => answer('Forgetting the token', () => tokens.forget(scope)),
     [HALYX_IPC_CHANNELS.REVOKE_ACCESS_TOKEN]: ({ token, baseUrl, ...scope }) => answer('Revocation', async () => {
       const revoked = token?.trim() || await tokens.read(scope)
-      // Every workspace that is deleted asks, and most were never paired.
+      // Every deleted workspace asks for this, and most were never paired.
       return revoked ? (await services()).server.revoke(normalizeHalyxBaseUrl(baseUrl), revoked) : { revoked: true, supported: true }
     }),
   }

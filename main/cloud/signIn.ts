@@ -23,7 +23,7 @@ const randomText = () => randomBytes(32).toString('base64url')
 export function createSignIn({ openLink, notifyToWindow, beginSession, log }: SignInOptions) {
   const providers = createIdentityProviders()
   let attempt: Omit<SsoExchangePayload, 'code'> & { state: string } | undefined
-  /** Grows with each attempt, also with the one that is forgotten. */
+  /** Grows with each attempt, and when one is given up. */
   let turn = 0
   /** Fires when the user wants no sign-in any more. */
   let givenUp = new AbortController()
@@ -33,7 +33,7 @@ export function createSignIn({ openLink, notifyToWindow, beginSession, log }: Si
     const [code, state, error] = ['code', 'state', 'error'].map(name => searchParams.get(name))
     if (!attempt)
       throw new Error(error ? `Auth callback error: ${error}` : 'No state found in auth provider. Login flow not started?')
-    // Any page can open such an address, and must not end a sign-in that goes on.
+    // Any web page can open such an address, and must not end the running sign-in.
     if (state !== attempt.state)
       throw new Error('Invalid state parameter. Possible CSRF attack.')
     const { state: _, ...proof } = attempt

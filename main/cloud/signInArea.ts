@@ -31,7 +31,7 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
     return { session, signIn: createSignIn({ openLink, notifyToWindow, beginSession: session.begin, log }) }
   }
 
-  // At each start, because the system keeps the command of the version that runs.
+  // Registers at each start, because the system keeps the command of the version that runs.
   let registration: Promise<boolean> | undefined
   const canSignIn = async () => isOffered && await (registration ??= registerDeepLinks('vorn').catch((error) => {
     log.error('The browser cannot come back from a sign-in:', error)
@@ -39,7 +39,7 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
     return false
   }))
 
-  /** A link may have started the program: it waits until a page can hear how its sign-in ends. */
+  /** A sign-in link may have started the program: it is handled only once a page can be told the outcome. */
   let isListening = false
   async function canPageSignIn(): Promise<boolean> {
     const isPossible = await canSignIn()

@@ -4,7 +4,7 @@ import { askGit, runGit } from './runGit.ts'
 import { findForgottenStashes } from './stash.ts'
 import { parseStatus, summarizeChanges } from './statusOutput.ts'
 
-/** Nothing while none is checked out. */
+/** Nothing while no branch is checked out. */
 export const resolveCurrentBranch = (folder: string): Promise<string | null> => askGit(folder, ['branch', '--show-current'])
 
 /** Nothing before the first commit. */
@@ -24,7 +24,7 @@ async function listLocalBranches(folder: string): Promise<string[]> {
   return stdout.split('\n').filter(Boolean).sort(byName.compare)
 }
 
-/** Of the whole working tree, since another branch changes all of it. */
+/** The changes of the whole working tree, since another branch changes all of it. */
 export async function readDirtyState(gitRoot: string): Promise<WorkspaceGitDirtyState> {
   return summarizeChanges(parseStatus((await runGit(gitRoot, ['status', '--porcelain=v1', '-z', '--untracked-files=normal'])).stdout).entries)
 }

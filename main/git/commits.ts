@@ -5,7 +5,7 @@ import { askGit, runGit } from './runGit.ts'
 import { findUnfinishedWork } from './unfinishedWork.ts'
 import { refuseUnseen, refuseUnseenStaged } from './workspaceStatus.ts'
 
-/** Throws when another branch has come to the folder since the user saw it, from a terminal or with an agent's prompt. */
+/** Throws when the folder is on another branch than the one that the user saw: a terminal or an agent's prompt may have switched it. */
 async function refuseOtherBranch(gitRoot: string, shown: string | null | undefined): Promise<void> {
   if (shown && shown !== (await resolveCurrentBranch(gitRoot) ?? 'HEAD'))
     throw new Error('The branch has changed since it was shown')
@@ -19,7 +19,7 @@ export async function commitChanges({ workspacePath, message, stageAll, seen, br
   if (!text)
     throw new Error('Commit message cannot be empty')
   await refuseOtherBranch(gitRoot, branch)
-  // To stage a conflict is to say that it is solved.
+  // Staging a conflict would mark it as solved.
   if (stageAll === true && await askGit(gitRoot, ['ls-files', '--unmerged', '--', pathspec]))
     throw new Error('There are conflicts. Solve them and stage their files first.')
   if (stageAll === true) {
@@ -32,7 +32,7 @@ export async function commitChanges({ workspacePath, message, stageAll, seen, br
 
   const staged = await runGit(gitRoot, ['diff', '--cached', '--name-only', '--no-renames', '-z'], { context: 'failed to check staged changes' })
   const stagedPaths = staged.stdout.split('\0').filter(Boolean)
-  // A merge may end without a change of its own.
+  // A merge can be committed with nothing staged.
   if (!stagedPaths.some(path => isInWorkspace(path, folder)) && await findUnfinishedWork(gitRoot) !== 'merge')
     throw new Error('There are no staged changes to commit')
   if (!stagedPaths.every(path => isInWorkspace(path, folder)))
@@ -42,7 +42,7 @@ export async function commitChanges({ workspacePath, message, stageAll, seen, br
     await runGit(gitRoot, ['commit', '--quiet', '--file=-'], { input: text, signal })
   }
   catch (error) {
-    // The hook that was stopped may be one that runs after the commit.
+    // When the hook that was stopped runs after the commit, the commit stands.
     if (!signal.aborted || await resolveHeadSha(gitRoot) === lastCommit)
       throw error
   }

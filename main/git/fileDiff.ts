@@ -7,7 +7,7 @@ import { runGit } from './runGit.ts'
 import { describeFile } from './statusOutput.ts'
 import { listChanges } from './workspaceStatus.ts'
 
-/** Whatever the user has set: patches are cut from such a diff, and line numbers of the shown one are counted in it. */
+/** A fixed form, whatever the user has set: patches are cut from such a diff, and line numbers of the shown diff are counted in it. */
 const SETTINGS = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false']
 const FORM = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames', '--submodule=short', '--unified=3', '--inter-hunk-context=0', '--src-prefix=a/', '--dst-prefix=b/']
 const DIFF = [...SETTINGS, 'diff', ...FORM]
@@ -15,7 +15,7 @@ const DIFF = [...SETTINGS, 'diff', ...FORM]
 /** Of a file with more bytes only its name is shown. */
 const LARGEST = 5_000_000
 
-/** What is staged of a file, or what is not, byte by byte. */
+/** The diff of a file's staged changes, or of the unstaged ones, byte by byte. */
 export async function readDiff(gitRoot: string, repoPath: string, isStaged: boolean): Promise<string> {
   return (await runGit(gitRoot, [...DIFF, ...isStaged ? ['--cached'] : [], '--', repoPath], { encoding: 'latin1' })).stdout
 }
@@ -54,7 +54,7 @@ function countLines({ diff = '' }: WorkspaceGitDiffSide): WorkspaceGitLineCounts
   return { additions: lines.match(/^\+/gm)?.length ?? 0, deletions: lines.match(/^-/gm)?.length ?? 0 }
 }
 
-/** Of the file on disk, in the index and in the last commit. */
+/** The largest size of the file: on disk, in the index and in the last commit. */
 async function findLargestSize(gitRoot: string, repoPath: string): Promise<number> {
   const [{ stdout }, onDisk] = await Promise.all([
     runGit(gitRoot, ['cat-file', '--batch-check=%(objectsize)'], { input: `:0:${repoPath}\nHEAD:${repoPath}\n` }),
@@ -80,7 +80,7 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
   async function readSide(isStaged: boolean): Promise<WorkspaceGitDiffSide> {
     if (largestSize > LARGEST)
       return { omitted: 'large' }
-    // Git's own diff of a conflict has three sides. Here one sees what the merge has made of the branch's version.
+    // Git's own diff of a conflict has three sides. This one shows what the merge has made of the branch's version.
     const oldVersion = isStaged ? 'HEAD' : isConflicted ? ':2' : ':0'
     const [diff, oldBytes, newBytes] = await Promise.all([
       isConflicted || isUntracked ? '' : readDiff(gitRoot, repoPath, isStaged),
@@ -92,21 +92,21 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
       return { omitted: 'binary' }
     const letters = readerFor(newBytes, oldBytes)
     const [oldText, newText] = [letters.read(oldBytes), letters.read(newBytes)]
-    // Where git writes files with carriage returns it keeps them without, and its own diffs know that.
+    // Git may store a file without its carriage returns. Its own diffs allow for that, but are not used for a conflict.
     if (isConflicted && !oldText.includes('\r\n'))
       return { oldText, newText: newText.replaceAll('\r\n', '\n') }
-    // Of a repository inside this one only the commit changes, which has no text.
+    // A repository inside this one changes only its commit, which has no text.
     return diff && !oldText && !newText ? { diff: letters.readDiff(diff) } : { ...(diff && { diff: letters.readDiff(diff) }), oldText, newText }
   }
   const [staged, unstaged] = await Promise.all([hasStagedChanges && !isConflicted ? readSide(true) : {}, hasUnstagedChanges ? readSide(false) : {}])
   return { ...answer, status: describe(staged, unstaged), staged, unstaged }
 }
 
-/** Of a link git keeps where it leads, and never what lies there. */
+/** For a link git stores the path that it leads to, not the file there. */
 async function readAsGit(path: string): Promise<string> {
   try {
     const info = await lstat(path)
-    // A pipe would never end.
+    // Only files are read: a pipe would never end.
     return info.isSymbolicLink() ? await readlink(path, 'latin1') : info.isFile() ? await readFile(path, 'latin1') : ''
   }
   catch {

@@ -21,7 +21,7 @@ const unstageFiles: WholeFile = async ({ gitRoot }, repoPaths) => {
   // Else the old name of a renamed file would stay behind as deleted.
   const wanted = new Set(repoPaths)
   const formerPaths = (await listChanges(gitRoot)).filter(entry => entry.stagedStatus === 'R' && wanted.has(entry.repoPath)).map(entry => entry.previousPath!)
-  // Unlike a restore it also works before the first commit.
+  // Unlike `restore`, `reset` also works before the first commit.
   await runGit(gitRoot, ['reset', '--quiet', ...FILES_FROM_INPUT], { input: [...repoPaths, ...formerPaths].join('\0') })
 }
 
@@ -31,13 +31,13 @@ async function revertFile(folder: GitFolder, repoPath: string): Promise<void> {
   const changes = await listChanges(gitRoot)
   const entry = changes.find(entry => entry.repoPath === repoPath)
   if (!entry) {
-    // Git names a repository inside this one like a folder, and knows nothing of what is in it.
+    // Git lists a repository inside this one like a folder, and knows nothing of its files.
     if (changes.some(entry => entry.repoPath === `${repoPath}/`))
       throw new Error(`${repoPath} is a repository of its own and is not deleted here`)
     return
   }
   const findOnDisk = (path: string) => lstatSync(placeOnDisk(gitRoot, path), { bigint: true, throwIfNoEntry: false })
-  // To bring the file back, git would delete a folder that has taken its place, with all that is in it.
+  // To restore the file, git would delete a folder that has taken its place, with all its contents.
   if (findOnDisk(repoPath)?.isDirectory())
     throw new Error(entry.unstagedStatus === 'D' || entry.stagedStatus === 'D' ? `${repoPath} is a folder now. Move it away first.` : `${repoPath} is a repository of its own. Revert its changes there.`)
   const isCommitted = async (path: string) => (await runGit(gitRoot, ['cat-file', '-e', `HEAD:${path}`], { accepts: 'any' })).exitCode === 0
@@ -45,7 +45,7 @@ async function revertFile(folder: GitFolder, repoPath: string): Promise<void> {
     await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', repoPath])
     return
   }
-  // The old name first: while it is missing, the new file is the only copy. What has come there since stays.
+  // Restores the old name first: until then the new file is the only copy. A file that has come to the old name since stays.
   const isRenamed = entry.stagedStatus === 'R' || entry.unstagedStatus === 'R'
   const [oldFile, newFile] = [isRenamed ? findOnDisk(entry.previousPath!) : undefined, findOnDisk(repoPath)]
   // Most disks of Macs and of Windows take names that differ only in their case for the same one.
@@ -102,7 +102,7 @@ export async function applyOperation({ workspacePath, repoPath: givenPath, kind,
   const isUntracked = entry?.repoPath === repoPath && entry.unstagedStatus === '?'
   if (isUntracked && kind === 'revertHunk' && hunkIndex === 0)
     return revertFile(folder, repoPath)
-  // Only what git knows of has lines to choose from.
+  // Parts of an untracked file can be staged only once git knows the file.
   const becomesKnown = isUntracked && action === 'stage'
   if (becomesKnown)
     await runGit(gitRoot, ['add', '--intent-to-add', '--', repoPath])
@@ -122,7 +122,7 @@ export async function applyOperation({ workspacePath, repoPath: givenPath, kind,
   }
 }
 
-/** Stages many files at once, or takes them back from there. */
+/** Stages or unstages many files at once. */
 export async function moveFiles(workspacePath: string, givenPaths: string[], isStaging: boolean): Promise<void> {
   const folder = await openGitFolder(workspacePath)
   const repoPaths = givenPaths.map(path => checkRepoPath(path, folder))

@@ -12,7 +12,7 @@ const SAFE_SETTINGS = [['core.fsmonitor', 'false'], ['safe.bareRepository', 'exp
 /** A worktree's paths are longer than the repository's own, and Windows' git ends at 260 characters. */
 const SETTINGS = [...SAFE_SETTINGS, ...process.platform === 'win32' ? [['core.longpaths', 'true']] as const : []]
 
-/** Behind those that the user's environment has already. */
+/** Adds the program's settings behind those of the user's environment. */
 function ownSettings({ GIT_CONFIG_COUNT }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const first = Number(GIT_CONFIG_COUNT) || 0
   const entries = SETTINGS.flatMap(([key, value], index) => [[`GIT_CONFIG_KEY_${first + index}`, key], [`GIT_CONFIG_VALUE_${first + index}`, value]])
@@ -24,7 +24,7 @@ function gitEnvironmentFrom(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const kept = Object.entries(withoutOwnVariables(env)).filter(([name]) => !FOREIGN.test(name)).map(([name, value = '']) => [name, name.toUpperCase() === 'PATH' ? withoutOwnCommands(value) : value])
   return {
     ...Object.fromEntries(kept),
-    // Only the messages are in English: hooks still write the user's letters.
+    // Without `LC_ALL` git's messages are in English, while hooks keep the user's encoding by `LANG`.
     ...(env.LC_ALL && { LANG: env.LC_ALL }),
     LC_MESSAGES: 'C',
     GIT_TERMINAL_PROMPT: '0',

@@ -39,7 +39,7 @@ export async function findGitFolder(workspacePath: string): Promise<GitFolder | 
       throw new Error(notInWorkingTree(workspacePath))
     throw createGitError('failed to resolve git root', answer)
   }
-  // The way up has no names in it, so the first line break ends it.
+  // The way up, such as "../../", holds no names: the first line break ends it.
   const [, wayUp, common] = answer.stdout.match(/^([./]*)\r?\n([\s\S]+?)\r?\n$/) ?? []
   if (wayUp === undefined || !common)
     throw new Error(notInWorkingTree(workspacePath))

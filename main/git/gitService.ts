@@ -39,12 +39,12 @@ function checkRequest(channel: keyof GitRequests, request: unknown): void {
   }
 }
 
-/** A new worktree, which may take its hooks a while, holds up nobody in the folder and is known by its branch. */
+/** Requests for the same tree wait for each other. A new worktree goes by its branch: nobody in the folder waits for its hooks. */
 function treeOf({ workspacePath, useWorktree, conversationWorktreePath, createBranchName }: WorkspaceGitAgentModeSetupRequest): string {
   return (useWorktree && (conversationWorktreePath || createBranchName)) || workspacePath
 }
 
-/** Hooks of the user's may never end. Whoever runs some in a folder gets its signal. */
+/** The user's hooks may never end: `stop` ends all that run in a folder. */
 function createStops() {
   const stops = new Map<string, AbortController>()
   return {
@@ -80,7 +80,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     const signal = commits.signalFor(workspacePath)
     const left = Promise.withResolvers<never>()
     const leave = () => left.reject(signal.reason)
-    // Until its turn comes, nothing has to be ended.
+    // A commit that still waits for its turn is simply given up.
     signal.addEventListener('abort', leave)
     try {
       await Promise.race([left.promise, inTurn(workspacePath, () => {
@@ -96,7 +96,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     }
   }
 
-  /** A server, a hook or the question for a password may hold it up without end. */
+  /** A server, a hook or the question for a password may hold up a push without end. */
   async function push(request: WorkspaceGitPushRequest): Promise<WorkspaceGitPushResult> {
     const signal = commits.signalFor(request.workspacePath)
     try {
@@ -150,7 +150,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
       const { workspacePath, maxFiles } = request as Parameters<WorkspaceFilesRequests[typeof channel]>[0]
       return packValue(await listWorkspaceFiles(workspacePath, maxFiles))
     },
-    /** A push may hang on the network; what changes files here comes to its end. */
+    /** Ends a push, which may hang on the network, and waits for all that changes files here. */
     async stop() {
       pushes.abort()
       await Promise.all([...turns.values()].map(turn => turn(() => {})))

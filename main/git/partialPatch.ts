@@ -9,11 +9,11 @@ interface ChangeRun extends Record<'-' | '+', { start: number, end: number }> {
 interface DiffLine {
   sign: '+' | '-' | ' '
   text: string
-  /** It is the last one of its file and has no line break. */
+  /** The last line of its file, without a line break. */
   isUnended?: boolean
   /** For a line on both sides, the run before it. */
   run: ChangeRun
-  /** Its number on the side where it stands. */
+  /** Its number in the old file for a removed line, else in the new one. */
   number: number
 }
 
@@ -34,7 +34,7 @@ function parseDiff(diff: string): FileDiff {
   let run: ChangeRun = { 'index': -1, '-': { start: 0, end: 0 }, '+': { start: 0, end: 0 } }
   for (let at = header.length; at < rows.length - 1;) {
     const numbers = rows[at++]!.match(/^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/)
-    // A file that became a link, or the other way round, has two parts.
+    // The diff of a file that became a link, or the other way round, has two parts.
     if (!numbers)
       throw new Error('This change can only be taken as a whole')
     const [oldStart, oldCount, newStart, newCount] = numbers.slice(1).map(number => Number(number ?? 1)) as [number, number, number, number]
@@ -80,7 +80,7 @@ function compareInRows(line: DiffLine, end: SelectionEnd): number {
   return (line.number - line.run[line.sign].start) - (end.number - beside.start)
 }
 
-/** Only what lies between both ends however the diff was shown. */
+/** Chooses the lines that lie between both ends in either view of the diff. */
 export function chooseLines({ startLine, endLine, side, endSide = side }: WorkspaceGitLineSelection): LineChoice {
   const signOf = (chosen: WorkspaceGitSide) => chosen === 'additions' ? '+' : '-'
   const [start, end] = [{ sign: signOf(side), number: startLine }, { sign: signOf(endSide), number: endLine }] as const
@@ -153,7 +153,7 @@ function endLines(lines: DiffLine[]): DiffLine[] {
   })
 }
 
-/** Only a whole file comes or goes; a change of its mode is not among its lines. */
+/** A file is deleted only when all its lines are chosen. A change of its mode is never among them. */
 function buildHeader(header: string[], takesBack: boolean, isWhole: boolean): string[] {
   const nameAfter = (start: string) => header.findLast(row => row.startsWith(start))!.slice(start.length)
   const names = [nameAfter('--- '), nameAfter('+++ ')]

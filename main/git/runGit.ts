@@ -6,7 +6,7 @@ import { interruptCommand } from '../shell/system/processGuard.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
-/** For what git has said before its end. */
+/** How long output is still read after git has ended. */
 const LAST_WORDS_MS = 1000
 
 /** Names of files from the input, since there may be more than a command line can hold. */
@@ -16,7 +16,7 @@ interface GitResult {
   stdout: string
   stderr: string
   exitCode: number
-  /** As one would type it; for messages only. */
+  /** The command as typed in a terminal, for messages only. */
   command: string
 }
 
@@ -51,7 +51,7 @@ export function createGitError(context: string, { stdout, stderr, exitCode, comm
 
 let isInstalled = false
 
-/** Without its developer tools macOS has only a stand-in, which asks the user at each call to install them. */
+/** Without its developer tools macOS has only a stand-in for git, which asks the user at each call to install them. */
 export async function refuseStandIn(env: NodeJS.ProcessEnv, platform = process.platform): Promise<void> {
   if (platform !== 'darwin' || isInstalled)
     return
@@ -66,15 +66,15 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
   const command = formatGitCommand(args)
   const env = await gitEnvironment()
   await refuseStandIn(env)
-  // On a drive that does not answer, the start of a program would hold up all other repositories.
+  // On a drive that does not answer, starting a program would block the work on all other repositories.
   if (!await pathExists(cwd))
     throw new Error(`The folder ${cwd} does not exist`)
   const output: Buffer[] = []
   const errors: Buffer[] = []
   const [exitCode, endedBy] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve, reject) => {
-    // In a session of its own it has no terminal, so nothing that it starts can wait for a password there.
+    // Detached, git has no terminal, so nothing that it starts can wait for a password there.
     const child = spawn(commandOnSearchPath('git', env, { extensions: ['.com', '.exe'] }), [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, detached: !isWindows, windowsHide: true })
-    // A hook or the way to a server ends, too.
+    // Also ends what git has started.
     const interrupt = () => void interruptCommand(child)
     signal?.addEventListener('abort', interrupt)
     if (signal?.aborted)
@@ -89,7 +89,7 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
       resolve(end)
     }
     child.on('close', finish)
-    // What a hook has left running keeps the output open.
+    // A program that a hook has left running keeps the output open, and "close" never comes.
     child.on('exit', (...end) => setTimeout(finish, LAST_WORDS_MS, ...end).unref())
     // Git may end without reading all; its exit code says why.
     child.stdin.on('error', () => {})

@@ -4,16 +4,16 @@ import { askGit, createGitError, FILES_FROM_INPUT, runGit } from './runGit.ts'
 
 /** Uncommitted changes that were put aside for a moment. */
 interface SetAside {
-  /** Tells the user where they are while they are not brought back. */
+  /** Tells the user where the changes are, as long as they are put aside. */
   note: string
-  /** Answers whether they met other changes; they then stay among the stashes, too. */
+  /** Answers whether there were conflicts; the changes then stay among the stashes, too. */
   bringBack: () => Promise<{ hasConflict: boolean }>
   discard: () => Promise<void>
 }
 
 const PREFIX = 'vorn-amc-'
 
-/** Made since the program began. Whoever made them tells what becomes of them. */
+/** Stashes made since the program began: the user is told of them at once, so they are never forgotten ones. */
 const ownNames = new Set<string>()
 
 /** All working trees of a repository share the list. */
@@ -25,7 +25,7 @@ async function listNames(gitRoot: string): Promise<string[]> {
 /** Stashes of a program that was killed before it could bring them back. */
 export const findForgottenStashes = async (gitRoot: string): Promise<string[]> => (await listNames(gitRoot)).filter(name => name.startsWith(PREFIX) && !ownNames.has(name))
 
-/** Another stash may have come on top. */
+/** Finds a stash by its name, since others may have come on top. */
 async function findEntry(gitRoot: string, name: string): Promise<string | undefined> {
   const index = (await listNames(gitRoot)).indexOf(name)
   return index < 0 ? undefined : `stash@{${index}}`
@@ -50,10 +50,10 @@ export async function setChangesAside(gitRoot: string, withUntracked: boolean): 
   return await findEntry(gitRoot, name) ? changes : undefined
 }
 
-/** Git keeps the changes first and then takes them out of the folder, where one file that it may not delete ends its work. Answers whether all is as it was. */
+/** Git first stores the changes and then takes them out of the folder, but stops at a file that it may not delete. Restores what is missing, and answers whether all is as it was. */
 async function bringBackDeleted(gitRoot: string, entry: string): Promise<boolean> {
   const stash = (await runGit(gitRoot, ['rev-parse', '--verify', entry])).stdout.trim()
-  // New files have a commit of their own, if there are any. Those that are still there may have changed since.
+  // The third parent of a stash holds new files, if there are any. Those that are still on disk may have changed since.
   const newFiles = (await runGit(gitRoot, ['ls-tree', '-r', '-z', '--name-only', `${stash}^3`], { accepts: 'any' })).stdout.split('\0').filter(Boolean)
   const missing = newFiles.filter(path => !lstatSync(placeOnDisk(gitRoot, path), { throwIfNoEntry: false }))
   if (missing.length > 0)
@@ -75,7 +75,7 @@ export function changesAside(gitRoot: string, name: string): SetAside {
     note,
     async bringBack() {
       let result = await pop('--index')
-      // What was staged cannot always be staged again.
+      // Git cannot always stage again what was staged.
       if (result.exitCode !== 0 && result.text.includes('Try without --index'))
         result = await pop()
       if (result.exitCode === 0)

@@ -13,7 +13,7 @@ export function parseStatus(output: string): BranchLine & { entries: WorkspaceGi
   for (let index = 0; index < fields.length; index++) {
     const field = fields[index]!
     const entry: WorkspaceGitStatusEntry = { repoPath: field.slice(3), stagedStatus: field[0]!, unstagedStatus: field[1]! }
-    // The new name comes first.
+    // A renamed or copied file has two names, the new one first.
     if (/[RC]/.test(field.slice(0, 2)))
       entry.previousPath = fields[++index] ?? entry.repoPath
     if (entry.stagedStatus === 'D')
@@ -34,7 +34,7 @@ function parseBranchLine(text: string | undefined): BranchLine {
     return none
   if (/^HEAD \(/.test(text))
     return { ...none, branch: 'HEAD' }
-  // Two dots in a row cannot stand in the name of a branch.
+  // "..." separates the branch from its upstream: no branch has two dots in a row in its name.
   const [branch, rest] = text.replace(/^No commits yet on /, '').split('...')
   const count = (word: string) => Number(rest?.match(new RegExp(`\\[.*\\b${word} (\\d+)`))?.[1] ?? 0)
   return { branch: branch!.split(' ')[0] || null, upstream: rest?.split(' ')[0] || null, ahead: count('ahead'), behind: count('behind') }
@@ -46,7 +46,7 @@ export function parseLineCounts(output: string): Map<string, WorkspaceGitLineCou
   const fields = output.split('\0')
   for (let index = 0; index < fields.length - 1; index++) {
     const [, additions, deletions, path] = fields[index]!.match(/^(\S+)\t(\S+)\t([\s\S]*)$/)!
-    // What git does not count by lines has a dash.
+    // Git writes "-" for files that it does not count by lines.
     counts.set(path || fields[index += 2]!, { additions: Number(additions) || 0, deletions: Number(deletions) || 0 })
   }
   return counts

@@ -5,7 +5,7 @@ import pLimit from 'p-limit'
 import { ENDS_SILENCE } from './commits.ts'
 import { runGit } from './runGit.ts'
 
-/** The first prompt waits for them, so a server gets less time than elsewhere. */
+/** The first prompt waits for submodules, so a server gets less time than elsewhere. */
 const SILENCE_S = 15
 const PATIENCE = [...ENDS_SILENCE, '-c', `http.lowSpeedTime=${SILENCE_S}`]
 const AT_ONCE = 8
@@ -19,7 +19,7 @@ async function readSettings(tree: string, key: string, from: string[] = []): Pro
   })
 }
 
-/** Brings the repositories that lie in a new worktree, and answers which of them could not be had. */
+/** Fetches the submodules of a new worktree, and answers which of them are missing. */
 export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFolder): Promise<string[]> {
   if (!existsSync(join(tree, '.gitmodules')))
     return []
@@ -28,14 +28,14 @@ export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFold
   const paths = await readSettings(tree, 'path', ['--file', '.gitmodules'])
   const addresses = new Map(await readSettings(tree, 'url'))
   let isServerSilent = false
-  // Those that the repository has already need no server, but for what is new since then.
+  // Submodules that the repository has already fetched need a server only for newer commits.
   await pLimit(AT_ONCE).map(paths, async ([name, path]) => {
     const copy = join(commonGitFolder, 'modules', name)
     const address = addresses.get(name)
     if (!address || !existsSync(copy))
       return
     const { exitCode } = await update(['-c', `url.${copy}.insteadOf=${address}`, '-c', 'protocol.file.allow=always'], '--', path)
-    // Most come from the same server, and nobody should wait for it once more.
+    // Most submodules come from the same server: when it is silent, the others do not ask it again.
     if (exitCode === 0 || isServerSilent)
       return
     const start = performance.now()
@@ -48,6 +48,6 @@ export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFold
   const unwanted = new Set((await readSettings(tree, 'update')).filter(([, value]) => value === 'none').map(([name]) => name))
   const unwantedPaths = paths.filter(([name]) => unwanted.has(name)).map(([, path]) => path)
   const { stdout } = await runGit(tree, ['submodule', 'status', '--recursive'], { accepts: 'any' })
-  // A plus stands before one whose commit could not be had.
+  // "+" marks a submodule that is at another commit.
   return [...stdout.matchAll(/^(?:-\S+ (.+)|\+\S+ (.+?)(?: \([^)]*\))?)$/gm)].map(([, missing, outdated]) => (missing ?? outdated)!).filter(path => !unwantedPaths.includes(path))
 }

@@ -15,10 +15,10 @@ import { chooseWorktreePath, drawBranchName, listWorktrees } from './worktrees.t
 
 type Result = WorkspaceGitAgentModeSetupResult
 
-/** How often one looks whether only a hook still runs. */
+/** How often to check whether only a hook still runs. */
 const HOOK_LOOK_MS = 200
 
-/** A refusal that a screen can tell from others. */
+/** A refusal with a code, by which a screen tells it from others. */
 class SetupError extends Error {
   readonly code: WorkspaceGitSetupErrorCode
   constructor(code: WorkspaceGitSetupErrorCode, message: string) {
@@ -34,7 +34,7 @@ interface Wish {
   conversationWorktreePath?: string
   dirtyResolution?: WorkspaceGitAgentModeSetupRequest['dirtyResolution']
   currentBranch: string | null
-  /** The prompt was stopped that waits for the branch. */
+  /** Aborts when the user stops the prompt that waits for the branch. */
   signal: AbortSignal
 }
 
@@ -66,7 +66,7 @@ export async function switchBranch({ workspacePath, useWorktree, dirtyResolution
   let createBranchName = request.createBranchName?.trim() || undefined
   let conversationWorktreePath = request.conversationWorktreePath?.trim() ? request.conversationWorktreePath : undefined
   const inWorktree = useWorktree === true
-  // A page that was loaded anew asks once more for what was made for it meanwhile. Nobody else has a branch of that name.
+  // A page that was loaded anew asks again for the branch that was just made for it. Only this program makes branches with such names.
   if (inWorktree && createBranchName?.startsWith(OWN_BRANCHES) && await localBranchExists(gitRoot, createBranchName)) {
     targetBranch = createBranchName
     conversationWorktreePath ??= (await listWorktrees(gitRoot)).find(({ branch }) => branch === targetBranch)?.path
@@ -142,7 +142,7 @@ async function isOnBranch(place: string, branch: string): Promise<boolean> {
   return lock !== null && !existsSync(resolve(place, lock)) && await resolveCurrentBranch(place) === branch
 }
 
-/** Brings a place to a branch. The user's hook runs last and may fail or never end, but the branch stands by then: who stops the prompt ends the hook, and nothing before it. */
+/** Puts a working tree on a branch. The user's hook runs last and may fail or never end, but the branch stands by then: stopping the prompt ends the hook, and nothing before it. */
 async function checkOut(gitRoot: string, args: string[], [place, branch]: [string, string], { signal }: Wish, result: Result): Promise<void> {
   const hook = new AbortController()
   async function endHook(): Promise<void> {
@@ -178,7 +178,7 @@ async function switchTo(place: string, wish: Wish, result: Result): Promise<void
     await checkOut(place, ['switch', '--quiet', '--no-guess', wish.targetBranch!], [place, wish.targetBranch!], wish, result)
   }
   result.didSwitchBranch = true
-  // Stashes hold it for a moment only.
+  // Stashes do not count: they hold the commit for a moment only.
   if (looseCommit && !await askGit(place, ['for-each-ref', '--count=1', '--contains', looseCommit, 'refs/heads', 'refs/remotes', 'refs/tags']))
     result.leftCommit = looseCommit
 }
@@ -188,7 +188,7 @@ async function switchInPlace(wish: Wish, result: Result): Promise<void> {
   const { folder: { gitRoot }, dirtyResolution } = wish
   await chooseBase(wish)
   const isDiscarded = dirtyResolution === 'force'
-  // Git puts no conflicts aside.
+  // Git cannot stash conflicts.
   if (isDiscarded && await askGit(gitRoot, ['ls-files', '--unmerged']))
     await runGit(gitRoot, ['reset', '--quiet'])
   const changes = isDiscarded || dirtyResolution === 'stash' ? await setChangesAside(gitRoot, !isDiscarded) : undefined
@@ -224,11 +224,11 @@ async function useOwnWorktree(wish: Wish, result: Result): Promise<void> {
   else {
     const path = conversationWorktreePath ?? await chooseWorktreePath(folder)
     const base = await chooseBase(wish)
-    // Git still has a worktree in its list whose folder was deleted by hand. What was committed there goes on.
+    // Git still lists a worktree whose folder was deleted by hand. The new one goes on with its branch.
     const formerBranch = !createBranchName && known?.branch && (targetBranch ?? known.branch) === known.branch ? known.branch : undefined
     const branch = formerBranch ?? createBranchName ?? await drawBranchName(gitRoot)
     await checkOut(gitRoot, ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...formerBranch ? [path, branch] : ['-b', branch, path, base]], [path, branch], wish, result)
-    // Where they cannot be had, the rest is still of use.
+    // The worktree is of use even when submodules cannot be fetched.
     const missingSubmodules = await fetchSubmodules(path, folder)
     if (missingSubmodules.length > 0)
       result.missingSubmodules = missingSubmodules

@@ -16,7 +16,7 @@ export async function findUnfinishedWork(gitRoot: string): Promise<typeof MARKS[
   return MARKS.find(([name]) => existsSync(join(folder, name)))?.[1]
 }
 
-/** Git would forget that it was on the way, and the next commit would leave out the other side. */
+/** Otherwise git would forget an unfinished merge, and the next commit would leave out its other side. */
 export async function refuseUnfinishedWork(gitRoot: string): Promise<void> {
   const work = await findUnfinishedWork(gitRoot)
   if (work)

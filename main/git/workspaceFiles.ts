@@ -17,7 +17,7 @@ async function readRules(path: string): Promise<string> {
   return info?.isFile() && info.size <= LARGEST_RULES ? withoutSlowRules(await readFile(path, 'utf8').catch(() => '')) : ''
 }
 
-/** Files and folders below one, as far as the rules at its top leave them over. Links are not followed. */
+/** The files and folders below a folder, without those that the ignore rules at its top name. Links are not followed. */
 export async function listWorkspaceFiles(workspacePath: string, maxFiles = DEFAULT_LIMIT): Promise<WorkspaceFileEntry[]> {
   const limit = Math.max(1, Math.min(maxFiles, LARGEST_LIMIT))
   if (!isAbsolute(workspacePath))

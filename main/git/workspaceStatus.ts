@@ -29,14 +29,14 @@ export async function refuseUnseen(gitRoot: string, pathspec: string, seen: Seen
   }
 }
 
-/** Throws when somebody else has staged a file that the user has not seen. What is staged of the others stays as it is while they are worked on. */
+/** Throws when somebody else has staged a file that the user has not seen. Files that the user has seen may change meanwhile: what is staged of them stays as it is. */
 export async function refuseUnseenStaged(gitRoot: string, pathspec: string, seen: SeenFiles | undefined): Promise<void> {
   const unseen = seen && (await listChanges(gitRoot, pathspec)).find(entry => isStaged(entry) && !Object.hasOwn(seen, entry.repoPath))
   if (unseen)
     throw changedSince(unseen.repoPath)
 }
 
-/** The same with the lines that each file gained and lost. */
+/** The branch and the changes below a path, with the lines that each file gained and lost. */
 async function readChanges(folder: GitFolder, pathspec: string) {
   const run = async (...args: string[]) => (await runGit(folder.gitRoot, [...args, '--', pathspec])).stdout
   const [status, staged, unstaged] = await Promise.all([

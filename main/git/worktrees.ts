@@ -31,7 +31,7 @@ export async function chooseWorktreePath({ gitCommonRoot, commonGitFolder }: Git
   return join(folder, await drawFree(name => !existsSync(join(folder, name))))
 }
 
-/** Else they would be changes of the main working tree, which one commits or reverts. */
+/** Else worktrees would show as changes of the main working tree, for the user to commit or revert. */
 async function ignoreWorktrees(rulesFile: string): Promise<void> {
   const rule = `/${WORKTREES.join('/')}/`
   const rules = await readFile(rulesFile, 'utf8').catch(() => '')
@@ -60,10 +60,10 @@ export async function listWorktrees(gitRoot: string): Promise<WorkspaceGitWorktr
 }
 
 export async function removeWorktree({ workspacePath, worktreePath, deleteBranch, branchName }: WorkspaceGitRemoveWorktreeRequest): Promise<void> {
-  // Git would also take the end of a path, which may fit another worktree.
+  // Git also accepts the mere end of a path, which may fit another worktree.
   if (!isAbsolute(worktreePath))
     throw new Error('worktreePath must be absolute')
-  // The workspace folder may be the one that goes.
+  // The workspace folder may lie in the worktree that is removed, so git runs elsewhere.
   const { commonGitFolder } = await openGitFolder(workspacePath)
   const inRepository = ['--git-dir', '.']
   await runGit(commonGitFolder, [...inRepository, 'worktree', 'remove', '--force', '--', worktreePath])

@@ -23,13 +23,13 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     // The desktop groups windows, and finds their icon, by this name.
     `--class=${name}`,
     `--host-resolver-rules=MAP ${new URL(uiOrigin).host} 127.0.0.1:${uiPort}`,
-    // Without it a bar across the page warns of the rule above.
+    // Without this flag a bar across the page warns of the rule above.
     '--test-type',
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
-    // Else it would report who is signed in, and on what machine. Rules for host names do not hold behind a proxy.
+    // Keeps the browser from reporting who is signed in, and on what machine. Rules for host names do not hold behind a proxy.
     `--gaia-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,
     '--disable-default-apps',
@@ -40,14 +40,14 @@ export function browserFlags({ profilePath, name, uiOrigin, uiPort, hasWebSecuri
     '--disable-domain-reliability',
     '--disable-search-engine-choice-screen',
     '--hide-crash-restore-bubble',
-    // A browser that starts itself anew, with fewer rights, would be lost to us. Both are Windows' own.
+    // Keep a browser on Windows from starting itself anew with fewer rights: we could no longer steer it.
     '--do-not-de-elevate',
     '--edge-skip-compat-layer-relaunch',
     // Streams and timers go on while the window is covered or minimised.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // What is being typed lies in the page's storage. Otherwise it may reach the disk a minute later, and a crash would take it.
+    // The page's storage holds what the user is typing. Without this flag it may reach the disk a minute later, and be lost in a crash.
     '--enable-aggressive-domstorage-flushing',
     // A busy frame with somebody else's scripts must not hold up the page.
     '--enable-features=IsolateSandboxedIframes',

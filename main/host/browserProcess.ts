@@ -53,7 +53,7 @@ async function launch(executablePath: string, { window, userDataPath, log, ...su
   const forgotten = forgottenPath(userDataPath, window !== undefined)
   if (await access(forgotten).then(() => true, () => false))
     await Promise.all([profilePath, ...cacheFoldersOf(profilePath)].map(folder => rm(folder, { recursive: true, force: true }))).catch(error => log.warn('The browser keeps something of before:', (error as Error).message))
-  // Where there is a window, its page still has to get what it needs.
+  // The file of the visible window stays until its page has read it.
   if (!window)
     await rm(forgotten, { force: true })
   const forgetHistory = () => HISTORY.forEach((name) => {
@@ -69,7 +69,7 @@ async function launch(executablePath: string, { window, userDataPath, log, ...su
   await setPreferences(profilePath, window?.hasSpellCheck ?? false)
   const { default: puppeteer } = await import('puppeteer-core')
   const proxy = await proxyFlags(process.env)
-  // It would also end a browser that has long been running.
+  // Not `AbortSignal.timeout`, which would also end a browser that has long been running.
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(), START_LIMIT_MS)
   const browser = await puppeteer.launch({
@@ -121,7 +121,7 @@ export async function closeBrowser(browser: Browser): Promise<void> {
     browser.process()?.kill('SIGKILL')
 }
 
-/** After a cut the browser's lock names this computer as it was called then, and the browser would leave the profile to that one. */
+/** After a power cut the browser's lock may hold an older name of this computer: the browser would leave the profile to that "other" one. */
 async function removeForeignLock(profilePath: string) {
   const lock = join(profilePath, 'SingletonLock')
   const owner = await readlink(lock).catch(() => '')
@@ -140,7 +140,7 @@ async function setPreferences(profilePath: string, hasSpellCheck: boolean) {
     browser: { ...preferences.browser, enable_spellchecking: hasSpellCheck },
     history: { saving_disabled: true },
     credentials_enable_service: false,
-    // It would ask the browser's maker about each key that the user saves.
+    // This check would ask the browser's maker about each key that the user saves.
     profile: { ...preferences.profile, password_manager_leak_detection: false },
   }))
 }

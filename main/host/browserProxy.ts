@@ -13,10 +13,10 @@ function readProxies(env: NodeJS.ProcessEnv): { scheme: string, proxy: URL }[] {
 /** On some systems the browser heeds only their own settings. Where these name no proxy, it is told that of the environment. */
 export async function proxyFlags(env: NodeJS.ProcessEnv, resolveProxy = resolveSystemProxy): Promise<string[]> {
   const proxies = readProxies(env).map(({ scheme, proxy }) => `${scheme}=${proxy.protocol.replace('socks5h:', 'socks5:')}//${proxy.host}`)
-  // Without an answer of the system the window must open, too.
+  // The window must open even if the system does not answer.
   if (proxies.length === 0 || await resolveProxy('http://localhost').catch(() => undefined))
     return []
-  // A name also stands for all below it, for which the browser wants a pattern.
+  // A name in `no_proxy` also covers its subdomains, for which the browser wants a pattern.
   const exceptions = (env.no_proxy ?? '').split(',').flatMap(rule => /[/:*]/.test(rule) ? rule : [rule.replace(/^\./, ''), `*.${rule.replace(/^\./, '')}`])
   return [`--proxy-server=${proxies.join(';')}`, `--proxy-bypass-list=${exceptions.join(';')}`]
 }
@@ -28,7 +28,7 @@ export async function logInToProxy(page: Page, env: NodeJS.ProcessEnv, urlPatter
     return
   const session = await page.createCDPSession()
   const tried = new Set<string>()
-  // A page that goes away takes its requests along.
+  // Fails when the page has been closed, and its requests with it.
   session.on('Fetch.requestPaused', ({ requestId }) => void session.send('Fetch.continueRequest', { requestId }).catch(() => {}))
   session.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
     // A strange network may name a proxy of its own, which the login is not for.

@@ -26,7 +26,7 @@ export interface BrowserWindow extends HostWindow {
   browser: Browser
   /** A page of the host's own in the same browser. */
   openPage: (options: OwnPageOptions) => Promise<Page>
-  /** From the next time on that the page is loaded anew. */
+  /** Calls the listener each time that the page is loaded anew. */
   onLoad: (listener: () => void) => void
 }
 
@@ -54,7 +54,7 @@ export async function openBrowserWindow({ window: options, openBrowser = process
     isOpen = false
     bounds.stop()
     void desktopWindow?.then(found => found?.close())
-    // Hidden pages alone would keep it alive.
+    // Hidden pages would keep the browser running.
     void closeBrowser(browser)
     for (const listener of closedListeners)
       listener()
@@ -64,7 +64,7 @@ export async function openBrowserWindow({ window: options, openBrowser = process
 
   async function findWindow() {
     const found = await (desktopWindow ??= findDesktopWindow(browser.process()?.pid ?? 0))
-    // The window manager may come to know it a little later.
+    // The window manager may not know the window yet: the next call looks again.
     if (!found)
       desktopWindow = undefined
     return found
@@ -109,13 +109,13 @@ export async function openBrowserWindow({ window: options, openBrowser = process
     const { errorText } = await session.send('Page.navigate', { url: options.address })
     if (errorText)
       throw new Error(`The window cannot load ${options.address}: ${errorText}`)
-    // Else "back" would lead to the empty page that the browser began with.
+    // The history is cleared only after the page has arrived: else "back" would lead to the browser's empty first page.
     await hasArrived
     if (filling) {
       await session.send('Page.removeScriptToEvaluateOnNewDocument', filling)
       await rm(forgotten, { force: true })
     }
-    // The page's new process takes over a moment later; once it answers, it has.
+    // The page gets a new process a moment later. Waits until that one answers.
     await session.send('Runtime.evaluate', { expression: '0' })
     await session.send('Page.resetNavigationHistory')
     if (options.isAlwaysOnTop)

@@ -12,7 +12,7 @@ import { commandIn, relaunchAfterExit } from './relaunch.ts'
 import { createRunningNote } from './runningNote.ts'
 import { createStringEncryption } from './stringEncryption.ts'
 
-/** Longer than a browser gets to close. The next start needs the lock, whoever else does not answer. */
+/** Longer than a browser gets to close. Then the lock is released, even if something does not answer: the next start needs it. */
 const STOP_LIMIT_MS = 8000
 
 interface HostOptions {
@@ -77,7 +77,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
   async function closeInvisibleBrowser() {
     const closing = invisibleBrowser
     invisibleBrowser = undefined
-    // After a change of the sources the file may no longer fit a program that runs.
+    // Imports nothing without need: after a change of the sources the file may no longer fit the running program.
     if (!closing)
       return
     const { closeBrowser } = await import('./browserProcess.ts')
@@ -90,7 +90,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
       if (!hasDisplay)
         throw new Error('There is no display for a window.')
       const { openBrowserWindow } = await import('./browserWindow.ts')
-      // A browser that is about to end would take the new window with it.
+      // The old browser has to end first, or it would take the new window with it.
       await window?.close()
       try {
         return window = await openBrowserWindow({ ...surroundings, window: options })
@@ -106,7 +106,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
     async registerDeepLinks(scheme) {
       schemes.add(scheme)
       const { registerScheme } = await import('./deepLinks.ts')
-      // A link starts the program without the script that sets its environment.
+      // A link starts the program without the start script, which otherwise sets its environment.
       return registerScheme(scheme, name, [process.execPath, '--use-system-ca', ...process.argv.slice(1, 2)])
     },
     async displays() {
@@ -155,7 +155,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
         return
       const path = forgottenPath(userDataPath, true)
       await writeFile(path, JSON.stringify(storage), { mode: 0o600 })
-      // Whoever does not start anew, but only loads the page, writes into it again.
+      // When the page loads again without a restart, its storage is in use again and must not be deleted.
       window.onLoad(() => void rm(path, { force: true }))
     },
     async openHiddenPage(options) {
@@ -187,7 +187,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
   }
 }
 
-/** Nothing that the program does can be kept without it, and it holds what no other user may read. */
+/** The program can keep nothing without this folder, and no other user may read what it holds. */
 async function prepareDataFolder(path: string, log: HostOptions['log']) {
   try {
     await mkdir(path, { recursive: true, mode: 0o700 })

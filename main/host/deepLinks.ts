@@ -6,7 +6,7 @@ import { runCommand } from './runCommand.ts'
 /** Where desktops look for the user's own programs. */
 export const applicationsFolder = (): string => join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
 
-/** The page for signing in waits for it. */
+/** The page for signing in waits for the registration. */
 const PATIENCE_MS = 5000
 
 /** Makes the program the system's handler of `scheme:` addresses, which then arrive as its last argument. */
@@ -25,7 +25,7 @@ export async function registerScheme(scheme: string, name: string, command: stri
     }
     return true
   }
-  // macOS hands such addresses only to application bundles.
+  // macOS opens addresses of a scheme only with application bundles.
   return false
 }
 

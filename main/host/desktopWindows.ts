@@ -25,7 +25,7 @@ export async function findDesktopWindow(processId: number) {
   }
 
   return {
-    /** False when the window manager knows no such thing. */
+    /** False when the window manager cannot keep a window above others. */
     async setAbove(enabled: boolean): Promise<boolean> {
       const above = await server.atom('_NET_WM_STATE_ABOVE')
       if (!(await server.numbers(root, '_NET_SUPPORTED')).includes(above))

@@ -33,7 +33,7 @@ export function createGlobalShortcuts(): GlobalShortcuts & { stop: () => void } 
   const grabs = new Map<string, Grab>()
 
   async function connect() {
-    // An X server answers there too, but gets keys only for windows of its own.
+    // Under Wayland an X server answers too, but gets keys only for windows of its own.
     if (process.env.WAYLAND_DISPLAY)
       return undefined
     const server = await connectToXServer()
@@ -75,7 +75,7 @@ export function createGlobalShortcuts(): GlobalShortcuts & { stop: () => void } 
           await answer(reply => server.client.GrabKey(server.root, false, grab.modifiers | locks, key, 1, 1, reply))
       }
       catch {
-        // Another program holds it, at least with one of the locks.
+        // Another program holds the keys, at least together with Caps Lock or Num Lock.
         await release(server, grab)
         return 'taken'
       }

@@ -60,7 +60,7 @@ async function navigate(page: Page, address: string) {
   }
   catch (error) {
     const { message } = error as Error
-    // A newer navigation or a download took its place.
+    // A newer navigation or a download has replaced this one.
     throw /ERR_ABORTED|frame was detached|Navigating frame/.test(message) ? new Error(`ERR_ABORTED (-3) loading '${address}'`, { cause: error }) : error
   }
 }

@@ -14,7 +14,7 @@ export interface Host {
    * greeting; its `onSecondLaunch` then gets our arguments.
    */
   takeInstanceLock: (greeting: string) => Promise<string | undefined>
-  /** From now on this version counts as one that works, and an older one does not take its place. */
+  /** Marks this version as one that works: from now on the program does not go back to an older one. */
   noteStart: () => Promise<void>
   onSecondLaunch: (listener: (args: string[]) => void) => void
   /** Addresses of a registered scheme, opened elsewhere in the system; `onSecondLaunch` does not get them as well. */
@@ -22,17 +22,17 @@ export interface Host {
   registerDeepLinks: (scheme: string) => Promise<boolean>
   displays: () => Promise<Display[]>
   showOpenDialog: (options: OpenDialogOptions) => Promise<OpenDialogResult>
-  /** For the pages that it shows where the system has no dialog. */
+  /** Texts for the pages that stand in for dialogs of the system. */
   setPageTexts: (texts: HostPageTexts) => void
   shortcuts: GlobalShortcuts
-  /** Nothing when the system leaves it to the environment. */
+  /** Nothing when the system leaves the proxy to the environment. */
   resolveProxy: (address: string) => Promise<SystemProxy | undefined>
   encryption: StringEncryption
   openAddress: (address: string) => Promise<void>
   /** Answers the reason when it cannot be opened, else empty text. */
   openPath: (path: string) => Promise<string>
   revealPath: (path: string) => Promise<void>
-  /** Whatever pages have left in our browsers goes at the next start, but for these entries of the window's storage. */
+  /** The next start deletes all that pages have left in our browsers, but for these entries of the window's storage. */
   forgetPages: (storage: Record<string, string>) => Promise<void>
   openHiddenPage: (options: HiddenPageOptions) => Promise<HiddenPage>
   screens: ScreenCapture
@@ -128,7 +128,7 @@ export interface GlobalShortcuts {
 export interface StringEncryption {
   encrypt: (text: string) => Promise<Uint8Array>
   decrypt: (bytes: Uint8Array) => Promise<string>
-  /** Whoever still waits for the keyring does without its key. */
+  /** Ends all waiting for the keyring: its key then counts as missing. */
   stop: () => void
 }
 
@@ -157,7 +157,7 @@ export interface CaptureSource { id: string, label: string, isPrimary: boolean, 
 
 export interface ScreenCapture {
   sources: (kind: 'screen' | 'window') => Promise<CaptureSource[]>
-  /** Nothing on systems that ask nobody. */
+  /** Nothing on systems that need no permission. */
   access: () => Promise<ScreenAccess | undefined>
   openAccessSettings: () => Promise<void>
   /** The part of the picture that the user draws on it; nothing when they give up. */

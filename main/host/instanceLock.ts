@@ -51,7 +51,7 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
       }
       if (owner)
         return owner.greeting
-      // Its owner was killed and could not remove it. Another starter may have put its own there meanwhile.
+      // The owner was killed and left its socket behind. Another start may have put its own there meanwhile.
       if (found && identityOf(path) === found)
         rmSync(path, { force: true })
     }
@@ -65,7 +65,7 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
     return (await handOver(path, undefined))?.id === id
   }
 
-  /** Whoever tidies up may remove the socket of a program that runs, and the next start would use the same data. */
+  /** Makes the socket anew when a clean-up has removed it: the next start would use the same data. */
   function keepFile(open: () => Promise<Server | undefined>) {
     if (process.platform === 'win32')
       return
@@ -75,7 +75,7 @@ export function createInstanceLock({ userDataPath, onSecondLaunch }: InstanceLoc
       if (isOpening || ![path, dirname(path)].some(removed => basename(removed) === name))
         return
       isOpening = true
-      // Its folder may go a moment after the file.
+      // Tries again, since the socket's folder may be removed a moment after the socket.
       for (let attempt = 0; attempt < 3 && !stopping.signal.aborted && !existsSync(path); attempt++) {
         server?.close()
         server = await openAnew().catch(() => undefined) ?? server
@@ -124,14 +124,14 @@ function findShortFolder(userDataPath: string): string {
       symlinkSync(join(tmpdir(), `zidezarezi-${randomBytes(4).toString('hex')}`), link)
     }
     catch {
-      // An earlier start has made it.
+      // An earlier start has made the link.
     }
     const folder = readlinkSync(link)
     try {
       mkdirSync(folder, { mode: 0o700 })
     }
     catch {
-      // It is there, or somebody else has read the name once and taken it.
+      // The folder is there, or another user has read its name once and taken it.
     }
     const found = lstatSync(folder, { throwIfNoEntry: false })
     if (found?.isDirectory() && found.uid === process.getuid!() && (found.mode & 0o077) === 0)
@@ -141,7 +141,7 @@ function findShortFolder(userDataPath: string): string {
   throw new Error(`There is no place for the lock of the data folder in ${tmpdir()}`)
 }
 
-/** Tells a socket from a later one, which may get the same number. Nothing for the pipes of Windows. */
+/** Tells a socket from a later one, which may get the same inode. Nothing for the pipes of Windows. */
 function identityOf(path: string): string | undefined {
   const file = process.platform === 'win32' ? undefined : statSync(path, { bigint: true, throwIfNoEntry: false })
   return file && `${file.ino} ${file.ctimeNs}`

@@ -15,7 +15,7 @@ export function refuseNewWindows({ page, pageSession, ownAddresses, openAddress,
 
   function openOutside(address: string) {
     const target = URL.parse(address)
-    // Our own address leads nowhere in another browser.
+    // The page's own address leads nowhere in another browser.
     if (target && /^https?:$/.test(target.protocol) && target.origin !== new URL(page.url()).origin)
       openAddress(target.href)
   }
@@ -27,7 +27,7 @@ export function refuseNewWindows({ page, pageSession, ownAddresses, openAddress,
     openOutside(url)
   })
 
-  // A window that is closed earlier than this, before the browser has finished making it, blocks all others.
+  // New windows are closed only here: closing one before the browser has finished making it blocks all others.
   page.browser().on('targetcreated', async (target) => {
     const address = target.url()
     if (target.type() !== 'page' || ownAddresses.has(address) || address.startsWith('devtools:'))
@@ -35,7 +35,7 @@ export function refuseNewWindows({ page, pageSession, ownAddresses, openAddress,
     const opener = target.opener()
     if (opener === page.target() && announced > 0)
       announced--
-    // The user wants the browser itself: such windows begin with a page of its own.
+    // A window that begins with one of the browser's own pages: the user wants the browser itself.
     else if (!opener && !/^(?:https?|about):/.test(address))
       openBrowser()
     // Pages of the outside web that are loaded unseen may open nothing.

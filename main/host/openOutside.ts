@@ -113,7 +113,7 @@ async function open(target: string) {
     throw new Error('The system has no program that opens this')
 }
 
-/** Apart from us, since Ctrl+C in our terminal would also end what it opens. No code when there is no such command. */
+/** Runs the command apart from us, since Ctrl+C in our terminal would also end what it opens. No code when there is no such command. */
 function runOpener(command: string, args: string[]): Promise<number | undefined> {
   return new Promise((resolve) => {
     const opener = spawn(command, args, { detached: true, stdio: 'ignore' })

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { join, sep } from 'node:path'
 
-// Runs by itself, after us: it may only use what Node brings.
+// This script runs after the program has ended: it may only use what Node brings.
 const WAIT_AND_START = `
 const [pid, command, ...args] = process.argv.slice(1)
 const isAlive = () => { try { process.kill(Number(pid), 0); return true } catch (error) { return error.code === 'EPERM' } }
@@ -13,7 +13,7 @@ const timer = setInterval(() => {
   require('node:child_process').spawn(command, args, { detached: true, stdio: 'ignore' }).unref()
 }, 50)`
 
-/** As it was before the program put its own proxy and certificates into it, which the next start looks for anew. */
+/** The environment before the program put its own proxy and certificates into it, which the next start looks for anew. */
 const launchedWith = { ...process.env }
 
 /** A link that had started the program has done its work, and the second time it would fail. */

@@ -26,7 +26,7 @@ export async function watchResponseHeaders(session: CDPSession, uiOrigin: string
     const answer = changed
       ? session.send('Fetch.continueResponse', { requestId, responseCode: responseStatusCode, responsePhrase: responseStatusText || undefined, responseHeaders: changed })
       : session.send('Fetch.continueRequest', { requestId })
-    // A page that goes away takes its requests along.
+    // Fails when the page has been closed, and its requests with it.
     answer.catch(() => {})
   })
   await session.send('Fetch.enable', { patterns: patternsOutside(uiOrigin).map(urlPattern => ({ urlPattern, requestStage: 'Response' as const })) })

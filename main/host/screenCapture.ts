@@ -20,7 +20,7 @@ function toScreenImage(image: Image): ScreenImage {
 }
 
 export async function listCaptureSources(kind: 'screen' | 'window', platform: string = process.platform): Promise<CaptureSource[]> {
-  // Its pictures would show the desktop without any window.
+  // Without permission macOS gives pictures of the desktop without any window.
   if (await readScreenAccess(platform) === 'denied')
     throw new Error('macOS does not let the program see the screen')
   const { Monitor, Window } = await import('node-screenshots')

@@ -9,7 +9,7 @@ const KEY_BYTES = 32
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
-/** So long the user has for the password of the keyring. */
+/** How long the user has to enter the keyring's password. */
 const UNLOCK_LIMIT_MS = 2 * 60_000
 
 /** The first byte of an encrypted text names the key's store, since a keyring may be there one day and not the next. */
@@ -51,7 +51,7 @@ export function createStringEncryption({ userDataPath, log, readKeyringKey = key
         return [KEYRING, await keyOfKeyring()]
       }
       catch (error) {
-        // One that is only locked may be open the next time.
+        // A keyring that is only locked may be open the next time.
         hasKeyring = (error as Error).name === 'TimeoutError'
         log.warn('The system keyring cannot be used: the encryption key is kept in a file that only this user can read.', error)
       }
@@ -81,7 +81,7 @@ export function createStringEncryption({ userDataPath, log, readKeyringKey = key
   }
 }
 
-/** A locked keyring asks for its password. Only who needs the key waits for that. */
+/** A locked keyring asks the user for its password. Only callers that need the key wait for that. */
 async function keyFromKeyring(account: string, signal: AbortSignal): Promise<Buffer> {
   try {
     const { stdout } = await promisify(execFile)(process.execPath, [join(import.meta.dirname, 'keyringKey.ts'), account], { signal, killSignal: 'SIGKILL', windowsHide: true })

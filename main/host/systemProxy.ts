@@ -16,7 +16,7 @@ export interface SystemProxy {
   route?: string
   /** What is reached without the proxy, as the system writes it. */
   exceptions: string[]
-  /** Comes before the route, as long as it can be had. */
+  /** The script that chooses the proxy. Used instead of the route, as long as it can be loaded. */
   script?: string
 }
 
@@ -30,7 +30,7 @@ export async function resolveSystemProxy(address: string): Promise<SystemProxy |
   return route || script ? { route, exceptions, script } : undefined
 }
 
-/** Asked again and again, tools that hang would pile up. What is known stays then. */
+/** The tools are asked again and again: without a limit, those that hang would pile up. After a timeout the known proxy stays. */
 const PATIENCE_MS = 8000
 const ask = async (command: string, ...args: string[]) => (await runCommand(command, args, {}, PATIENCE_MS)).output
 

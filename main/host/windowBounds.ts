@@ -48,7 +48,7 @@ export function watchBounds(session: CDPSession, windowId: number) {
   async function setState(windowState: WindowStateName) {
     const { isMinimized, isFullScreen } = await read()
     const isOnTheWay = (isMinimized && windowState !== 'minimized') || (isFullScreen && windowState !== 'fullscreen')
-    // The browser leaves these two only for the normal state.
+    // The browser changes a minimised or full-screen window only to the normal state.
     if (isOnTheWay && windowState !== 'normal') {
       await request('normal')
       await waitUntil(state => !state.isMinimized && !state.isFullScreen)
@@ -62,7 +62,7 @@ export function watchBounds(session: CDPSession, windowId: number) {
   }
 
   async function poll() {
-    // A window that closes meanwhile cannot answer; its owner hears of that.
+    // A window that has just been closed cannot answer.
     await read().catch(() => {})
     timer &&= setTimeout(poll, STATE_POLL_INTERVAL).unref()
   }
@@ -76,7 +76,7 @@ export function watchBounds(session: CDPSession, windowId: number) {
       if (!isFullScreen)
         wasMaximized = isMaximized
       await setState(isFullScreen ? 'normal' : 'fullscreen')
-      // A window that was maximised before may or may not be so again by itself.
+      // The window may or may not be maximised again by itself.
       if (isFullScreen && wasMaximized) {
         await waitUntil(state => !state.isFullScreen)
         await setState('maximized')

@@ -14,7 +14,7 @@ export async function connectToXServer(): Promise<XServer | undefined> {
   const { default: x11 } = await import('x11')
   const display = await new Promise<XDisplay | undefined>((resolve) => {
     const client = x11.createClient((error, connected) => resolve(error ? undefined : connected))
-    // Windows come and go while they are asked; a lost server ends in the same way.
+    // Later errors have no effect here: a window was gone when it was asked, or the server is.
     client.on('error', () => resolve(undefined))
   })
   if (!display)

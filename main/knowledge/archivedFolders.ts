@@ -20,10 +20,10 @@ export function createArchivedFolders({ userDataPath, log }: { userDataPath: str
     }
   }
 
-  /** Their stores lie in one folder for all workspaces; only the database tells whose they are. */
+  /** The classic stores of all workspaces lie in one folder; only the database tells which ones are this workspace's. */
   function classicStores(databasePath: string, root: string): [name: string, folder: string][] {
     const { classicStores, classicStore } = knowledgeFolders(root)
-    // One that is here already is never mixed with that of another installation.
+    // A store that is here already is never mixed with that of another installation.
     const isMissing = (id: string) => root === userDataPath || !existsSync(folders.classicStore(id))
     const stacks = existsSync(classicStores) && read(listClassicStacks, databasePath)
     return stacks ? stacks.filter(isMissing).map(id => [`${CLASSIC}.${id}`, classicStore(id)]) : []
@@ -34,7 +34,7 @@ export function createArchivedFolders({ userDataPath, log }: { userDataPath: str
       const folders = knowledgeFolders(root)
       const composed = namesIn(folders.stores(slug)).filter(name => name.endsWith('.db')).map(name => name.slice(0, -'.db'.length))
       const stacks = existsSync(folders.files) ? read(listStacks, databasePath) : []
-      // Copied files lie under the name that their workspace had when they were copied. Today it may be another's.
+      // Copied files lie under the name that their workspace had at that time. Today another workspace may have that name.
       const files = foldersIn(folders.files).flatMap(owner => foldersIn(`${folders.files}/${owner}`)
         .filter(stackId => composed.includes(stackId) || (stacks ? stacks.includes(stackId) : owner === slug))
         .map(stackId => [`${FILES}.${owner}.${stackId}`, folders.filesOf(owner, stackId)]))

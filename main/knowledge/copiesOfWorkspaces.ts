@@ -6,13 +6,13 @@ import { join } from 'node:path'
 import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { listStacks } from './stackRows.ts'
 
-/** Removes the copied sources of a stack or of a whole workspace that is deleted. Those of stacks that were never composed are known to its database alone, and lie under the name that it had when they were copied. */
+/** Removes the copied sources of a deleted stack or workspace. Only the workspace's database knows those of stacks that were never composed. They lie under the name that the workspace had when they were copied. */
 export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: { userDataPath: string, listDatabases: ListDatabases, log: Pick<ThreadLog, 'warn'> }) {
   const { files, filesOf } = knowledgeFolders(userDataPath)
-  /** Of workspaces that are about to change or go. */
+  /** The stacks of workspaces that are about to change or to be deleted. */
   const stacksOf = new Map<string, string[]>()
 
-  /** The stacks of each workspace; unknown when the disk of one is away. A restored workspace holds the same stacks as the original. */
+  /** The stacks of each workspace; nothing when a workspace's disk is away. A restored workspace holds the same stacks as the original. */
   async function listAllStacks(): Promise<string[][] | undefined> {
     const databases = await listDatabases()
     return databases.every(({ isThere }) => isThere) ? databases.filter(({ path }) => existsSync(path)).map(({ path }) => listStacks(path)) : undefined
@@ -34,7 +34,7 @@ export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: {
       return !all || all.filter(ids => ids.includes(id)).length > 1
     },
 
-    /** Once its row is gone. */
+    /** Call this once the stack's row is deleted. */
     forgetStack: (id: string): Promise<void> => removeUnneeded([id]),
 
     async noteStacks(slug: string): Promise<void> {

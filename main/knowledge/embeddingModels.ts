@@ -101,7 +101,7 @@ export function createEmbeddingModels({ userDataPath, log, report }: EmbeddingMo
   }
 
   const inOrder = createOrder()
-  /** One after the other: two models may come with the same bundle. */
+  /** Fetches one model after the other: two may come with the same bundle. */
   return (modelId: string): Promise<void> => inOrder(() => ensureModel(modelId))
 }
 

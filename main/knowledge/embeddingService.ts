@@ -29,7 +29,7 @@ export function createService({ settings: { userDataPath }, log, notifyToWindow 
     held = made
     made.extractor.catch((error) => {
       log.error(`The model "${modelId}" could not be loaded:`, error)
-      // The next request tries again.
+      // Forgets the model, so that the next request loads it again.
       if (held === made)
         held = undefined
     })
@@ -41,7 +41,7 @@ export function createService({ settings: { userDataPath }, log, notifyToWindow 
       const extractor = await extractorOf(modelId)
       const vectors: Float32Array[] = []
       for (const text of texts) {
-        // The end of a longer text would count for nothing, and nobody would know.
+        // The end of a text that is too long would count for nothing, and nobody would know.
         const length = extractor.tokenizer.encode(text).length
         const limit = extractor.tokenizer.model_max_length
         if (length > limit)
@@ -54,7 +54,7 @@ export function createService({ settings: { userDataPath }, log, notifyToWindow 
   }
 }
 
-/** Before a model is fetched for nothing. An import that failed would fail for good, also after the user has installed what was missing. */
+/** Fails before a model is fetched in vain. An `import` that failed would fail for good, even after the user has installed what was missing. */
 function ensureLibraryLoads(): void {
   try {
     createRequire(import.meta.resolve('@huggingface/transformers'))('onnxruntime-node')

@@ -23,7 +23,7 @@ export async function listFolderContents(folder: string, rules: string | undefin
     const entries = (await readdir(path, { withFileTypes: true })).filter(entry => entry.isDirectory() || entry.isFile())
     const ignoreFile = findIgnoreFile(entries.filter(entry => entry.isFile()).map(({ name }) => name))
     const ownTest = ignoreFile && createIgnore(await readFile(join(path, ignoreFile), 'utf8').catch(() => log.warn('Rules that cannot be read:', path) ?? ''))
-    // A workspace's folder holds what was attached to chats, also what was never sent.
+    // Leaves out all that lies in a workspace's folder: files that were attached to chats, even those that were never sent.
     const isWorkspace = entries.some(({ name }) => name === WORKSPACE_MARKER_FILE_NAME)
     const isIgnored: IgnoreTest = (name, isFolder) => isWorkspace || inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
     const nodes: FolderContentsNode[] = []
@@ -35,7 +35,7 @@ export async function listFolderContents(folder: string, rules: string | undefin
       const name = base + entry.name
       const entryPath = join(path, entry.name)
       const ignored = isIgnored(name, true) || isOwnData(entryPath, userDataPath)
-      // Nothing below an ignored folder can come back, and it may be huge.
+      // Ignored folders are not read: no rule can bring back what lies in them, and they may be huge.
       nodes[index] = { name: entry.name, path: entryPath, ignored, children: ignored ? [] : await list(entryPath, `${name}/`, isIgnored) }
     }
     return nodes

@@ -16,7 +16,7 @@ const DISK_FOLDERS = ['lost+found', '.Trash-*', '.Trashes', '.Spotlight-V100', '
 /** A workspace's database changes with each compose, which would begin the next compose. */
 const WORKSPACE_FILES = [`${DATABASE_FILE_NAME}*`, WORKSPACE_MARKER_FILE_NAME]
 
-/** From rules in the syntax of .gitignore; without any, only what is never a source is left out. */
+/** Makes the test from rules in the syntax of .gitignore. Without rules, only what is never a source is left out. */
 export function createIgnore(rules = ''): IgnoreTest {
   const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES).add(DISK_FOLDERS).add(WORKSPACE_FILES)
   return (path, isFolder) => isTooDeep(path) || matcher.ignores(isFolder ? `${path}/` : path)

@@ -96,7 +96,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
 
   const handlers: RequestHandlers = {
     ...storeHandlers,
-    // There may be tens of thousands.
+    // Packed, since there may be tens of thousands of documents.
     'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': async request => new PackedValue(await stores.ask('packDocuments', request)),
     ...classic.handlers,
     'knowledgeStackV2:fetchFile': files.fetchFile,
@@ -131,7 +131,7 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
   let watchingPage: Caller | undefined
   const endWatches = () => void sources.ask('stopAllWatches').catch(error => log.warn('The watches did not end:', error))
 
-  /** Watches of a page that has gone, or gave way to this one, would keep the disk busy for nobody. */
+  /** Ends the watches of the page that was here before, or of this one when it is gone: they would keep the disk busy for nobody. */
   function takeWatches(page: Caller): void {
     if (watchingPage === page)
       return

@@ -12,7 +12,7 @@ export function plainName(name: unknown): string {
   return name
 }
 
-/** Also those that the user has put on another disk, behind a link. Systems put files of their own beside them, such as ".DS_Store". */
+/** Includes folders that the user has put on another disk, behind a link. Passes over files that systems add, such as ".DS_Store". */
 export function foldersIn(folder: string): string[] {
   return existsSync(folder) ? readdirSync(folder).filter(name => statSync(join(folder, name), { throwIfNoEntry: false })?.isDirectory()) : []
 }
@@ -25,7 +25,7 @@ export function knowledgeFolders(userDataPath: string) {
   const root = join(userDataPath, 'data.ks')
   return {
     root,
-    /** Archives on their way in. */
+    /** For archives that are being imported. */
     arrivals: join(root, 'arrivals'),
     files: join(root, 'files'),
     allStores: join(root, 'dbs'),

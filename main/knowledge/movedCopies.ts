@@ -4,7 +4,7 @@ import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 
 const COPY = /[\\/]data\.ks[\\/]files[\\/]([^\\/]+)[\\/]([^\\/]+)[\\/]([^\\/]+)$/
 
-/** A stack names its copies by the place that the data folder had when they were made. Answers where one lies since that was moved. */
+/** A stack names its copies by the place that the data folder had when they were made. Finds a copy after the folder was moved. */
 export function createCopyFinder(userDataPath: string) {
   const { filesOf } = knowledgeFolders(userDataPath)
   return async (path: string): Promise<string> => {

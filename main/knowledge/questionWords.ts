@@ -1,10 +1,10 @@
-/** To look for any of a thousand words takes seconds, for any of a long text's minutes. */
+/** Searching for any of a thousand words takes seconds, for any of a long text's words minutes. */
 const MOST_WORDS = 50
 
 /** Between words: all of them must occur, or any. */
 export type Joint = ' ' | ' OR '
 
-/** Of a long text the words that tell most: short ones are common. */
+/** The longest words of a text, which tell most: short words are common. */
 export const longestWords = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
 
 /** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. Among the signs lies the Hebrew hyphen, which parts words. */

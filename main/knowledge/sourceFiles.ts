@@ -6,7 +6,7 @@ import { access, constants, readFile, stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { lookup } from 'mime-types'
 
-/** What the page gets as a record, not as a rejection. */
+/** A failure that the page gets as a record, not as a rejection. */
 export class SourceError extends Error {
   readonly code: SourceErrorCode
 
@@ -68,7 +68,7 @@ export function createSourceFiles({ log, findCopy }: { log: ThreadLog, findCopy:
   const fetchFile = (given: string) => answer<SourceFile>(async () => {
     const path = await findCopy(given)
     const { mimeType, isBinary } = await getInfo(path)
-    // The page knows old encodings.
+    // Sent as bytes, since the page knows old encodings.
     return { data: await readFile(path), mimeType, isBinary }
   })
 
@@ -78,7 +78,7 @@ export function createSourceFiles({ log, findCopy }: { log: ThreadLog, findCopy:
         caller.send('knowledgeStackV2:fileStreamChunk', { streamId, chunk })
         await caller.drained()
       }
-      // One that was called off has had its end already.
+      // For a stream that was stopped, `stopStream` has sent the end already.
       if (streams.delete(streamId))
         caller.send('knowledgeStackV2:fileStreamEnd', { streamId })
     }
@@ -96,7 +96,7 @@ export function createSourceFiles({ log, findCopy }: { log: ThreadLog, findCopy:
     const streamId = crypto.randomUUID()
     const end = new AbortController()
     streams.set(streamId, { caller, end })
-    // The page learns the id first.
+    // Begins after the answer, so that the page knows the stream's id first.
     setImmediate(() => void send(caller, streamId, filePath, { highWaterMark: chunkSizeOf(chunkSize), signal: AbortSignal.any([end.signal, caller.gone]) }))
     return { streamId, mimeType, isBinary, size }
   })

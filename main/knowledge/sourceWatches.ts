@@ -18,7 +18,7 @@ interface Watched { stackId: string, kind: 'file' | 'folder', watcher?: FSWatche
 
 const questions = new Map<string, Promise<number | undefined>>()
 
-/** Once a disk is away, its place lies on another device, or there is none. Asked once at a time: a silent drive holds each question until it answers. */
+/** The device on which a folder lies. It is another one, or none, while the folder's disk is away. Asked once at a time: a silent drive holds each question until it answers. */
 function deviceOf(folder: string): Promise<number | undefined> {
   const asked = questions.get(folder) ?? stat(folder).then(({ dev }) => dev, () => undefined).finally(() => questions.delete(folder))
   questions.set(folder, asked)
@@ -42,12 +42,12 @@ export function createSourceWatches({ settings: { userDataPath }, log, notifyToW
   async function start(kind: 'file' | 'folder', stackId: string, id: string, folder: string, open: (device?: number) => FSWatcher): Promise<WatchOutcome> {
     const key = keyOf(kind, stackId, id)
     try {
-      // Another start may have come first while the earlier watch ended.
+      // While the earlier watch ends, another start may set a new one.
       while (watchers.has(key))
         await stop(key)
       const watched: Watched = { stackId, kind }
       watchers.set(key, watched)
-      // Nobody waits for this, and until a silent drive answers nothing else is asked of it.
+      // Not awaited, since the drive may be silent. Until it answers, nothing else is asked of it.
       void deviceOf(folder).then((device) => {
         if (watchers.get(key) === watched)
           watched.watcher = open(device)
@@ -64,7 +64,7 @@ export function createSourceWatches({ settings: { userDataPath }, log, notifyToW
     await Promise.all([...watchers].filter(([, watched]) => matches(watched)).map(([key]) => stop(key)))
   }
 
-  /** A disk may be away for a while, and its watch ends with it. */
+  /** Waits for a disk that is away: the watch has ended with it, and has to be started anew. */
   function awaitReturn(key: string, folder: string, awayDevice: number | undefined, comeBack: () => void): void {
     const watched = watchers.get(key)
     if (!watched || watched.returnCheck)
@@ -106,10 +106,10 @@ export function createSourceWatches({ settings: { userDataPath }, log, notifyToW
     async startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string): Promise<WatchOutcome> {
       const tell = (filePath: string, changeType: 'added' | 'changed' | 'deleted') => notifyToWindow('knowledgeStackV2:folderChanged', { knowledgeStackId, folderId, filePath, changeType })
       const isIgnored = createIgnore(rules)
-      // Asked once before it is known what the path is, and again after.
+      // The watcher asks once without `facts`, and again when it has them.
       const ignored = (path: string, facts?: Stats) => {
         const below = relative(folder, path).split(sep).join('/')
-        // When the folder goes away, the one that holds it is asked about, too.
+        // When the folder goes away, the watcher also asks about its parent folder.
         return below !== '' && !/^\.\.(?:\/|$)/.test(below) && (isIgnored(below, facts?.isDirectory() ?? false) || isOwnData(path, userDataPath))
       }
       const followReturn = (awayDevice?: number) => awaitReturn(keyOf('folder', knowledgeStackId, folderId), folder, awayDevice, () => void begin().then(() => tell(folder, 'added')))

@@ -9,7 +9,7 @@ const NEEDS_CLASSIC_STORE = `CASE WHEN json_valid(extras)
 function readIds(databasePath: string, condition: string): string[] {
   const db = new DatabaseSync(databasePath, { readOnly: true, timeout: 5000 })
   try {
-    // A workspace that has only just begun has no tables.
+    // A new workspace has no tables yet.
     const isThere = db.prepare(`SELECT 1 FROM sqlite_schema WHERE name = 'knowledgeStacks'`).get()
     return isThere ? db.prepare(`SELECT id FROM knowledgeStacks WHERE ${condition}`).all().map(({ id }) => id).filter(isPlainName) : []
   }
@@ -21,5 +21,5 @@ function readIds(databasePath: string, condition: string): string[] {
 /** The stacks in a workspace's database. */
 export const listStacks = (databasePath: string): string[] => readIds(databasePath, 'TRUE')
 
-/** Those whose contents lie in a classic store. */
+/** The stacks whose contents lie in a classic store. */
 export const listClassicStacks = (databasePath: string): string[] => readIds(databasePath, NEEDS_CLASSIC_STORE)

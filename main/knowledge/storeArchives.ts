@@ -23,10 +23,10 @@ interface StoreArchivesOptions {
   log: DesktopLogger
 }
 
-/** Beside the user's own files; the name of a note has the same beginning. */
+/** Begins the names of an export's temporary folder beside the user's files, and of the note that tells where it lies. */
 const EXPORT_FOLDER = '.knowledge-archive-'
 const UNFINISHED_EXPORT = /[\\/](?:\.knowledge-archive-[\w-]+|[^\\/]+\.part)$/
-/** A disk that has gone silent does not hold up the end of the program. The next start tidies up. */
+/** The end of the program waits so long for temporary folders to be deleted, as their disk may be silent. The next start deletes the rest. */
 const TIDYING_MS = 3000
 
 const majorOf = (version: unknown) => Number(String(version ?? '').split('.')[0]) || 0
@@ -57,10 +57,10 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
   /** What packs or unpacks an archive. */
   const running = new Map<string, AbortController>()
   const skipped = new Map<string, Set<string>>()
-  /** Each holds one archive, which goes with its import. */
+  /** Each holds one downloaded archive, and is deleted with it after the import. */
   const downloadFolders = new Set<string>()
   const downloadFile = createDownloads({ log })
-  /** Until their folders are gone, too. */
+  /** Exports and imports whose temporary folders are not deleted yet. */
   const underWay = new Set<Promise<unknown>>()
   let isEnding = false
 
@@ -71,17 +71,17 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
 
   const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(error => log.warn('A temporary folder stays behind:', error))
 
-  /** What the end of the program has cut off. */
+  /** Deletes what exports left behind when the program ended. */
   async function removeUnfinished(): Promise<void> {
     for (const name of (await readdir(arrivals).catch(() => [])).filter(name => name.startsWith(EXPORT_FOLDER))) {
       const paths = (await readFile(join(arrivals, name), 'utf8')).split('\n').filter(path => UNFINISHED_EXPORT.test(path))
-      // Their disk may be silent, and nobody needs to wait for it.
+      // Not awaited, since their disk may be silent.
       void Promise.all(paths.map(removeFolder))
     }
   }
   const emptying = removeUnfinished().catch(error => log.warn('An unfinished export stays behind:', error)).then(() => removeFolder(arrivals))
 
-  /** No other user of the machine can look into it, or put something there. The system's own folder may be too small. */
+  /** Makes a folder that no other user of the machine can read or write. The system's temporary folder may be too small. */
   async function makeArrival(): Promise<string> {
     await emptying
     await mkdir(arrivals, { recursive: true, mode: 0o700 })
@@ -101,7 +101,7 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
     return join(arrivals, name)
   }
 
-  /** Where the archive has room, so have the stores that go in. Until all is tidied up, a note tells the next start of it. */
+  /** Works in a folder beside the archive: a disk with room for the archive also has room for its stores. Until the folder is deleted, a note tells the next start of it. */
   function inFolderBeside(outputPath: string, work: (folder: string) => Promise<void>): Promise<void> {
     const name = EXPORT_FOLDER + crypto.randomUUID()
     const folder = join(dirname(outputPath), name)
@@ -223,7 +223,7 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
             count++
           report({ stage: 'restoring', overallProgress: metadata.exportType === 'single' ? 70 : 40 + Math.round((index + 1) * 30 / records.length) })
         }
-        // A stack that was skipped by the export stands in the list all the same.
+        // The archive also lists stacks that its export has skipped.
         if (found.length === 0 && records.length > 0)
           throw new Error(`${missing[0]!.vectorStore} export data not found in import bundle`)
         if (metadata.exportType === 'folder')
@@ -274,7 +274,7 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
       cancelled.add(id)
       running.get(id)?.abort()
     },
-    /** Ends what is under way; some of it waits for the threads. */
+    /** Ends exports and imports. Some of them wait for the threads and end with these. */
     end(): void {
       isEnding = true
       running.forEach(stopper => stopper.abort())

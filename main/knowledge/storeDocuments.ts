@@ -37,7 +37,7 @@ export function upsertDocument(db: DatabaseSync, stackId: string, { itemId, docu
 
 const INSERT_VECTOR = 'INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId) VALUES (?, ?, ?, ?)'
 
-/** All or none; each with its text for the keyword search and its vector, under the number of its row. */
+/** Stores all chunks or none. A chunk's text for the keyword search and its vector get the number of its row. */
 export function insertChunks(db: DatabaseSync, stackId: string, documentId: string, chunks: KnowledgeStackChunkInput[]): void {
   const chunkRow = prepare(db, `
     INSERT INTO knowledgeStackChunks (id, documentId, chunkText, chunkOrder, startIndex, endIndex, originalStartIndex, originalEndIndex, overlapBefore, overlapAfter, metadata, scrubbedChunk)
@@ -69,7 +69,7 @@ export function insertChunks(db: DatabaseSync, stackId: string, documentId: stri
   })
 }
 
-/** All or none. A chunk that was deleted meanwhile needs no vector any more. */
+/** Stores all vectors or none. A chunk that was deleted meanwhile needs no vector any more. */
 export function insertVectors(db: DatabaseSync, stackId: string, vectors: KnowledgeStackVectorInput[]): void {
   const chunkRow = prepare(db, 'SELECT rowid FROM knowledgeStackChunks WHERE id = ?')
   const earlier = prepare(db, 'DELETE FROM knowledgeStackVectors WHERE rowid = ?')
@@ -86,10 +86,10 @@ export function insertVectors(db: DatabaseSync, stackId: string, vectors: Knowle
   })
 }
 
-/** So many take no time to speak of on their way to the page. */
+/** So many vectors reach the page in next to no time. */
 const VECTORS_AT_ONCE = 250
 
-/** The next texts of an item behind a place, with their vectors. */
+/** The next texts of an item after the given place, with their vectors. */
 export function listVectors(db: DatabaseSync, stackId: string, itemId: string, after: number): KnowledgeStackChunkVector[] {
   const rows = prepare(db, `
     SELECT chunkText, chunkOrder, embedding FROM knowledgeStackDocuments document
@@ -98,7 +98,7 @@ export function listVectors(db: DatabaseSync, stackId: string, itemId: string, a
   return rows.map(({ embedding, ...row }) => ({ ...row, vector: new Float32Array(new Uint8Array(embedding).buffer) }))
 }
 
-/** Deletes the chunks that a condition names, with their vectors and texts, which hang on nothing; answers how many there were. */
+/** Deletes the chunks that a condition names, and their vectors and texts, which the database does not delete by itself. Answers how many there were. */
 export function deleteChunks(db: DatabaseSync, condition: string, ...params: (string | number)[]): number {
   const rows = prepare(db, `SELECT rowid FROM knowledgeStackChunks WHERE ${condition}`).all(...params)
   for (const table of ['knowledgeStackVectors', 'knowledgeStackChunksFts', 'knowledgeStackChunks']) {
@@ -118,7 +118,7 @@ export function deleteDocuments(db: DatabaseSync, condition: string, ...params: 
   })
 }
 
-/** Search finds what was there before until the new document is in its place. What was left out of searches stays so. */
+/** Replaces a document. Until the new one is in its place, search finds the old one. A document that was left out of searches stays so. */
 export function replaceDocument(db: DatabaseSync, stackId: string, document: KnowledgeStackDocumentInput, chunks: KnowledgeStackChunkInput[]): string {
   return inTransaction(db, () => {
     const earlier = findDocumentsOfItems(db, stackId, [document.itemId]).get(document.itemId)
@@ -148,7 +148,7 @@ export function updateStackId(db: DatabaseSync, oldId: string, newId: string): v
   if (oldId === newId)
     return
   inTransaction(db, () => {
-    // The texts last: their pages would push those of the vectors out of the cache.
+    // The table with the texts comes last: its pages would push those of the vectors out of the cache.
     for (const table of ['knowledgeStackDocuments', 'knowledgeStackVectors', 'knowledgeStackChunksFts']) {
       // One statement for all rows would first copy the table into a temporary file.
       const update = prepare(db, `UPDATE ${table} SET knowledgeStackId = ? WHERE rowid = ?`)

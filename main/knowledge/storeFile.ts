@@ -13,7 +13,7 @@ const ALL_PAGES = 2 ** 31 - 1
 const NUMBERED_ROWS = 1
 /** Vectors in one block of their table. */
 const BLOCK_SIZE = 1024
-// Else the report would look up the names of all open connections, which may take long. On Windows it also reads the symbols of all libraries, for seconds.
+// Otherwise a report looks up the names of all open connections, which may take long. On Windows, where it also reads the symbols of all libraries for seconds, none is made.
 Object.assign(process.report, { excludeNetwork: true })
 const runsOnGlibc = process.platform === 'linux' && 'glibcVersionRuntime' in (process.report.getReport() as { header: object }).header
 
@@ -55,7 +55,7 @@ function schema(vectorDimensions: number) {
 `
 }
 
-/** What another program has written gets its numbers once; after that it is as fast as our own. */
+/** Numbers the rows that another program has written. After that, such a store is as fast as our own. */
 function numberRows(vectorDimensions: number) {
   return `
   DROP TABLE knowledgeStackChunksFts;
@@ -73,8 +73,8 @@ function numberRows(vectorDimensions: number) {
 }
 
 /**
- * The vectors lie in blocks. One is given back only when it is quite empty, and a search reads them all:
- * where files change, a store would get slower for ever. So the table is written anew once half of it is gaps.
+ * Vectors lie in blocks. A block is only freed when it is quite empty, and a search reads all blocks: where
+ * files change, a store would get slower for ever. So the table is written anew once half of it is gaps.
  */
 function closeGaps(db: DatabaseSync, vectorDimensions: number): void {
   const count = (table: string) => Number(db.prepare(`SELECT count(*) AS count FROM knowledgeStackVectors_${table}`).get()!.count)
@@ -90,7 +90,7 @@ function closeGaps(db: DatabaseSync, vectorDimensions: number): void {
   `))
 }
 
-/** The numbers become part of a statement, and some come from archives. */
+/** Refuses what is no number: dimensions become part of a statement, and some come from archives. */
 function toDimensions(value: unknown): number | undefined {
   const dimensions = Number(value)
   return Number.isSafeInteger(dimensions) && dimensions > 0 ? dimensions : undefined
@@ -111,7 +111,7 @@ function settleDimensions(db: DatabaseSync, requested: unknown, log: ThreadLog):
   return wanted
 }
 
-/** All of the work or nothing of it; within another transaction, together with that one. */
+/** Does all of the work or none. Within another transaction, the work belongs to that one. */
 export function inTransaction<T>(db: DatabaseSync, work: () => T): T {
   if (db.isTransaction)
     return work()
@@ -131,7 +131,7 @@ export function inTransaction<T>(db: DatabaseSync, work: () => T): T {
 
 /** Opens a store, which without dimensions must have had them before. */
 export function openStore(path: string, log: ThreadLog, vectorDimensions?: number): DatabaseSync {
-  // An empty file in its place would pass for a store.
+  // Opening a missing file would make an empty one, which would pass for a store.
   if (!vectorDimensions && !existsSync(path))
     throw new Error(NO_DIMENSIONS)
   mkdirSync(dirname(path), { recursive: true })
@@ -139,7 +139,7 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
   try {
     // A store may come from an archive: what its schema calls must be harmless.
     db.exec('PRAGMA trusted_schema = OFF; PRAGMA cache_size = -65536; PRAGMA foreign_keys = ON')
-    // A compose writes the same pages again and again: large ones, and long pauses between their ways into the file, save most of it.
+    // A compose writes the same pages again and again. Large pages and rare checkpoints save most of that.
     db.exec('PRAGMA page_size = 8192; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 8000')
     // The package only looks whether the machine has musl, on which our Node need not run.
     const extension = runsOnGlibc ? getLoadablePath().replace(/-musl(?=[^-]+$)/, '') : getLoadablePath()
@@ -164,7 +164,7 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
       closeGaps(db, dimensions)
     }
     catch (error) {
-      // As on a full disk; the store is as good as before.
+      // This happens when the disk is full. The store works as before.
       log.warn(`The vectors of ${path} could not be written anew:`, error)
     }
     log.debug(`Initialized sqlite-vec database for ${path} with ${dimensions} dimensions`)
@@ -189,7 +189,7 @@ export async function copyStore(path: string, destination: string): Promise<void
   const db = new DatabaseSync(path, { timeout: LOCKED_MS })
   try {
     removeStore(unfinished)
-    // In one step: after each pause a change by somebody else would make it begin anew.
+    // Copies all pages in one step: after a pause, a change by another connection would make the copy begin anew.
     await backup(db, unfinished, { rate: ALL_PAGES })
     removeStore(destination)
     renameSyncPatiently(unfinished, destination)

@@ -5,11 +5,11 @@ import { createWordShare, longestWords, splitQuestion, toSimilarity, toTextQuery
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
-/** The index gives no more at once. */
+/** The vector index finds no more at once. */
 const MOST_NEIGHBOURS = 4096
 /** Softens how much the first ranks of a list weigh against the later ones. */
 const RANK_OFFSET = 60
-/** Beside what fits by its meaning. More of them would only share common words with the question, and take its places. */
+/** So many texts with only some of the question's words are added to a hybrid search. More of them would take the places of texts that fit by their meaning. */
 const MOST_PARTIAL_HITS = 3
 
 type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
@@ -37,7 +37,7 @@ function findInTexts(db: DatabaseSync, stackId: string, words: string[], query: 
   return found.all({ words: JSON.stringify(words), stackId, limit, ...query && { query } }) as unknown as Candidate[]
 }
 
-/** The same for any of the words. What few chunks hold counts most: the others are little more than endings. */
+/** The same for chunks that hold any of the words. Rare words count most: the others are little more than endings. */
 function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limit: number): Candidate[] {
   const found = db.prepare(`
     WITH found AS MATERIALIZED (
@@ -69,7 +69,7 @@ function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Arra
   return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
 }
 
-/** Their chunks, without those whose document is left out of searches. */
+/** Reads the candidates' chunks, without those whose document is left out of searches. */
 function readHits(db: DatabaseSync, candidates: Candidate[], searchType: Hit['searchType']): Hit[] {
   const read = db.prepare(`
     SELECT chunk.id AS chunkId, knowledgeStackId, chunkText, itemId, documentType, document.metadata AS documentMetadata, chunk.metadata AS chunkMetadata, scrubbedChunk
@@ -92,7 +92,7 @@ function readHits(db: DatabaseSync, candidates: Candidate[], searchType: Hit['se
   })
 }
 
-/** A hit counts the more, the further ahead it stands in each list. */
+/** Merges the lists. A hit counts the more, the further ahead it stands in each. */
 function fuse(lists: Hit[][]): Hit[] {
   const fused = new Map<string, Hit>()
   for (const hits of lists) {
@@ -129,13 +129,13 @@ function withSimilarity(db: DatabaseSync, hits: Hit[], { queryText = '', queryEm
 export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount } = request
   const limit = Math.min(matchCount, MAX_HITS)
-  /** Hardly a text holds all words of a question. The rare ones then count most. */
+  /** Looks for all words of a question first, then for any of them: hardly a text holds all. */
   const byWords = (text: string, count: number, partialCount = count) => {
     const find = (joint?: Joint) => readHits(db, findByWords(db, knowledgeStackId, text, count, joint), searchType)
     const hits = find()
     return hits.length > 0 ? hits : find(' OR ').slice(0, partialCount)
   }
-  /** Documents that are left out take places among the nearest: then more are asked for. */
+  /** Asks for more neighbours when documents that are left out take places among the nearest. */
   const byMeaning = (embedding: Float32Array, count: number) => {
     for (let asked = count; ; asked = Math.min(8 * asked, MOST_NEIGHBOURS)) {
       const near = findByMeaning(db, knowledgeStackId, embedding, asked)

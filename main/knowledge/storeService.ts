@@ -22,9 +22,9 @@ interface StoreFileFunctions {
   packDocuments: (request: StoreRequest) => Uint8Array<ArrayBuffer>
   /** Without what was deleted, and without the paths of this machine. */
   exportStore: (request: StoreRequest & { outputPath: string }) => StoreFileResult
-  /** Makes a store from elsewhere that of this stack, which takes seconds when it is large. */
+  /** Adapts an imported store to this stack, which takes seconds when the store is large. */
   adoptStore: (request: { path: string, knowledgeStackId: string, carriedId: string, vectorDimensions?: unknown }) => void
-  /** Puts it into its place. */
+  /** Copies an imported store to the stack's place. */
   restoreStore: (request: { knowledgeStackId: string, workspaceSlug: string, sourcePath: string }) => void
   hasStore: (request: { knowledgeStackId: string, workspaceSlug: string }) => boolean
   releaseWorkspace: (slug: string) => void
@@ -51,13 +51,13 @@ export interface StoreSettings {
 
 function cleanExport(path: string): void {
   using db = new DatabaseSync(path)
-  // Disks of other machines know no memory that connections could share.
+  // Exclusive locking needs no shared memory, which disks of other machines lack.
   db.exec('PRAGMA locking_mode = EXCLUSIVE')
   forgetPaths(db)
   forgetDeleted(db, path)
 }
 
-/** Only data may come from elsewhere. */
+/** Refuses a store from elsewhere that holds more than data. */
 function assertPlain(path: string): void {
   using db = new DatabaseSync(path, { readOnly: true })
   if (listRunnable(db).length > 0 || hasRules(db))
@@ -70,7 +70,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
   const workspaces = new Map<string, string>()
   const openPaths = new Set<string>()
 
-  /** What the end of the program has cut off. */
+  /** Deletes stores that were unfinished when the program ended. */
   function removeUnfinished(): void {
     for (const slug of foldersIn(folders.allStores)) {
       for (const name of namesIn(folders.stores(slug)).filter(name => UNFINISHED.test(name)))
@@ -104,7 +104,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
       return listDocuments(storeOf(request), request.knowledgeStackId)
     }
     catch (error) {
-      // Nothing was ever composed into it.
+      // Without dimensions nothing was ever composed into the store.
       if ((error as Error).message.startsWith(NO_DIMENSIONS))
         return []
       throw error
@@ -196,7 +196,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
       let count = 0
       for (const itemId of documents) {
         count += deleteDocuments(storeOf(request), 'knowledgeStackId = ? AND itemId = ?', request.knowledgeStackId, itemId)
-        // All stacks share this thread: who searches meanwhile waits for one document, not for a folder.
+        // All stacks share this thread. After each document waiting searches get their turn.
         await setImmediate()
       }
       return count
@@ -268,11 +268,11 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     renameWorkspace(slug, newSlug) {
       close(path => path.startsWith(folders.stores(slug) + sep) || path.startsWith(folders.stores(newSlug) + sep))
       workspaces.clear()
-      // The stores last: when they cannot follow, the workspace keeps its name, and manifests can be made anew.
+      // The stores come last: when they cannot be moved, the workspace keeps its name, and manifests can be made anew.
       for (const folderOf of [folders.manifests, folders.stores]) {
         if (!existsSync(folderOf(slug)))
           continue
-        // A workspace of this name was deleted once, and left something behind.
+        // A deleted workspace of this name may have left files behind.
         rmSync(folderOf(newSlug), { recursive: true, force: true })
         renameSyncPatiently(folderOf(slug), folderOf(newSlug))
       }
@@ -280,7 +280,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     forgetWorkspace(slug) {
       close(path => path.startsWith(folders.stores(slug) + sep))
       const kept = new Set(foldersIn(folders.allStores).filter(other => other !== slug).flatMap(other => namesIn(folders.stores(other))))
-      // Copied files lie under the name that their workspace had when they were copied.
+      // Copied files lie under the name that the workspace had at that time, so all names are searched.
       for (const store of namesIn(folders.stores(slug)).filter(name => name.endsWith('.db') && !kept.has(name)))
         foldersIn(folders.files).forEach(name => rmSync(folders.filesOf(name, store.slice(0, -'.db'.length)), { recursive: true, force: true }))
       rmSync(folders.stores(slug), { recursive: true, force: true })

@@ -61,7 +61,7 @@ export function getChunkStats(db: DatabaseSync, stackId: string, itemId: string)
     WHERE knowledgeStackId = ? AND itemId = ?`).get(stackId, itemId) } as unknown as KnowledgeStackChunkStats
 }
 
-/** Unlike an item's figures, these take an empty scrubbed text for none. */
+/** Unlike in an item's figures, an empty scrubbed text counts as none here. */
 export function getPiiAnalytics(db: DatabaseSync, stackId: string): KnowledgeStackPiiAnalytics {
   const stats = db.prepare(`
     SELECT count(*) AS totalChunks, count(nullif(scrubbedChunk, '')) AS scrubbedChunks,

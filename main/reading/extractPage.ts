@@ -12,7 +12,7 @@ import { kindOfPage, nameInAddress } from './pageText.ts'
 export interface LoadedPage {
   bytes: Uint8Array
   contentType: string
-  /** Where it was found in the end. */
+  /** The page's address after all redirects. */
   address: string
 }
 
@@ -20,12 +20,12 @@ export interface ExtractionWishes { contentFormat: 'markdown' | 'html', options:
 
 export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & { description?: string, author?: string }
 
-/** More than stands in the form of a login, or in place of what scripts make. */
+/** More than the form of a login holds, or a note that the page needs scripts. */
 const MANY_LETTERS = 300
 
 const FIELDS = 'input[type="password"], input[type="email"], input[type="text"], input:not([type])'
 
-/** Pages made by scripts often have no form: then it is what holds the name together with the password. */
+/** Pages made by scripts often have no form: the login is then what holds both name and password. */
 function findLogin(field: Element): Element | null {
   let box = field.closest('form') ?? field.parentElement
   while (box && !box.matches('form, body') && box.querySelectorAll(FIELDS).length < 2)
@@ -46,7 +46,7 @@ function takeOutLogin(document: Document): boolean {
   return fields.length > 0
 }
 
-/** More than stands beside a login: a question in a forum with its answer has more. */
+/** More words than a page has beside its login. A question in a forum with its answer has more. */
 const MANY_WORDS = 25
 
 function hasManyWords(text: string): boolean {
@@ -54,7 +54,7 @@ function hasManyWords(text: string): boolean {
   return [...words].filter(({ isWordLike }) => isWordLike).length >= MANY_WORDS
 }
 
-/** Pages made by scripts say at least that they need them, which is no text of theirs. Others keep their pictures there. */
+/** Removes notes that a page needs scripts, which are no text of the page. Other <noscript> elements hold its pictures. */
 function forgetScriptNotes(document: Document): void {
   for (const note of document.querySelectorAll('noscript')) {
     if (note.textContent!.trim().length < MANY_LETTERS && !/<img\s/i.test(note.innerHTML))
@@ -62,7 +62,7 @@ function forgetScriptNotes(document: Document): void {
   }
 }
 
-/** How Japanese words are read stands between their letters. */
+/** Readings of Japanese words stand between their letters. */
 function forgetReadings(document: Document): void {
   document.querySelectorAll('rt, rp').forEach(reading => reading.remove())
   document.querySelectorAll('ruby').forEach(word => word.replaceWith(...word.childNodes))
@@ -80,11 +80,11 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
   forgetScriptNotes(document)
   forgetReadings(document)
   const hadLogin = takeOutLogin(document)
-  // Else it may ask services of others when the page itself says little.
+  // `useAsync` may ask services of others when the page itself says little.
   const found = await Defuddle(document, page.address, { ...options, markdown: false, separateMarkdown: contentFormat === 'markdown', useAsync: false })
   const html = typeof found.content === 'string' ? found.content.trim() : ''
   const main = parseHTML(`<!doctype html><html><body><main>${html}</main></body></html>`).document.querySelector('main')!
-  // What was asked for stands behind it.
+  // The text that was asked for lies behind the login.
   const isShut = hadLogin && !hasManyWords(main.textContent!)
   return {
     title: found.title || '',

@@ -24,13 +24,13 @@ export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequ
   const limited = AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)])
   let [current, origin] = [address, namedBy]
   for (let redirects = 0; redirects <= REDIRECT_LIMIT; redirects++) {
-    // Tells what is wrong, where the request itself would only fail.
+    // Fails with a reason, where the request itself would only fail.
     if (origin)
       await assertMayLead(origin, current)
     const ask = (headers: Record<string, string>) => outsideFetch(current, { headers, redirect: 'manual', signal: limited, namedBy: origin })
     let response = await ask({ 'User-Agent': USER_AGENT })
     if (response.status === 403) {
-      // Some guards notice who only calls itself a browser, and let honest programs in.
+      // Some sites notice programs that only call themselves a browser, and let honest ones in.
       await response.body?.cancel()
       response = await ask({})
     }
@@ -39,7 +39,7 @@ export async function fetchFromWeb(address: string, { signal, namedBy }: WebRequ
       return { response, address: current }
     await response.body?.cancel()
     const next = normalizeWebContentUrl(new URL(target, current).href)
-    // A server that leads to itself is still where the one before has led.
+    // A redirect within one site does not change which page has led there.
     if (new URL(next).origin !== new URL(current).origin)
       origin = current
     current = next

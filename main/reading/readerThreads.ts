@@ -13,7 +13,7 @@ interface ReaderThreadsOptions {
   restAfterMs?: number
 }
 
-/** Readers for one thing at a time each. Whoever takes too long, or is called off, ends with its thread. */
+/** Threads that read one page or video at a time each. One that takes too long, or is called off, is ended. */
 export function createReaderThreads({ log, count = 3, timeLimitMs = 60_000, restAfterMs = 60_000 }: ReaderThreadsOptions) {
   const readers = new Set<Reader>()
   const free: Reader[] = []

@@ -83,7 +83,7 @@ async function readBody(response: Response, limit: number): Promise<Uint8Array> 
   return bytes
 }
 
-/** The picture itself, so that it shows without asking its site again; nothing when it cannot be had. */
+/** The picture as a data URL, so that it shows without asking its site again; nothing when it cannot be fetched. */
 async function fetchImageDataUrl(address: string, { namedBy, log, signal }: { namedBy: string, log: ReadingLog, signal: AbortSignal }): Promise<string | undefined> {
   try {
     const { response } = await fetchFromWeb(normalizeWebContentUrl(address), { signal, namedBy })
@@ -101,7 +101,7 @@ async function fetchImageDataUrl(address: string, { namedBy, log, signal }: { na
   }
 }
 
-/** The client says only "fetch failed"; what went wrong stands in the cause. */
+/** `fetch` says only "fetch failed"; the reason stands in the error's cause. */
 function describeFailure(error: unknown): string {
   const { name, message, cause } = error as Error
   if (name === 'TimeoutError')

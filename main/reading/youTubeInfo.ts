@@ -47,7 +47,7 @@ export async function getYouTubeInfo({ vid }: { vid?: string }, surroundings: Vi
   }
   if (!found.title) {
     await attempt('The watch page', async () => {
-      // Its text is the description with its advertisements, and nothing of what is said.
+      // The page's text is only the description with its advertisements, and nothing of what is said.
       const { title, author, thumbnailUrl: thumbnail } = await fetchWithDefuddle(watchPageOf(vid), { defuddleOptions: { includeReplies: false } }, surroundings)
       Object.assign(found, { title, author: found.author ?? author, thumbnail: found.thumbnail ?? thumbnail })
     })

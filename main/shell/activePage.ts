@@ -4,7 +4,7 @@ import { ACTIVE_PAGE_CHANNELS, APP_LIFECYCLE_IPC_CHANNELS } from '#shared/channe
 
 /** How long a page may take to store its open work. */
 const REST_LIMIT_MS = 5000
-/** A page that is loaded anew may ask before the connection of the old one has ended. */
+/** A reloaded page may ask before its old connection has ended. */
 const LEAVING_MS = 1000
 
 /**
@@ -75,7 +75,7 @@ export function createActivePage(channels: ChannelRouter) {
   return {
     router,
     notify,
-    /** Before the program ends. */
+    /** Lets the active page store its open work before the program ends. */
     rest: async () => active && rest(active),
   }
 }

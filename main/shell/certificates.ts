@@ -9,7 +9,7 @@ import { renamePatiently } from './system/files.ts'
  */
 export async function shareCertificates(folder: string, env: NodeJS.ProcessEnv): Promise<void> {
   const path = join(folder, 'certificates.pem')
-  // Programs of an earlier run may be reading it.
+  // Programs of an earlier run may be reading the file: it is replaced in one step.
   await writeFile(`${path}.new`, `${[...new Set(getCACertificates('default'))].join('\n')}\n`)
   await renamePatiently(`${path}.new`, path)
   env.NODE_EXTRA_CA_CERTS ??= path

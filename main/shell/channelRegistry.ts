@@ -42,7 +42,7 @@ export interface DesktopArea {
   renameWorkspace?: (slug: string, newSlug: string) => Promise<void>
   /** Deletes the same, once the workspace is gone. */
   forgetWorkspace?: (slug: string) => Promise<void>
-  /** What the area keeps elsewhere of a workspace goes into its archives: folders, by their names there. Also those of another installation. */
+  /** The folders that the area keeps for a workspace outside its own one, by their names in archives. With `userDataPath` those of another installation. */
   foldersOfWorkspace?: (slug: string, databasePath: string, userDataPath?: string) => Record<string, string>
   /** All such folders, also of what belongs to no workspace any more: it goes into backups of all data. */
   foldersOfAll?: () => Record<string, string>
@@ -53,8 +53,9 @@ export interface DesktopArea {
   /** The same of a folder that all workspaces share: a workspace that is imported adds to it what is missing there. */
   sharedFolder?: (name: string) => string | undefined
   /**
-   * Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, once the databases are gone.
-   * Whatever of it nobody can make again must be among `foldersOfWorkspace`, or no backup holds it.
+   * Ends and forgets what the area keeps of the user elsewhere. Runs when all data are cleared, once the
+   * databases are gone. Data that nobody can make again must be among `foldersOfWorkspace`, or no backup
+   * holds them.
    */
   clearData?: () => Promise<void>
   /** Ends what would go on with settings that are about to be emptied. */
@@ -75,7 +76,7 @@ export function handleAll(channels: ChannelRegistry, handlers: RequestHandlers) 
     channels.handle(channel as RequestChannel, handler as RequestHandler<RequestChannel>)
 }
 
-/** An area that cannot start takes nothing else with it. */
+/** An area that cannot start does not keep the others from starting. */
 export async function initAreas(areas: Pick<DesktopArea, 'init'>[], log: { error: (...details: unknown[]) => void }): Promise<void> {
   await Promise.all(areas.map(area => area.init?.().catch(error => log.error('A part of the program could not start:', error))))
 }

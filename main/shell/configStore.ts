@@ -27,7 +27,7 @@ interface ConfigStoreOptions {
 export function createConfigStore({ path, log }: ConfigStoreOptions): ConfigStore {
   let settings: Settings | undefined
 
-  /** Read with the first question, when the log is open and can tell of a damaged file. */
+  /** The file is read at its first use: by then the log is open and can report damage. */
   const all = () => settings ??= readSettings()
 
   function readSettings(): Settings {

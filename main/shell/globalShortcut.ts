@@ -66,10 +66,10 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
   // Taking and releasing wait for the system; two changes at once would each undo half of the other.
   const inTurn = createOrder()
 
-  /** The page may ask sooner. */
+  /** The page may ask for a change before the stored keys are registered: it waits for this. */
   const started = Promise.withResolvers<void>()
 
-  /** The page's shortcuts begin anew then, and show none. */
+  /** Releases the keys: after a reset the page's shortcuts show none. */
   const forget = async () => void await inTurn(update)
 
   return {

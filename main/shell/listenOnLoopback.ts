@@ -2,8 +2,8 @@ import type { AddressInfo, Server } from 'node:net'
 import { once } from 'node:events'
 
 /**
- * Listens on both addresses of this machine. A browser takes either for "localhost": whoever had the
- * other one would get what is meant for us, keys included. So a port counts as free only if both are.
+ * Listens on both addresses of this machine. A browser takes either for "localhost": another program on one
+ * of them would get what is meant for us, keys included. So a port counts as free only if both are.
  */
 export async function listenOnLoopback<S extends Server>(createServer: () => S, ports: Iterable<number>): Promise<{ port: number, servers: S[] }> {
   let reason: unknown
@@ -15,7 +15,7 @@ export async function listenOnLoopback<S extends Server>(createServer: () => S, 
       const second = await listen(createServer(), port, '::1').catch((error) => {
         if (isTaken(error))
           throw error
-        // This system has only the first.
+        // This system has no IPv6.
       })
       return { port, servers: second ? [...servers, second] : servers }
     }

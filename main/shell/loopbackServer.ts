@@ -17,7 +17,7 @@ const LOOPBACK_NAMES = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 interface LoopbackServerOptions {
   preferredPort: number
-  /** Made at each start. Whoever shows it may use the program. */
+  /** Made at each start. A page that shows this key may use the program. */
   key: string
   answerPage: (path: string, query: string) => Promise<UiAnswer>
   bridgeScript: () => Promise<string>
@@ -119,7 +119,7 @@ function addressOf(request: IncomingMessage): URL {
   return new URL(`http://localhost${request.url?.startsWith('/') ? request.url : '/'}`)
 }
 
-/** Any port is right: a tunnel may lead here from another one. A foreign name is a page that resolved its own name to us. */
+/** Any port is right: a tunnel may lead here from another one. With a foreign name, a web page has made its own name lead to this machine. */
 function isOwnHost(request: IncomingMessage): boolean {
   return LOOPBACK_NAMES.has((request.headers.host ?? '').replace(/:\d+$/, ''))
 }

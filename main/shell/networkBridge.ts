@@ -13,7 +13,7 @@ interface NetworkBridgeOptions {
   answerLimit?: number
 }
 
-/** No text is longer than the page can hold, and no picture or video. A server that never ends would take all of its memory. */
+/** No text, picture or video is larger than the page can hold. A server that never ends would take all of the page's memory. */
 const ANSWER_LIMIT = 512 * 1024 * 1024
 
 const GATHER_MS = 5
@@ -74,7 +74,7 @@ export function createNetworkBridgeArea({ uploads = createUploads(), log, answer
 
   async function stream(caller: Caller, requestId: string, response: Response) {
     const channels = createDesktopNetworkResponseChannels(requestId)
-    // A reply shows as it grows. Of anything else, what comes close together goes together: few messages cost the page less.
+    // A model's reply is sent on as it grows. Of other answers several pieces go together: few messages cost the page less.
     const isLive = /event-?stream/i.test(response.headers.get('content-type') ?? '')
     let gathered: Uint8Array[] = []
     let size = 0

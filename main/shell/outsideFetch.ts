@@ -98,7 +98,7 @@ export async function outsideFetch(address: string, { namedBy, ...init }: Outsid
   return fetch(address, { dispatcher: keepOutsidersOut(ways, namedBy), ...init, headers })
 }
 
-/** What any server may know. Keys go by many names. */
+/** Headers that any server may get. Keys go by many names, so all others are left out. */
 const FOR_ANYBODY = /^(?:accept|content|if|sec|mcp|x-amz|x-ms)\b|^(?:user-agent|range|cache-control|pragma|last-event-id)$/i
 
 const withoutKeys = (headers: Dispatcher.DispatchOptions['headers']) => Object.fromEntries(Object.entries(headers ?? {}).filter(([name]) => FOR_ANYBODY.test(name)))
@@ -108,7 +108,7 @@ function keepOutsidersOut({ open, outwards }: Ways, namedBy: string | undefined)
   let previous = namedBy && new URL(namedBy).origin
   let way = open
   let asked: string | undefined
-  /** A redirect has led to another server. The client takes off one header of that kind, and hands over the others at each step. */
+  /** True once a redirect has led to another server. The client itself removes only one header with a key, and hands over the others at each step. */
   let hasLeft = false
   return withDispatch(open, (given, handler) => {
     const [leader, next] = [previous, String(given.origin)]
@@ -118,7 +118,7 @@ function keepOutsidersOut({ open, outwards }: Ways, namedBy: string | undefined)
     if (!leader || leader === next)
       return way.dispatch(options, handler)
     void assertMayLead(leader, next).then((mayLeadInside) => {
-      // Where somebody outside leads, all further steps stay outside.
+      // After a redirect by a server outside, no further step may lead to this machine or its network.
       if (!mayLeadInside)
         way = outwards
       way.dispatch(options, handler)
@@ -133,7 +133,7 @@ function isSameServer(leader: string, next: string): boolean {
   return from.host === to.host && (from.protocol === to.protocol || to.protocol === 'https:')
 }
 
-/** Whoever is outside may not name an address inside. Answers whether the leader may. */
+/** Fails when a server outside names an address inside. Answers whether the leader may do so. */
 export async function assertMayLead(leader: string, next: string): Promise<boolean> {
   if (isSameServer(leader, next) || await belongsToOwnNetwork(leader))
     return true

@@ -24,7 +24,7 @@ function outsidersHere(): Set<string> {
 
 const hostOf = (address: string) => new URL(address).hostname.replace(/^\[|\]$/g, '')
 
-/** For whoever is reached through a proxy, which looks up the name. */
+/** Call this for a host behind a proxy, since the proxy looks up its name. */
 export function noteOutsider(address: string): void {
   const host = hostOf(address)
   if (!isIP(host))
@@ -33,7 +33,7 @@ export function noteOutsider(address: string): void {
 
 /** Of each address that a host has, whether it is this machine's or that of a device near it. */
 async function findPlaces(host: string): Promise<boolean[]> {
-  // Behind a proxy the names of the web may be unknown here.
+  // Behind a proxy this machine may be unable to look up names of the web.
   const found = isIP(host) ? [{ address: host }] : await lookup(host, { all: true }).catch(() => [])
   return found.map(({ address }) => isOwn(address))
 }
@@ -59,7 +59,7 @@ export const lookUpAnywhere = lookUp(true)
 /** For a connection that may only lead outside: its name may have got another address since that was checked. */
 export const lookUpOutside = lookUp(false)
 
-/** Anybody outside can give a name an address inside as well: only one that has no other counts as inside. */
+/** Only a name that has no address outside counts as inside: anybody outside can also give a name an address inside. */
 export async function belongsToOwnNetwork(address: string): Promise<boolean> {
   const host = hostOf(address)
   const places = await findPlaces(host)

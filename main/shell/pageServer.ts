@@ -27,7 +27,7 @@ interface PageServerOptions {
 
 /** Serves the UI and connects its pages with the channels, for those who hold this start's key. */
 export async function startPageServer({ channels, uploads, log }: PageServerOptions) {
-  // After a restart that the program made itself, its pages find it again.
+  // The program hands key and port over when it restarts itself, so that its pages find it again.
   const { ZIDEZAREZI_KEY: key = randomBytes(32).toString('base64url'), ZIDEZAREZI_PORT: lastPort } = process.env
   delete process.env.ZIDEZAREZI_KEY
   delete process.env.ZIDEZAREZI_PORT
@@ -58,7 +58,7 @@ export async function startPageServer({ channels, uploads, log }: PageServerOpti
 
   return {
     port: server.port,
-    /** The port that another program has. */
+    /** The preferred port, when another program has it. */
     missedPort: server.port === preferredPort ? undefined : preferredPort,
     key,
     notifyToWindow: activePage.notify,

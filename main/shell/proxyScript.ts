@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { createRestingThread } from '../threads/restingThread.ts'
 
 const KEPT_MS = 60_000
-/** The program's start waits for the script's file, and for a thread that the script keeps busy. */
+/** How long the program's start waits for the script's file, and for a thread that the script keeps busy. */
 const PATIENCE_MS = 2000
 const PULSE_MS = 1000
 /** The interpreter is loaded by then. */
@@ -46,7 +46,7 @@ export async function askProxyScript(address: string, question: string): Promise
   const answer = script.answers.get(question) ?? script.text.then(text => run(script, text, question))
   script.answers.set(question, answer)
   const lastAnswer = script.lastAnswers.get(question)
-  // A script that is always slow holds up nobody for long.
+  // A slow script delays nobody for long: its last answer is used instead.
   return lastAnswer === undefined ? answer : Promise.race([answer, sleep(PATIENCE_MS, lastAnswer, { ref: false })])
 }
 
@@ -54,7 +54,7 @@ async function run(script: LoadedScript, text: string, question: string): Promis
   if (script.isStuck)
     throw new Error(NEVER_ENDS)
   const answered = new AbortController()
-  // Once: the thread answers no second time while the script is stuck.
+  // Asked once: the thread gives no second answer while the script is stuck.
   script.isLoaded ??= thread.ask('isFree').catch(() => {})
   try {
     const answer = await Promise.race([thread.ask('findProxy', text, question), failWhenStuck(script, answered.signal)])
@@ -66,7 +66,7 @@ async function run(script: LoadedScript, text: string, question: string): Promis
   }
 }
 
-/** A script that waits for the system's answers leaves its thread free. One that never ends would hold up all questions. */
+/** Fails for a script that never ends, which would hold up all questions. One that waits for the system's answers leaves its thread free. */
 async function failWhenStuck(script: LoadedScript, answered: AbortSignal): Promise<never> {
   await Promise.race([script.isLoaded, sleep(LOADING_MS, undefined, { ref: false, signal: answered })])
   const end = Date.now() + ANSWER_MS
@@ -77,7 +77,7 @@ async function failWhenStuck(script: LoadedScript, answered: AbortSignal): Promi
   }
   if (!isFree && !script.isStuck) {
     Object.assign(script, { isStuck: true, until: Date.now() + KEPT_MS })
-    // It takes a while to stop, for which another network's script need not wait.
+    // The thread takes a while to stop, and another network's script need not wait for that.
     void thread.stop()
     thread = newThread()
   }

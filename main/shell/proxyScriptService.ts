@@ -21,7 +21,7 @@ export function createService(): ThreadService<ProxyScriptFunctions> {
       // The interpreter never gives back the memory of a script.
       if (compiled?.script !== script)
         compiled = { script, run: compile(script) }
-      // Some say nothing of what needs no proxy.
+      // Some scripts answer nothing for addresses that need no proxy.
       return await (await compiled.run)(address) || 'DIRECT'
     },
   }
@@ -31,7 +31,7 @@ async function compile(script: string) {
   return createPacResolver(await getQuickJS(), script, { sandbox: { myIpAddress: findOwnAddress, alert: () => {} } })
 }
 
-/** That from which the system would reach the outside. Nothing is sent there, where a company's wall may swallow it. */
+/** The address from which the system would reach the outside. Nothing is sent there, since a company's firewall may swallow it. */
 async function findOwnAddress(): Promise<string> {
   const socket = createSocket('udp4')
   try {

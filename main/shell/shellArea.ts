@@ -36,7 +36,7 @@ export function createShellArea({ store, log, window, notifyToWindow, openLink, 
       store.clear()
       return { success: true }
     },
-    // Read when the window is made, so it takes effect after a restart.
+    // The setting is read when the window is made, so a change takes effect after a restart.
     'updateWebSecuritySetting': ({ disabled }) => {
       store.set('webSecurityDisabled', disabled)
       return { success: true }

@@ -18,7 +18,7 @@ const OWN_ADDRESSES = ['localhost', '127.0.0.1', '::1']
 /** What applies now. Without a proxy, that of the environment. */
 interface FoundProxy { proxy?: string, script?: string, exceptions: string[] }
 
-/** All that programs read to find their way outside. */
+/** The variables in which programs look for the proxy. */
 function proxyVariables(launchedWith: Environment, { proxy, script, exceptions }: FoundProxy): Environment {
   const read = (name: string) => launchedWith[name] || launchedWith[name.toUpperCase()]
   const own = ['http_proxy', 'https_proxy'].map(name => soundProxy(read(name) || read('all_proxy')))
@@ -34,7 +34,7 @@ function proxyVariables(launchedWith: Environment, { proxy, script, exceptions }
     no_proxy: noProxy,
     NO_PROXY: noProxy,
     NODE_USE_ENV_PROXY: launchedWith.NODE_USE_ENV_PROXY ?? (isForNode ? '1' : undefined),
-    // Our own requests ask it for each address.
+    // Our own requests ask this script for each address.
     ZIDEZAREZI_PROXY_SCRIPT: script,
   }
 }
@@ -44,7 +44,7 @@ export function createSystemProxy({ resolveProxy, probeAddress, env, log }: Syst
   const launchedWith = { ...env }
   let lastWords: unknown
 
-  /** Only what is new. */
+  /** Logs only what differs from the last message. */
   function say(level: keyof typeof log, ...words: unknown[]) {
     const said = words.join(' ')
     if (said !== lastWords)

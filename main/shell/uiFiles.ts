@@ -60,7 +60,7 @@ async function answerFile(root: string, requested: string): Promise<UiAnswer | u
       'Cache-Control': HASHED_NAME.test(requested) ? 'max-age=31536000, immutable' : 'no-cache',
     }
     const body = await readFile(resolve(root, requested))
-    // A browser that keeps the page it has left for "back" keeps its connection, too: the next one would find the program in use.
+    // `no-store`, since a browser that keeps a page for "back" also keeps its connection: the next page would find the program in use.
     return { status: 200, headers: type.startsWith('text/html') ? { ...headers, ...pageHeaders(requested), 'Cache-Control': 'no-store' } : headers, body }
   }
   catch {

@@ -5,7 +5,7 @@ const PATIENCE_MS = 60_000
 
 type Receive = (bytes: AsyncIterable<Uint8Array>) => Promise<unknown>
 
-/** Whoever sends the file says how that ended, and stops at the signal. */
+/** The sender of the file reports how that ended, and stops at the signal. */
 export interface Offer extends Pick<PromiseWithResolvers<void>, 'resolve' | 'reject'> { path: string, signal: AbortSignal }
 
 export interface Download {
@@ -28,7 +28,7 @@ export function createUploads() {
       const fetched = promise.catch(() => {
         throw new Error('The file was not downloaded as a whole')
       })
-      // Whoever does not wait for it need not know.
+      // A caller that does not wait for `fetched` need not handle its failure.
       fetched.catch(() => {})
       const stopper = new AbortController()
       offered.set(address, { path, signal: stopper.signal, resolve, reject })
@@ -43,20 +43,19 @@ export function createUploads() {
         },
       }
     },
-    /** What is offered at this address. */
     take(address: string): Offer | undefined {
       const offer = offered.get(address)
       offered.delete(address)
       return offer
     },
-    /** Answers the address to which the page may send one file. Only who has asked over the bridge knows it. */
+    /** Answers the address to which the page may send one file. Only the caller on the bridge knows it. */
     expect(receive: Receive): string {
       const address = `/desktop-upload/${randomBytes(32).toString('base64url')}`
       expected.set(address, receive)
       setTimeout(() => expected.delete(address), PATIENCE_MS).unref()
       return address
     },
-    /** Answers why it failed, empty when all is well, and nothing when no file is expected there. */
+    /** Answers why the upload failed, empty when all is well, and nothing when no file is expected there. */
     async accept(address: string, request: IncomingMessage): Promise<string | undefined> {
       const receive = expected.get(address)
       if (!receive)
@@ -67,7 +66,7 @@ export function createUploads() {
         return ''
       }
       catch (error) {
-        // A browser hears no answer before it has sent everything.
+        // A browser reads the answer only after it has sent the whole file.
         request.resume()
         return (error as Error).message || 'The file could not be stored'
       }

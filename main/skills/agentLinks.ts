@@ -24,13 +24,13 @@ export function createAgentLinks({ skillsFolder, homeFolder, log }: AgentLinksOp
       await work(join(homeFolder, folder)).catch(error => log.debug('Skills are not linked there:', error))
   }
 
-  /** As the program's folder for skills ends, wherever it was before. */
+  /** How the path of the program's skills folder ends, wherever that was before. */
   const ownEnding = join(sep, basename(dirname(skillsFolder)), basename(skillsFolder))
   /** Whether a link was made here, also before the program's own folder was moved. Other links lead to nothing while their disk is away. */
   const isOwn = (target: string): boolean => target.startsWith(skillsFolder + sep) || (dirname(target).endsWith(ownEnding) && !existsSync(target))
 
   return {
-    /** Also in the folders of agents that are not installed yet. */
+    /** Links a skill for all agents, also for those that are not installed yet. */
     create: (skillId: string): Promise<void> => inEachFolder(async (folder) => {
       await mkdir(folder, { recursive: true })
       const link = join(folder, skillId)

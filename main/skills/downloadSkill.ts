@@ -19,7 +19,7 @@ async function downloadFile(address: string, path: string): Promise<void> {
   await writeFile(path, response.body ?? '')
 }
 
-/** Answers what went wrong once nothing is on its way any more. */
+/** Answers what went wrong, but only when no file is on its way any more. */
 export async function downloadSkill({ source, files, folder }: { source: RepoSkillSource, files: string[], folder: string }): Promise<string | undefined> {
   const limit = pLimit(FILES_AT_ONCE)
   const downloads = await Promise.allSettled(files.map(file => limit(() => downloadFile(buildRawGitHubUrl({ ...source, path: `${source.repoPath}/${file}` }), join(folder, file)))))

@@ -15,7 +15,7 @@ import { readSkillSource, writeSkillSource } from './skillSource.ts'
 export function createSkillInstaller({ folders, log }: { folders: SkillFolders, log: Pick<DesktopLogger, 'warn'> }) {
   const { skillsFolder, pathOf, inTurn, replaceFolder } = folders
 
-  /** True for a folder that holds another skill, or none that came from there. */
+  /** True when the folder holds anything but this skill from this repository. */
   async function isTaken(skillId: string, { repoSkillId }: RepoSkillSource): Promise<boolean> {
     const path = pathOf(skillId)
     if (!await lstat(path).catch(() => undefined))

@@ -29,7 +29,7 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
     return work()
   })
 
-  /** What an earlier run of the program did not finish. A skill that had only given way comes back. */
+  /** Removes what an earlier run of the program left unfinished. A skill that was not replaced after all is restored. */
   async function removeLeftovers(): Promise<void> {
     for (const name of await readdir(skillsFolder)) {
       const unfinished = readUnfinished(name)
@@ -66,7 +66,7 @@ export function createSkillFolders({ skillsFolder, log }: { skillsFolder: string
     await removeFolder(doomed).catch(error => log.warn('A part of a deleted skill stays behind:', error))
   }
 
-  /** What was there before comes back when the new one cannot take its place. */
+  /** When the new folder cannot take its place, the former one is restored. */
   async function replaceFolder(arrived: string, skillId: string): Promise<void> {
     const path = pathOf(skillId)
     const former = unfinishedPath(skillsFolder, skillId, 'old')

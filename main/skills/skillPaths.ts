@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 
-/** Made while a skill arrives ("tmp") or gives way to a newer one ("old"). */
+/** Names of folders for a skill that is arriving ("tmp") or being replaced ("old"). */
 const UNFINISHED = /^\.(.+)\.(tmp|old)-\d+-[0-9a-z]{8}$/
 
 /** A path beside the skills that no listing shows. */

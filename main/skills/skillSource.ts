@@ -22,7 +22,7 @@ export async function readSkillSource(folder: string): Promise<RepoSkillSource |
     return { ...record, repoSkillId: buildRepoSkillId(record.repoId, record.repoPath) }
   }
   catch {
-    // Made by the user, or by hand.
+    // Only skills from a repository have this file.
     return undefined
   }
 }

@@ -51,7 +51,7 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
 
   async function addBuiltIn(): Promise<void> {
     for (const { skillId, ...text } of builtInSkills) {
-      // The empty folder of one that the user has deleted keeps it away. None may stay of one that could not be written.
+      // A built-in skill that the user has deleted leaves an empty folder, and is not added again. A failed write must therefore leave none.
       if (await exists(pathOf(skillId)))
         continue
       const arriving = unfinishedPath(skillsFolder, skillId, 'tmp')
@@ -104,7 +104,7 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
     homeFolder,
     /** All skills. Built-in ones that are new are written first. */
     discover: () => inTurn(discover),
-    /** Those in a coding agent's own folder, links included. */
+    /** The skills in a coding agent's own folder, links included. */
     async discoverNative(agentId: string): Promise<SkillInfo[]> {
       const folder = Object.hasOwn(AGENT_NATIVE_SKILLS_DIRS, agentId) ? AGENT_NATIVE_SKILLS_DIRS[agentId] : undefined
       return folder ? readFolder(join(homeFolder, folder), { followsLinks: true }) : []
@@ -138,7 +138,7 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
         await writeSkillFile(skillId, content)
       return skill
     }),
-    /** False when the folder is still there. */
+    /** False when the folder could not be deleted. */
     remove: (given: string): Promise<boolean> => inTurn(async () => {
       const skillId = normalizeSkillId(given)
       await links.remove(skillId)
@@ -152,7 +152,7 @@ export function createSkillStore({ skillsFolder, homeFolder, builtInSkills, reti
         return error.code === 'ENOENT'
       })
     }),
-    /** All of them, and first what leads to them. */
+    /** Deletes all skills, and first the agents' links to them. */
     clear: (): Promise<void> => inTurn(async () => {
       await links.removeStale(new Set())
       await removeAll(skillsFolder)

@@ -19,7 +19,7 @@ const SKILLS = 'skills'
 
 type Handlers = { [C in keyof SkillsRequests]: (...args: Parameters<SkillsRequests[C]>) => Promise<ReturnType<SkillsRequests[C]>> }
 
-/** An answer without a value, and why there is none. */
+/** Answers the value, or else the status and the message. */
 const orElse = <T>(data: T | undefined, status: number, message: string): IpcStatusResult<T> => data === undefined ? { status, message } : { status: 200, data }
 
 /** Folders of instructions for coding agents. */

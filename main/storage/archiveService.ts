@@ -15,9 +15,9 @@ import { forgetDeleted } from './forgetDeleted.ts'
 export interface PackedFolder {
   name: string
   folder: string
-  /** The module whose `copyCleaned` copies the folder without what was deleted from it, or answers false when it can only go in as it is. */
+  /** The module whose `copyCleaned` copies the folder without what was deleted from it, or answers false when the folder can only be packed as it is. */
   cleaner?: string
-  /** Somebody else may get it. */
+  /** The archive may be given to somebody else. */
   isShared?: boolean
 }
 
@@ -34,11 +34,11 @@ export interface ArchiveFunctions {
 const DATABASE = 'vorn.cloud.db'
 /** Where an archive has what other areas keep of a workspace, below the workspace's own folder. */
 export const ELSEWHERE = 'elsewhere'
-/** Each of these folders has a place of its own later. */
+/** Folders of other areas. Each gets a place of its own later, so its links may not leave it. */
 const FOLDER_ELSEWHERE = new RegExp(`^[^/]+/${ELSEWHERE}/[^/]+(?=/)`)
 /** The databases in an archive, and the files that SQLite keeps beside them while they are in use. */
 const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?vorn\\.cloud\\.db|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
-/** Those that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
+/** Databases that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
 const OWN_DATABASE = /\/(?:vorn\.cloud\.db|knowledge-stores\/[^/]+)$/
 /** Copies of a workspace's database. They still hold what was deleted since. */
 const PUT_ASIDE = /^[^/]+\/vorn\.cloud\.db\.(?:damaged|replaced)-/
@@ -60,13 +60,13 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     }
   }
 
-  /** A damaged one goes in as it is. */
+  /** Lists the files of a cleaned copy, or of the folder itself where that is damaged. */
   async function* listCleaned({ name, folder, cleaner }: PackedFolder, archive: string, signal: AbortSignal): AsyncGenerator<ZipSource> {
     const copy = `${archive}.cleaned`
     try {
       const { copyCleaned } = await import(cleaner!)
       const isClean: boolean = await copyCleaned(folder, copy, log)
-      // The archive may need its room.
+      // The archive may need the room that the useless copy takes.
       if (!isClean)
         await rm(copy, { recursive: true, force: true })
       yield* listFiles(isClean ? copy : folder, `${name}/`, signal)
@@ -76,7 +76,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     }
   }
 
-  /** The databases come first, so that the files which they name are there. Each is copied when it has its turn: all copies together may need more room than the disk has. */
+  /** Databases are packed first, so that the files which they name are there. Each is copied only when it is packed: all copies together may need more room than the disk has. */
   async function* collect(allFolders: PackedFolder[], archive: string, signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
     const snapshot = `${archive}.db`
     const folders = allFolders.filter(({ cleaner }) => !cleaner)
@@ -84,14 +84,14 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
       const [isDatabase, companion] = DATABASE_FILE.exec(name) ?? []
       if (!isDatabase || companion || link)
         continue
-      // Only without one of the program's own there is no archive.
+      // An unreadable database is left out; only one of the program's own makes the archive fail.
       if (!OWN_DATABASE.test(name) && !await access(path, constants.R_OK).then(() => true, () => false)) {
         onUnreadable(String(path))
         continue
       }
       try {
         await copyDatabase(path, snapshot)
-        // An archive is given away, so nothing deleted goes along, and no other workspace's name, which older versions have copied.
+        // An archive is given away: it may hold nothing that was deleted, and no other workspace's name, which older versions have copied.
         if (OWN_DATABASE.test(name)) {
           change(snapshot, db => db.exec(`DELETE FROM settings WHERE key = 'workspaces.unfinished'`))
           change(snapshot, forgetDeleted)
@@ -134,7 +134,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
     unpack: (archive, folder) => runFor(archive, async (signal) => {
       await readZip(archive, folder, {
         isWanted: name => !DATABASE_FILE.exec(name)?.[1] && !name.startsWith('__MACOSX/'),
-        // None of a workspace's own: an attachment could lead to the database.
+        // Links in a workspace's own folder are not restored: an attachment could lead to the database.
         linksWithin: name => FOLDER_ELSEWHERE.exec(name)?.[0],
         signal,
       })
@@ -184,7 +184,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
   }
 }
 
-/** Only the workspaces' own folders hold nothing but what the program has written. */
+/** Links are only followed in the workspaces' own folders, where nobody but the program has written. */
 async function* filesOf(folders: PackedFolder[], signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
   for (const { name, folder, isShared } of folders) {
     const isOwn = !name.includes('/')
@@ -223,14 +223,14 @@ async function copyDatabase(path: string | Buffer, target: string): Promise<void
     }
   }
   catch (error) {
-    // What was written last lies beside the file and would be missing.
+    // On a full disk this fails: a plain copy would miss the last changes, which lie beside the file.
     if (codeOf(error) === FULL)
       throw error
     await copyFile(path, target)
   }
 }
 
-/** Works on a file that nobody uses. A damaged one is kept as it is. */
+/** Changes a database that nobody uses. A damaged one stays as it is. */
 function change(path: string, work: (db: DatabaseSync, path: string) => void): void {
   try {
     using db = new DatabaseSync(path)
@@ -242,16 +242,16 @@ function change(path: string, work: (db: DatabaseSync, path: string) => void): v
   }
 }
 
-/** Asks a file that nobody uses. SQLite makes no files beside one that it takes for unchangeable. */
+/** Reads a database that nobody uses. SQLite makes no files beside one that is marked as `immutable`. */
 function read<T>(path: string, work: (ask: (sql: string) => Record<string, unknown>[]) => T): T {
   const { host, pathname } = pathToFileURL(path)
-  // It refuses addresses with a host, which Windows' network folders have.
+  // SQLite refuses addresses with a host, which Windows' network folders have.
   const address = new URL(`file://${host && `//${host}`}${pathname}?immutable=1`)
   const db = new DatabaseSync(address, { readOnly: true })
   try {
     return work((sql) => {
       try {
-        // What seems a table could count without end.
+        // A view that seems a table could count without end.
         const isForeign = listRunnable(db).some(({ type }) => type === 'view') || hasRules(db)
         return isForeign ? [] : db.prepare(sql).all().map(row => ({ ...row }))
       }

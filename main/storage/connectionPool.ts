@@ -10,7 +10,7 @@ const fileIdOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.in
 
 export class ReplacedError extends Error {}
 
-/** The log of the old file would be read with the new one. So they open that only when whoever writes has folded it in, and `closeReplaced` was called. */
+/** Readers would read the old file's log with a new file. So they open that only when the writer has folded in the log, and `closeReplaced` was called. */
 export function createReaderPool(timeout = 0) {
   return createConnectionPool(path => new DatabaseSync(path, { readOnly: true, timeout }), undefined, () => {
     throw new ReplacedError('Another program has replaced the file')
@@ -42,7 +42,7 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     return db
   }
 
-  /** Opening takes a while, and another file may come meanwhile. So it is not checked yet. Where there is none to read, the next one is another, too. */
+  /** Opening takes a while, and another file may come meanwhile: so the file is checked again at once. Where there was no file to read, a later one counts as another, too. */
   function openFirst(path: string) {
     const file = { id: fileIdOf(path), checkedAt: -Infinity }
     files.set(path, file)
@@ -59,13 +59,13 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     return connection.db
   }
 
-  /** Whether another file lies there by now, or none. */
+  /** Whether the opened file was replaced or deleted meanwhile. */
   function hasGone(path: string): boolean {
     try {
       return fileIdOf(path) !== files.get(path)?.id
     }
     catch {
-      // Its disk does not tell.
+      // The disk does not tell whether the file is there.
       return false
     }
   }
@@ -80,13 +80,13 @@ export function createConnectionPool(open: (path: string) => DatabaseSync, befor
     forgetStatements(connection.db)
   }
 
-  /** Whatever lies there the next time is right. */
+  /** Closes the database and forgets its file: the next use takes whatever lies there. */
   function close(path: string): void {
     disconnect(path)
     files.delete(path)
   }
 
-  /** What went without another one in its place may come back, and is not forgotten. */
+  /** Closes a file that was replaced. One that is only gone may come back, and is not forgotten. */
   function closeReplaced(path: string): void {
     if (existsSync(path) && hasGone(path))
       close(path)

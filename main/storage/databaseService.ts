@@ -20,13 +20,13 @@ export type ThreadResult = NativeStatementResult | { packed: Uint8Array<ArrayBuf
 export interface DatabaseFunctions {
   query: (path: string, page: number, statement: NativeStatement) => Settled<ThreadResult>
   batch: (path: string, page: number, statements: NativeStatement[]) => Settled<NativeStatementResult[]>
-  /** Reads what others have stored, whatever they write meanwhile. Answers nothing when another file lies there: first whoever writes has to leave the old one. */
+  /** Reads what is stored while another thread may write. Answers nothing when the file was replaced: the writing thread has to close the old one first. */
   search: (path: string, statement: NativeStatement) => ThreadResult | undefined
-  /** Closes what another program has replaced. */
+  /** Closes a file that another program has replaced. */
   leaveReplaced: (path: string) => void
   /** The whole database, also while it is in use. */
   read: (path: string) => Uint8Array
-  /** The same of a file from elsewhere, without what its schema would run. */
+  /** The same for a file from elsewhere, without the commands that its schema would run. */
   readForeign: (path: string) => Uint8Array
   isSound: (path: string) => boolean
   /** Ends what the page has left open. */
@@ -36,7 +36,7 @@ export interface DatabaseFunctions {
 
 /** Another program may hold the file for a moment, as backups do. */
 const LOCKED_MS = 5000
-/** A log that stays beside another file would be written into that one. So whoever still reads the old file is waited for. */
+/** How often to wait for readers of a file that was replaced: a log that stays would be written into the new file. */
 const PATIENCE_WHEN_REPLACED = 12
 const PACKED_FROM_ROWS = 200
 
@@ -78,7 +78,7 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
       let triesLeft = hasGone ? PATIENCE_WHEN_REPLACED : 1
       while (triesLeft > 0 && db.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()?.busy)
         triesLeft--
-      // Whoever still reads the old file goes on with its index of the log. Another file must get one of its own.
+      // Readers of the old file keep its index of the log open. The new file must get an index of its own.
       if (hasGone)
         rmSync(`${path}-shm`, { force: true })
     }
@@ -87,7 +87,7 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
     }
   }
 
-  /** Whoever syncs a folder or restores a backup replaces the file, and has never seen what was only in its log. */
+  /** A sync or a restored backup replaces the file, without the changes that were only in its log. */
   function keepLostChanges(db: DatabaseSync, path: string): void {
     const copy = `${path}.replaced-${Date.now()}`
     try {
@@ -100,7 +100,7 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
     }
     catch (error) {
       log.warn('The last changes of a database that was replaced could not be kept', path, error)
-      // A full disk needs the room of what has no end.
+      // A full disk needs the room that the unfinished copy takes.
       for (const part of [copy, `${copy}-journal`])
         rmSync(part, { force: true })
     }
@@ -141,7 +141,7 @@ export function createService({ log, notifyToWindow }: ThreadSurroundings): Thre
       let isForeign = false
       try {
         using db = new DatabaseSync(':memory:')
-        // In memory there is no write-ahead log.
+        // These two bytes say whether there is a write-ahead log. In memory there is none.
         db.deserialize(bytes.fill(1, 18, 20))
         isForeign = hasRules(db)
         if (!isForeign && listRunnable(db).length > 0) {

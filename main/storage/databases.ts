@@ -35,11 +35,11 @@ interface OpenDatabase {
   isAtRest: boolean
   /** Statements on their way that may change something. */
   writes: number
-  /** Since the first search: its thread may have it open, too. */
+  /** Set by the first search: from then on the thread for searches may have the file open, too. */
   searchable?: Promise<void>
   thread: DatabaseThread
   readers: DatabaseThread
-  /** It lies in a folder of the user's choice, whose disk may fall silent. Only its own threads may wait for that. */
+  /** The file lies in a folder of the user's choice, whose disk may fall silent. Only the database's own threads may wait for that. */
   isElsewhere: boolean
 }
 
@@ -48,7 +48,7 @@ type DatabaseThread = Pick<Thread<DatabaseFunctions>, 'ask' | 'stop'>
 export type Databases = ReturnType<typeof createDatabases>
 
 const OWN_THREAD_RESTS_AFTER_MS = 10 * 60_000
-/** Whatever comes within this time of a disk's answer does not ask it again. */
+/** For so long after an answer, a disk is not asked again. */
 const REACHED_MS = 1000
 
 const COMPANIONS = ['-wal', '-shm', '-journal']
@@ -65,7 +65,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
   const options = { module: new URL('./databaseService.ts', import.meta.url), settings: undefined, log, notifyToWindow }
   const newThread = () => createThread<DatabaseFunctions>(options)
   const newOwnThread = () => createRestingThread<DatabaseFunctions>({ ...options, isProcess: true, restsAfterMs: OWN_THREAD_RESTS_AFTER_MS })
-  /** Long work in a workspace does not hold up the settings of the device, and who reads a whole file holds up neither. */
+  /** Long work in a workspace does not hold up the settings of the device, and reading a whole file holds up neither. */
   const threads = { device: newThread(), workspaces: newThread(), readers: newThread() }
   const quickReads = createQuickReads(path => void leaveReplaced([...databases.values()].find(other => other.path === path)!))
   const databases = new Map<string, OpenDatabase>()
@@ -83,7 +83,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     const page = ++lastPage
     pages.set(caller, page)
     caller.gone.addEventListener('abort', () => {
-      // It would start those anew that rest.
+      // Threads that rest are not asked: that would start them anew.
       for (const { thread } of [...databases.values()].filter(database => !isQuiet(database)))
         void thread.ask('leave', page).catch(error => log.warn('Failed to end the work of a page', error))
     })
@@ -109,7 +109,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     return database
   }
 
-  /** Opening asks the disk in the main loop, which must not wait for a silent one. Nor must who comes back to a database that is open. */
+  /** Works only once the disk has answered. Opening a database asks the disk in the main loop, which must not wait for a silent one; nor may a request to an open database. */
   function onceReached<T>(logicalPath: string, work: () => T): T | Promise<Awaited<T>> {
     const slug = slugOfPath(logicalPath)
     if (!slug || !locations.isCustom(slug) || performance.now() - (reachedAt.get(slug) ?? -Infinity) < REACHED_MS)
@@ -120,7 +120,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     }) as Promise<Awaited<T>>
   }
 
-  /** Whoever writes first: until then nobody may look at the new file. */
+  /** The writing thread closes the old file first: until then no other may open the new one. */
   async function leaveReplaced(database: OpenDatabase): Promise<void> {
     const { path, thread, readers, searchable } = database
     database.writes++
@@ -129,7 +129,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     database.writes--
   }
 
-  /** The thread that searches cannot tell whether another file came before, and has to run before anybody looks. Whoever writes may be busy for long, and is asked only then. */
+  /** The thread for searches knows of no replacement before its start, so the file is compared once it runs. The writing thread may be busy for long, and is asked only when the file was replaced. */
   async function prepareSearches(database: OpenDatabase): Promise<void> {
     const { path, fileId, readers } = database
     await readers.ask('close', path).catch(error => log.warn('Failed to prepare searches', path, error))
@@ -188,7 +188,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
 
   async function closeFile(logicalPath: string, { path, searchable, thread, readers }: OpenDatabase): Promise<void> {
     await searchable
-    // First, so that the last one to close can clear away what SQLite keeps beside the file.
+    // Searches end first, so that the last thread to close the file can clear away what SQLite keeps beside it.
     if (searchable)
       await readers.ask('close', path).catch(error => log.warn('Failed to end the searches in a database', logicalPath, error))
     await thread.ask('close', path).catch(error => log.warn('Failed to close a database', logicalPath, error))
@@ -259,7 +259,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     await Promise.all([...Object.values(threads), ...own].map(thread => thread.stop()))
   }
 
-  /** Of any file, also one in use. */
+  /** The bytes of any database, also of one in use. */
   const readFile = (path: string) => threads.readers.ask('readForeign', path)
   const openPaths = () => [...databases.values()].map(({ path }) => path)
 
@@ -267,7 +267,7 @@ export function createDatabases({ resolvePath, locations, log, notifyToWindow }:
     start: threads.device.start,
     query(...request: Parameters<typeof query>) {
       const [, logicalPath, { isInTransaction }] = request
-      // A transaction that cannot end would hold up all others once the disk is back.
+      // An open transaction does not wait for the disk's answer: if it could not end, it would hold up all others once the disk is back.
       return isInTransaction && databases.has(logicalPath) ? query(...request) : onceReached(logicalPath, () => query(...request))
     },
     batch: (...request: Parameters<typeof batch>) => onceReached(request[1], () => batch(...request)),
@@ -290,7 +290,6 @@ function assertNotLost(path: string): void {
     throw new Error(`The database of the workspace is missing: ${path}. Put a copy of it back. To begin with an empty one, delete ${marker}`)
 }
 
-/** Other users of the machine may not read what lies there. */
 function makePrivateFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {

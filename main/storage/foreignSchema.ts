@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 
-/** What a schema runs by itself, at each change or at each look. In a file from elsewhere it may never end. */
+/** Triggers and views run by themselves, at each change or each read. In a file from elsewhere they may never end. */
 export function listRunnable(db: DatabaseSync) {
   return db.prepare(`SELECT type, format('"%w"', name) AS name FROM sqlite_schema WHERE type IN ('trigger', 'view')`).all()
 }
@@ -14,7 +14,7 @@ export function dropRunnable(db: DatabaseSync): void {
 /** Lists show names whole, and with thousands of accents on one letter the page would stand still at each start. */
 const LONGEST_NAME = 10_000
 
-/** Call it when nothing is left that runs by itself. */
+/** Call this after `dropRunnable`: a trigger would run with each change. */
 export function shortenNames(db: DatabaseSync): void {
   db.exec('PRAGMA foreign_keys = OFF')
   const columns = db.prepare(`
@@ -27,7 +27,7 @@ export function shortenNames(db: DatabaseSync): void {
 
 /** Rules that compute something. Those after "default" may be plain values. */
 const RULE = /\b(?:check|generated|as)\b|\bdefault\s*(?![\s\w'"+.]|-(?!-))/i
-/** Of an index, an expression in place of a column, or which rows it has. */
+/** In an index: an expression in place of a column, or a condition for its rows. */
 const RULE_OF_INDEX = /\(.*\(|\bwhere\b/is
 
 /** Whether tables or indexes compute something by themselves, at each change or check. None of the program's do, and they cannot be dropped alone. */

@@ -13,12 +13,12 @@ export function forgetDeleted(db: DatabaseSync, path: string): void {
       db.exec(`INSERT INTO ${name} (${name}) VALUES ('optimize')`)
   }
   finally {
-    // Also when an index is damaged.
+    // The database is written anew even when an index is damaged.
     writeAnew(db, path)
   }
 }
 
-/** To rewrite it in place would take room for two more copies, one of them in the system's temporary folder, which may be small. */
+/** Writes a new file: to rewrite the database in place would take room for two more copies, one of them in the system's temporary folder, which may be small. */
 function writeAnew(db: DatabaseSync, path: string): void {
   const copy = `${path}.new`
   try {

@@ -9,5 +9,5 @@ export function statementsOf<T>(db: DatabaseSync): Map<string, T> {
   return statements as Map<string, T>
 }
 
-/** To be called when the connection is closed: a prepared statement keeps it in memory, and would stay there with it. */
+/** Call this when the connection is closed: its prepared statements would keep it in memory. */
 export const forgetStatements = (db: DatabaseSync): unknown => kept.delete(db)

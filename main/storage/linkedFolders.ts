@@ -10,8 +10,8 @@ async function findLinks(folder: string): Promise<{ path: string, target: string
 }
 
 /**
- * Whoever keeps workspaces, attachments or stacks on another disk has put links in their places, and of these only the links are removed.
- * Adds where they led to what else stays of these folders.
+ * Users who keep workspaces, attachments or stacks on another disk have put links in their places, and only
+ * these links are removed. The answer also names the folders to which they led.
  */
 export async function withLinkedFolders(folders: string[], remove: () => Promise<string[]>): Promise<string[]> {
   const links = (await Promise.all(folders.map(findLinks))).flat()

@@ -16,7 +16,7 @@ interface LostWorkspacesOptions {
   storageRoot: string
   locations: WorkspaceLocations
   databases: Databases
-  /** Those that keep something of a workspace elsewhere. */
+  /** The areas that keep something of a workspace outside its folder. */
   areas: () => DesktopArea[]
   /** Databases of workspaces anywhere below a folder. */
   findFiles: (folder: string) => Promise<LostWorkspaceFile[]>
@@ -57,7 +57,7 @@ export function createLostWorkspaces({ userDataPath, storageRoot, locations, dat
 
   async function copySurroundings({ path, slug }: { path: string, slug: string }): Promise<void> {
     assertScanned(path)
-    // Also one that was put aside. Any other name tells that the file was copied away alone.
+    // A database that was put aside keeps this beginning. Any other name tells that the file was copied here alone, without its surroundings.
     if (!basename(path).startsWith(DATABASE_FILE_NAME))
       return
     const folder = dirname(path)
@@ -76,9 +76,9 @@ export function createLostWorkspaces({ userDataPath, storageRoot, locations, dat
         copies.push(...entries.map(entry => ({ from: join(from, entry), to: join(shared!, entry), verbatimSymlinks: true })).filter(({ to }) => !existsSync(to)))
       }
     }
-    // An attachment that leads to the database beside it must not lead to the new one.
+    // Links among the attachments go on leading to the old folder: one to the old database must not lead to the new one.
     for (const { from, to, verbatimSymlinks } of copies) {
-      // Of a link the copy would be another link, and both workspaces would have the same files.
+      // A copied link would be a link again, and both workspaces would have the same files.
       if (from !== to && existsSync(from))
         await cp(await realpath(from), to, { recursive: true, force: false, verbatimSymlinks })
     }

@@ -3,7 +3,7 @@ import type { NativeStatement, NativeStatementResult } from '#shared/channels/wo
 import { createReaderPool, ReplacedError } from './connectionPool.ts'
 import { runStatement } from './statements.ts'
 
-/** A text that once took longer is left to the thread. */
+/** A statement that once took longer is left to the thread. */
 const QUICK_MS = 5
 const KNOWN_TEXTS = 500
 
@@ -24,7 +24,7 @@ export function createQuickReads(onReplaced: (path: string) => void) {
     if (texts.size > KNOWN_TEXTS)
       texts.clear()
     const steps = db.prepare(`EXPLAIN QUERY PLAN ${sql}`).all()
-    // What is sorted is read as a whole before its first row comes.
+    // Sorting reads all rows before the first one comes.
     const findsByIndex = steps.every(({ detail }) => !/^SCAN\b|TEMP B-TREE/.test(String(detail)))
     texts.set(sql, findsByIndex)
     return findsByIndex
@@ -49,7 +49,7 @@ export function createQuickReads(onReplaced: (path: string) => void) {
         pool.close(path)
         onReplaced(path)
       }
-      // The thread asks again, with more patience, and says what is wrong.
+      // The caller then asks the thread, which has more patience and says what is wrong.
       return undefined
     }
   }

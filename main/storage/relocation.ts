@@ -41,11 +41,11 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
       await removeUnfinished(parent, slug)
       const staging = unfinishedPath(parent, slug)
       try {
-        // Of a link the copy would be another link to the old disk.
+        // A copied link would only be another link to the old disk.
         await cp(await realpath(current), staging, { recursive: true, force: false, errorOnExist: true })
         if (!await databases.isSound(join(staging, DATABASE_FILE_NAME)))
           throw new Error('Workspace database verification failed')
-        // From here on the end of the process would leave a second whole workspace behind.
+        // Noted before the rename: if the process ends after it, a second whole workspace stays behind.
         await locations.noteLeftover(slug, destination)
         await renamePatiently(staging, destination)
       }
@@ -65,14 +65,14 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
     })
   }
 
-  /** Removes the folder that does not count, if there is one and the other one is there. */
+  /** After a move, removes the workspace's other folder, once the one in use is there. */
   async function removeLeftover(slug: string): Promise<void> {
     const folder = locations.leftoverOf(slug)
     const current = locations.folderOf(slug)
     if (!folder || !await holdsWorkspace(current))
       return
     try {
-      // A new workspace may lie where an old one of its name was left.
+      // A new workspace of the same name may use that folder by now.
       if (resolve(folder) !== resolve(current) && !await isSamePlace(folder, current) && await holdsWorkspace(folder)) {
         // A half removed folder must not stand in the way of the next move.
         const removed = unfinishedPath(dirname(folder), slug)
@@ -89,7 +89,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
   /** Takes a workspace's folder away as a whole, or fails and leaves it. Its files may take their time after that. */
   async function removeFolder(slug: string, folder: string): Promise<void> {
     const removed = unfinishedPath(dirname(folder), slug)
-    // Nothing bears its slug any more, so it is known by its own name. On a full disk it goes without a note.
+    // The slug is free again, so the note goes by the name of the folder. On a full disk the folder is removed without a note.
     const name = basename(removed)
     await locations.noteLeftover(name, removed).catch(error => log.warn('A deletion could not be noted', folder, error))
     try {
@@ -112,7 +112,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
     }
   }
 
-  /** After a start: what moves and deletions that were cut off by the end of the process have left. */
+  /** After a start: removes what interrupted moves and deletions have left. */
   async function removeLeftovers(): Promise<void> {
     await locations.load()
     await Promise.all(locations.withLeftovers().map(name => name.startsWith('.') ? removeRemains(name, locations.leftoverOf(name)!) : removeLeftover(name)))

@@ -17,16 +17,16 @@ export interface IncomingWorkspace {
   folder: string
   /** A folder of the user's choice. */
   parentPath?: string
-  /** What other areas keep of it, on its way to where they look for it. */
+  /** What other areas keep of the workspace: where it waits, and where they look for it. */
   elsewhere: Move[]
 }
 
 interface Plan {
   moves: Move[]
   locations: Record<string, string>
-  /** What the moves put aside. */
+  /** The old folders that the moves put aside. */
   remains: string[]
-  /** Nothing comes in their place, and what other areas keep goes, too. */
+  /** No new workspaces come, and what other areas keep is deleted, too. */
   isClearing?: boolean
 }
 
@@ -55,15 +55,15 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
   const clearingPath = join(storageRoot, 'clearing')
 
   async function makePlan(incoming: IncomingWorkspace[]): Promise<Plan> {
-    // On its own disk, which a rename does not leave.
+    // A place on the folder's own disk, since a rename reaches no other.
     const aside = (folder: string) => join(dirname(folder), `.replaced-${randomUUID()}`)
     const moves = [{ from: workspaces, to: aside(workspaces) }]
     for (const { slug, folder } of locations.customFolders()) {
-      // A folder of the user's own choice only goes when it is a workspace's. What lies on a disk that is away stays there.
+      // A folder of the user's own choice is only removed when it holds a workspace. What lies on a disk that is away stays there.
       if (await holdsWorkspace(folder))
         moves.push({ from: folder, to: unfinishedPath(dirname(folder), slug) })
     }
-    // An older archive holds nothing of theirs, and what they have stays. What several workspaces share comes once: a start that goes on with the plan would take it for the old one.
+    // Where an archive has nothing of other areas, their files stay. Shared files are listed once: else a start that goes on with the plan would take the new ones for the old.
     const arriving = [...new Map(incoming.flatMap(({ elsewhere }) => elsewhere).map(move => [move.to, move])).values()]
     moves.push(...arriving.filter(({ to }) => existsSync(to)).map(({ to }) => ({ from: to, to: aside(to) })))
     const remains = moves.map(({ to }) => to)
@@ -100,17 +100,17 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
       await rm(planPath, { force: true })
       throw error
     }
-    // Whoever clears a full disk goes on without the note.
+    // On a full disk, clearing goes on without the note.
     if (isClearing)
       await writeFile(clearingPath, '', { flush: true }).catch(error => log.warn('A clearing could not be noted', error))
-    // A new name needs no room, and says that the old folders may go. Without it the next start would move the new ones aside.
+    // The plan's new name says that the old folders may be deleted: without it the next start would move the new ones aside. A rename needs no room on the disk.
     const isNoted = await renamePatiently(planPath, donePath).then(() => true, (error: NodeJS.ErrnoException) => error.code === 'ENOENT')
     return isNoted ? removeRemains(remains) : []
   }
 
   async function removeRemains(remains: string[]): Promise<string[]> {
     try {
-      // A start waits for this.
+      // A start waits for this function, so a silent disk may not hold it up.
       await Promise.all(remains.map(folder => assertAnswers(dirname(folder))))
       await removeAll(...remains)
       await rm(donePath, { force: true })
@@ -122,7 +122,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     }
   }
 
-  /** Answers why something stays of the old ones. */
+  /** Answers why something of the old workspaces stays. */
   async function replaceAll(incoming: IncomingWorkspace[]): Promise<string[]> {
     if (locations.isAnyLocked())
       throw new Error('A workspace storage operation is already in progress')
@@ -150,7 +150,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     }
     catch (error) {
       await rm(unfinished, { force: true }).catch(() => {})
-      // Clearing is what a person does when the disk is full.
+      // Clearing goes on without a stored plan: users clear when the disk is full.
       if (incoming.length > 0)
         throw error
     }
@@ -159,17 +159,17 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
 
   async function clearElsewhere(): Promise<string[]> {
     const remains = await clearAreas()
-    // With the note, each later start would delete what the user has made since.
+    // If the note stayed, each later start would delete what the user has made since.
     await rm(clearingPath, { force: true })
     return remains
   }
 
-  /** The workspaces first: had that failed, everything would still be there. */
+  /** The workspaces go first: if that fails, everything is still there. */
   async function clearAll(): Promise<string[]> {
     return [...await replaceAll([]), ...await clearElsewhere()]
   }
 
-  /** After a start, once the areas can work. */
+  /** Call this after a start, once the areas can work. */
   async function finishClearing(): Promise<void> {
     if (existsSync(clearingPath))
       await clearElsewhere()
@@ -183,7 +183,7 @@ export function createReplacement({ storageRoot, locations, databases, closeWork
     })
   }
 
-  /** After a start, before anything is opened. */
+  /** Call this after a start, before anything is opened. */
   async function finish(): Promise<void> {
     const done = await readPlan(donePath)
     if (done)

@@ -16,7 +16,7 @@ export function doesAnswer(folder: string): Promise<boolean> {
   const asked = questions.get(folder)
   if (asked)
     return asked
-  // What is known of the folder itself the system may answer from memory.
+  // Reads a file: what is known of the folder itself the system may answer from memory.
   const answered = readFile(join(folder, WORKSPACE_MARKER_FILE_NAME)).then(() => true, () => true)
   const inTime = Promise.race([answered, wait(PATIENCE_MS, false, { ref: false })])
   questions.set(folder, inTime)

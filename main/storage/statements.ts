@@ -31,7 +31,7 @@ interface PreparedStatement { statement: StatementSync, returnsData: boolean }
 /** The page repeats few texts often, and preparing one takes longer than running it. */
 const PREPARED_PER_CONNECTION = 200
 
-/** Others may act while they are prepared, as some pragmas do, so that a second run would do nothing. */
+/** Other statements may act while they are prepared, as some pragmas do: a second run would do nothing. */
 const canBeKept = (sql: string) => /^\s*(?:select|insert|update|delete|with)\b/i.test(sql)
 
 function keep(db: DatabaseSync, sql: string, prepared: PreparedStatement): void {
@@ -93,7 +93,7 @@ function hasFurtherStatements(db: DatabaseSync, sql: string, first: StatementSyn
     return prepare(db, rest) !== undefined
   }
   catch {
-    // The rest needs what the first statement makes, so it is one.
+    // The rest is a statement that needs what the first one makes.
     return true
   }
 }

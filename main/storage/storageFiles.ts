@@ -16,7 +16,7 @@ interface StorageFilesOptions {
   removeFolder: (slug: string, folder: string) => Promise<void>
   /** Renames what belongs to a workspace outside its folder. */
   renameElsewhere: (slug: string, newSlug: string) => Promise<void>
-  /** Deletes the same. Answers why something of it stays. */
+  /** Deletes what belongs to a workspace outside its folder. Answers why something stays. */
   forgetWorkspace: (slug: string) => Promise<string[]>
   removeAllWorkspaces: () => Promise<string[]>
   resolvePath: ResolveStoragePath
@@ -34,7 +34,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     const logicalPath = ensureRelativeStoragePath(path)
     if (logicalPath === 'workspaces' && locations.customFolders().length > 0)
       return true
-    // What a silent disk holds is not known, and nobody may write over it.
+    // Whatever lies on a silent disk counts as there, so that nobody writes over it.
     return await locations.isSilent(slugOfPath(logicalPath)) || stat(resolvePath(logicalPath)).then(() => true, () => false)
   }
 
@@ -77,7 +77,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
         return []
       throw error
     })
-    // A workspace that is being deleted is none.
+    // Leaves out workspaces that are being deleted, whose folders begin with a dot.
     const entries = await Promise.all(found.filter(({ name }) => !isWorkspaces || !name.startsWith('.')).map(async (entry): Promise<NativeStorageEntry> => ({
       name: isWorkspaces ? entry.name : displayName(entry.name),
       kind: entry.isDirectory() ? 'directory' : 'file',
@@ -86,13 +86,13 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     return isWorkspaces ? [...entries, ...listCustomWorkspaces(entries)] : entries
   }
 
-  /** Also those whose disk is away: no other workspace may get their name. */
+  /** Workspaces in folders of the user's choice, also on disks that are away: no other workspace may get their name. */
   function listCustomWorkspaces(known: NativeStorageEntry[]): NativeStorageEntry[] {
     const missing = locations.customFolders().filter(({ slug }) => !known.some(entry => entry.name === slug))
     return missing.map(({ slug }) => ({ name: slug, kind: 'directory' }))
   }
 
-  /** Answers why something stays that lies elsewhere. */
+  /** Answers why something outside the folder stays. */
   async function remove(path: string, recursive: boolean): Promise<string[]> {
     const logicalPath = ensureRelativeStoragePath(path)
     const slug = slugOfPath(logicalPath)
@@ -109,7 +109,7 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
     await locations.assertAnswers(slug)
     await closeWorkspace(slug)
     return withLinkedFolders([folder], async () => {
-      // A folder of the user's own choice is only deleted when it is a workspace's. What lies on a disk that is away stays there.
+      // A folder of the user's own choice is only deleted when it holds a workspace. What lies on a disk that is away stays there.
       if (locations.isCustom(slug) ? await holdsWorkspace(folder) : await lstat(folder).then(() => true, () => false))
         await removeFolder(slug, folder)
       await locations.remove(slug)

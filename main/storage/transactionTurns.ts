@@ -39,7 +39,7 @@ export function createTransactionTurns({ log }: TransactionTurnsOptions) {
     const db = open()
     if (isContinued && !isOpenFor(db, page))
       throw new Error('The transaction was rolled back: its page had paused or lost its connection')
-    // Opened again after the wait: the file may have been closed meanwhile.
+    // After the wait the database is opened again: its file may have been closed meanwhile.
     if (isTakenFrom(db, page))
       return waitForOwner(db, page).then(() => take(page, isContinued, open, work))
     try {

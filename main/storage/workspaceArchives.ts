@@ -27,12 +27,12 @@ interface WorkspaceArchivesOptions {
   databases: Databases
   replaceAll: ReturnType<typeof createReplacement>['replaceAll']
   uploads: Uploads
-  /** Those that keep something of a workspace elsewhere. */
+  /** The areas that keep something of a workspace outside its folder. */
   areas: () => DesktopArea[]
   log: ThreadLog
 }
 
-/** What cleans a folder may need 100 MB. */
+/** The thread ends soon after its work: cleaning a folder may take 100 MB of memory. */
 const RESTS_AFTER_MS = 60_000
 
 /** Workspaces on their way in and out of archives. */
@@ -60,7 +60,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const more = await readdir(added).catch(() => [])
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const elsewhere = named.flatMap(slug => foldersElsewhere(slug, area => area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME))))
-    // What no workspace names any more would be lost when all data are cleared.
+    // Folders that no workspace names any more are packed, too: they would be lost when all data are cleared.
     const others = slugs ? [] : foldersElsewhere(DEFAULT_WORKSPACE_SLUG, area => area.foldersOfAll?.()).filter(({ folder }) => !elsewhere.some(known => known.folder === folder))
     const unreadable = await thread.ask('pack', [...folders, ...elsewhere, ...others, ...more.map(name => ({ name, folder: join(added, name) }))], archive)
     const download = uploads.offer(archive)
@@ -102,7 +102,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     return folders
   }
 
-  /** Where the other areas look for what an archive brought of theirs. */
+  /** The moves that bring what an archive holds of other areas to where they look for it. */
   async function arrivalsElsewhere(id: string, folder: string, findPlace: (area: DesktopArea, name: string) => string | undefined): Promise<Move[]> {
     const source = join(pathsOf(id).elsewhere, folder)
     const names = await listArrivals(source).catch(() => [])
@@ -123,9 +123,9 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     const target = locations.folderOf(normalizeWorkspaceSlug(slug))
     if (existsSync(target))
       throw new Error(`Workspace destination already exists: ${target}`)
-    // With its marker it would pass for whole, should the program end before it has been put to rest.
+    // With its marker the workspace would pass for whole, should the program end before the import has.
     await rm(join(pathsOf(id).unpacked, folder, WORKSPACE_MARKER_FILE_NAME), { force: true })
-    // What is there already belongs to the workspace that the archive was made of, too.
+    // Existing files stay: they belong to the workspace that the archive was made of, too.
     const arriving = [...await arrivalsElsewhere(id, folder, (area, name) => area.placeOfFolder?.(slug, name)), ...await sharedArrivals(id, folder)].filter(({ to }) => !existsSync(to))
     for (const move of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {
       const { from, to } = await bringNear(move)
@@ -143,7 +143,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   /** A copy beside the place where it is to be. */
   async function copyBeside(folder: string, parent: string, name: string): Promise<string> {
     const staging = unfinishedPath(parent, name)
-    // By this note the next start removes it, should the process end before it has its place.
+    // By this note the next start removes the copy, should the process end before it has its place.
     await locations.noteLeftover(basename(staging), staging).catch(error => log.warn('A copy could not be noted', staging, error))
     await cp(folder, staging, { recursive: true, verbatimSymlinks: true }).catch(async (error) => {
       await remove(staging)
@@ -158,7 +158,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     await mkdir(parent, { recursive: true, mode: 0o700 })
     if ((await stat(from)).dev === (await stat(parent)).dev)
       return { from, to }
-    // What the end of the process has left there, and the next start could not reach.
+    // Removes an interrupted copy that the last start could not reach.
     await removeUnfinished(parent, basename(to))
     return { from: await copyBeside(from, parent, basename(to)), to }
   }
@@ -171,7 +171,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     await rm(folder, { recursive: true, force: true })
   }
 
-  /** Brings a folder to the disk that its workspace had; another one would be too late to find full. Without that disk it stays here. */
+  /** Brings a folder to the disk that its workspace had, so that a full disk is noticed in time. Without that disk the folder stays here. */
   async function bringHome(slug: string, folder: string): Promise<Omit<IncomingWorkspace, 'elsewhere'>> {
     const parentPath = locations.parentOf(slug)
     try {
@@ -188,7 +188,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   async function restoreAll({ id, folders, keepsLocations }: { id: string, folders: string[], keepsLocations: boolean }): Promise<void> {
     const { unpacked } = pathsOf(id)
     const incoming: IncomingWorkspace[] = []
-    /** Of what the archive holds; some lie on other disks. */
+    /** The unpacked folders, and their copies on other disks. */
     const copies: string[] = []
     try {
       for (const slug of folders.map(normalizeWorkspaceSlug)) {
@@ -221,7 +221,7 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     ...createLostWorkspaces({ userDataPath, storageRoot, locations, databases, areas, log, findFiles: folder => thread.ask('scan', folder, databases.openPaths()) }),
   }
 
-  return { handlers, stop: thread.stop, /** What the end of the process left. */ removeUnfinished: () => rm(root, { recursive: true, force: true }) }
+  return { handlers, stop: thread.stop, /** Removes what an interrupted process has left. */ removeUnfinished: () => rm(root, { recursive: true, force: true }) }
 }
 
 function unpackedName(name: string): string {

@@ -38,13 +38,13 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   const leftovers = new Map<string, string>()
   /** Folders that belong to the data of which ours are a copy. */
   const foreign = new Map<string, string>()
-  /** Placed by this process; the folder comes into being with the database. */
+  /** Workspaces that this process has placed: their folder is made with the database. */
   const configured = new Set<string>()
   const locked = new Set<string>()
   let loading: Promise<void> | undefined
   let isLoaded = false
 
-  /** Whoever copies the data folder copies its places, too. They still are those of the first one, which may not lose them. */
+  /** Whether these data are a copy of another data folder that still exists. The noted places still belong to that one, which may not lose them. */
   function isOther(owner: string): boolean {
     const [theirs, ours] = [owner, storageRoot].map(folder => statSync(folder, { throwIfNoEntry: false }))
     // One folder may have several paths.
@@ -95,7 +95,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     }
   }
 
-  /** Once, before anything else is asked. */
+  /** Reads the file, once. Call this before all other functions. */
   const load = () => loading ??= readLocations().then(() => void (isLoaded = true))
 
   async function replaceFile(path: string, text: string): Promise<void> {
@@ -120,7 +120,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   }
 
   const inOrder = createOrder()
-  /** One after another, or an older map could be the last one written. */
+  /** Changes are saved one after another, or an older map could be the last one written. */
   const change = (apply: () => void): Promise<void> => inOrder(() => saveChange(apply))
 
   /** When a change cannot be saved, everything is as it was before. */
@@ -151,7 +151,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   const noteLeftover = (slug: string, folder: string) => change(() => leftovers.set(slug, folder))
   const forgetLeftover = async (slug: string, folder: string) => leftovers.get(slug) === folder ? change(() => leftovers.delete(slug)) : undefined
 
-  /** In one step the new folder counts and the old one is what is left over. */
+  /** Records the new folder as the workspace's and the old one as left over, in one step. */
   const moveTo = (slug: string, parentPath: string, oldFolder: string) => change(() => {
     place(slug, parentPath)
     leftovers.set(slug, oldFolder)
@@ -179,7 +179,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
       throw new Error(`Workspace location is unavailable: ${folder}`)
   }
 
-  /** Those that cannot be reached now: their disk is away or silent, or they belong to the data of which ours are a copy. */
+  /** Workspaces that cannot be reached now: their disk is away or silent, or they belong to the data of which ours are a copy. */
   async function findUnavailable(): Promise<{ slug: string, folder: string }[]> {
     const slugs = [...(await allFolders()).map(({ slug }) => slug), ...foreign.keys()]
     const areThere = await Promise.all(slugs.map(async slug => await doesAnswer(folderOf(slug)) && pathExists(folderOf(slug))))
@@ -231,7 +231,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
       await change(() => place(slug, undefined))
   }
 
-  /** Before the folder gets its new name, or nobody would find it if the process ended right then. */
+  /** Call this before the folder is renamed, or nobody would find it if the process ended right then. */
   const beginMove = (slug: string, newSlug: string) => change(() => locations.set(newSlug, { parentPath: parentOf(slug), formerly: slug }))
   const cancelMove = (newSlug: string) => change(() => locations.delete(newSlug))
   /** Hands a custom location over to the workspace's new slug. */
@@ -240,7 +240,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     locations.delete(slug)
   })
 
-  /** For the workspaces that now stand in the place of all others. */
+  /** Records the places of the workspaces that have replaced all others. */
   async function replaceAll(parentPaths: Record<string, string>): Promise<void> {
     if (locations.size + leftovers.size + foreign.size + Object.keys(parentPaths).length === 0)
       return
@@ -252,7 +252,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     })
   }
 
-  /** Also those that the user has put on another disk, behind a link. */
+  /** The folders of all workspaces, also those that the user has put on another disk, behind a link. */
   async function allFolders(): Promise<{ slug: string, folder: string }[]> {
     const entries = await readdir(defaultParentPath, { withFileTypes: true }).catch(() => [])
     const slugs = entries.filter(entry => (entry.isDirectory() || entry.isSymbolicLink()) && /^[\w-]+$/.test(entry.name)).map(({ name }) => name)
@@ -273,9 +273,9 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     parentOf,
     assertNotLocked,
     assertAvailable,
-    /** Whether it lies in a folder of the user's choice, whose disk does not answer. */
+    /** Whether the workspace lies in a folder of the user's choice, whose disk does not answer. */
     isSilent: async (slug?: string) => slug !== undefined && locations.has(slug) && !await doesAnswer(folderOf(slug)),
-    /** To be asked before anything that would wait for such a disk. */
+    /** Call this before anything that would wait for a silent disk. */
     assertAnswers: async (slug?: string) => slug !== undefined && locations.has(slug) ? assertAnswers(folderOf(slug)) : undefined,
     noteLeftover,
     forgetLeftover,

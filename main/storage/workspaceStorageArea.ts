@@ -27,7 +27,7 @@ interface WorkspaceStorageOptions {
 }
 
 /** The databases of all workspaces, for an area that keeps something for several of them. */
-export type ListDatabases = () => Promise<{ slug: string, path: string, /** False when its disk is away or silent. */ isThere: boolean }[]>
+export type ListDatabases = () => Promise<{ slug: string, path: string, /** False when the database's disk is away or silent. */ isThere: boolean }[]>
 
 type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]> | PackedValue> }
 
@@ -43,7 +43,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
   const databases = createDatabases({ resolvePath, locations, log, notifyToWindow })
 
-  /** Nobody may write into a folder that is on its way. Who fails to let go does not hold up the others. */
+  /** Nobody may write into a folder that is about to be moved or deleted. An area that fails to release the workspace does not hold up the others. */
   async function closeWorkspace(slug: string): Promise<void> {
     await Promise.all(areas().map(area => area.releaseWorkspace?.(slug).catch(error => log.warn(`Something still holds the workspace "${slug}":`, error))))
     await databases.closeBelow(`workspaces/${slug}`)
@@ -118,7 +118,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
     'workspaceStorage:relocate': (_, request) => relocateWorkspace(request),
   }
 
-  /** Once, before anything is answered. */
+  /** Runs once, before any request is answered. */
   let preparing: Promise<void> | undefined
   let isPrepared = false
   const prepare = () => preparing ??= locations.load().then(replacement.finish).then(() => void (isPrepared = true))
@@ -130,7 +130,7 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
 
   function register(channels: ChannelRegistry): void {
     databases.start()
-    // The first requests wait; from then on the answers are there at once.
+    // The first requests wait for `prepare`; later ones are answered at once.
     for (const [channel, handler] of allHandlers)
       channels.handleFrom(channel as keyof Handlers, ((caller: Caller, request: unknown) => isPrepared ? handler(caller, request) : prepare().then(() => handler(caller, request))) as never)
   }

@@ -4,7 +4,7 @@ import { syncBuiltinESMExports } from 'node:module'
 
 /** A part of the threads that read files for the whole program (`fileThreads.ts`). */
 const MOST_AT_ONCE = 32
-/** Whoever reads from a drive that falls silent leaves the rest to others. */
+/** A request whose drive falls silent leaves the other turns to others. */
 const MOST_OF_A_REQUEST = 4
 
 type Ask = (...args: unknown[]) => Promise<unknown>
@@ -21,7 +21,7 @@ function createTurns(most: number) {
       return await ask()
     }
     finally {
-      // The latest first: a folder's thousands have time, and somebody may wait for a single file.
+      // The latest request comes first: a folder's thousands of files have time, and somebody may wait for a single file.
       const next = waiting.pop()
       if (next)
         next()
@@ -37,7 +37,7 @@ const turnsOfRequest = new AsyncLocalStorage<typeof inTurn>()
 /** Runs a request to this thread. What it leaves running, such as a watch, keeps to its turns. */
 export const withOwnTurns = <T>(request: () => T): T => turnsOfRequest.run(createTurns(MOST_OF_A_REQUEST), request)
 
-// Whoever watches a folder asks for all its files at once. Others would wait behind them, and for ever when the drive falls silent.
+// Watching a folder reads all its files at once. Without turns all other requests would wait behind them, and for ever when the drive falls silent.
 const functions = promises as unknown as Record<string, Ask>
 for (const name of ['access', 'lstat', 'open', 'readdir', 'readFile', 'readlink', 'realpath', 'stat']) {
   const ask = functions[name]!

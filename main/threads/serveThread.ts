@@ -17,7 +17,7 @@ process.on('unhandledRejection', reason => log.error('A task failed unnoticed:',
 overrideAddresses(readAddressOverrides(process.env))
 
 if (!parentPort) {
-  // Ctrl+C reaches every process of a terminal. This one ends after the program, which may still store something.
+  // Ctrl+C reaches every process of a terminal. This process has to outlast the program, which may still store something.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
     process.on(signal, () => {})
   process.on('disconnect', () => process.exit())
@@ -31,7 +31,7 @@ const port = parentPort ?? process
 port.on('message', async ([id, name, args]: ThreadRequest) => {
   try {
     const value = withOwnTurns(() => name === 'stop' ? service.stop?.() : service[name]!(...args))
-    // What is there at once is sent at once, so that answers keep the order of their questions.
+    // Only promises are awaited, so that immediate answers keep the order of their requests.
     send(['answer', id, value instanceof Promise ? await value : value])
   }
   catch (error) {

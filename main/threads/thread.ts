@@ -8,7 +8,7 @@ import { startProcess } from './threadProcess.ts'
 
 /** How long a service may take to bring its work to rest. */
 const STOP_MS = 3000
-/** How long its thread may then take to end: one that is within a statement of SQLite ends after that only. */
+/** How long its thread may then take to end: a running SQLite statement is finished first. */
 const END_MS = 1000
 
 /**
@@ -23,18 +23,18 @@ export function exitProcess(signal: 'SIGTERM' | 'SIGKILL' = 'SIGTERM'): void {
 export interface ThreadOptions<Settings = undefined> {
   /** The file that exports `createService`, as `new URL('./storeService.ts', import.meta.url)`. */
   module: URL
-  /** What the service has to know; it gets a copy. */
+  /** What the service has to know: `createService` gets a copy. */
   settings: Settings
   log: ThreadLog
   notifyToWindow?: NotifyToWindow
-  /** It keeps files open on a drive that may fall silent, and is a process for that. */
+  /** Runs the service as a process, for files on a drive that may fall silent. */
   isProcess?: boolean
 }
 
 export interface Thread<Functions> {
   /** Calls a function of the service. Bytes of a megabyte and more are moved there: the caller has them no longer. */
   ask: <Name extends keyof Functions & string>(name: Name, ...args: ArgsOf<Functions[Name]>) => Promise<AnswerOf<Functions[Name]>>
-  /** Starts it ahead of the first call, which then need not wait. */
+  /** Starts the thread ahead of the first call, which then need not wait. */
   start: () => void
   stop: () => Promise<void>
 }
@@ -50,8 +50,8 @@ type ArgsOf<Function> = Function extends (...args: infer Args) => unknown ? Args
 type AnswerOf<Function> = Function extends (...args: never) => infer Answer ? Awaited<Answer> : never
 
 /**
- * Runs a service in a thread of its own, where its long work holds up nothing else. Its calls begin
- * in the order in which they were made. The first one starts the thread, and the next one after it broke.
+ * Runs a service in a thread of its own, where its long work holds up nothing else. Its calls begin in the
+ * order in which they were made. The first call starts the thread, and so does the next one after a crash.
  */
 export function createThread<Functions, Settings = undefined>({ module, settings, log, notifyToWindow, isProcess }: ThreadOptions<Settings>): Thread<Functions> {
   const waiting = new Map<number, { resolve: (value: never) => void, reject: (error: Error) => void }>()
@@ -72,7 +72,7 @@ export function createThread<Functions, Settings = undefined>({ module, settings
   }
 
   function startWorker(): RunningThread {
-    // The way outside may change while it runs.
+    // The environment is shared, since the proxy settings in it may change while the thread runs.
     const start: ThreadStart = { module: module.href, settings }
     const started: RunningThread = isProcess ? startProcess(start) : new Worker(new URL('./threadStart.mjs', import.meta.url), { env: SHARE_ENV, workerData: start })
     let reason = new Error('The work was ended')

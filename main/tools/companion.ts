@@ -9,10 +9,10 @@ import { createOrder } from '#shared/createOrder.ts'
 
 const RECORD = 'remoteConnector'
 
-/** From one opening of a tunnel to the next. */
+/** The least time from one opening of a tunnel to the next. */
 export const TUNNEL_PAUSE_MS = 60_000
 
-/** The token lies there encrypted, one character for each byte. */
+/** The stored token is encrypted, one character for each byte. */
 type StoredConnection = Partial<RemoteConnection>
 
 interface CompanionOptions {
@@ -32,9 +32,9 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
   let server: Awaited<ReturnType<typeof startServer>> | undefined
   let tunnel: Tunnel | undefined
   let live: RemoteConnection | undefined
-  /** Nobody sees how the start of the program went. */
+  /** Why the last start failed: nobody watches when the service starts with the program. */
   let failure: RemoteConnectorFailure | undefined
-  /** A start and a stop at once would leave a server that nobody knows of. */
+  /** A start and a stop at the same time could leave a server running that nothing stops. */
   const inOrder = createOrder()
   /** Ends the opening of a tunnel, whose program may have to be fetched first: nobody who turns the service off waits for that. */
   let opening = new AbortController()
@@ -57,8 +57,8 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
   }
 
   /**
-   * The program of a tunnel may end at any time, and the next tunnel has another address. This waits outside of the
-   * order, which would hold up the settings.
+   * When the tunnel's program ends, opens another tunnel, which has another address. Does not wait in
+   * `inOrder`, where it would block the settings.
    */
   async function keepTunnel(opened: Tunnel, lender: NonNullable<typeof server>, signal: AbortSignal): Promise<void> {
     const isWanted = () => server === lender && !signal.aborted
@@ -80,7 +80,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
         return
       openedAt = Date.now()
       current = await openTunnel(lender.port, signal).catch((error: Error) => void log.warn('No new tunnel could be opened:', error.message))
-      // Meanwhile the service may have been turned off or begun anew.
+      // The service may have been turned off or restarted meanwhile.
       if (!isWanted())
         return current?.stop()
       show(current)
@@ -101,7 +101,7 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     try {
       await end()
       kept = { enableTunneling, autoConnect: true, ...webPage && { webPage }, ...rememberToken && { token: Buffer.from(await encryption.encrypt(token)).toString('latin1') } }
-      // What is stored now is tried again at the next start, should this one fail.
+      // Stored before the start: should this start fail, the program tries again at its next one.
       if (rememberToken)
         store.set(RECORD, kept)
       else
@@ -131,9 +131,9 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
 
   return {
     become: (request: RemoteConnectorRequest) => withSignal(signal => become(request, signal)),
-    /** Waits for a start that is under way: whoever thinks it is off would begin another, with another token. */
+    /** Waits for a start that is under way: a page that thinks the service is off would start another, with another token. */
     connectionInfo: () => inOrder(async () => live ? { status: 200 as const, data: live } : { status: 404 as const, failure }),
-    /** For good: the next start of the program leaves it off. */
+    /** Stops the service for good: the next start of the program leaves it off. */
     leave() {
       stopOpening()
       return inOrder(async () => {

@@ -24,7 +24,7 @@ const PORTS_TO_TRY = 50
 
 function allowedOrigins(webPage: string | undefined): string[] {
   const pages = [addressOf('webApp'), ...webPage ? [webPage] : [], ...isDev ? ['http://localhost:3000'] : []]
-  // Other schemes have the origin "null", which any page can give itself.
+  // Pages with other schemes have the origin "null", which any page can give itself.
   return pages.filter(page => /^https?:/i.test(page)).flatMap(page => URL.parse(page)?.origin ?? [])
 }
 
@@ -35,7 +35,7 @@ interface CompanionServerOptions {
   sessions: Pick<McpSessions, 'listTools' | 'useTool'>
   logins: Logins
   fetchToolDependencies: (commandPaths?: ToolCommandPath[]) => Promise<ToolFeatures>
-  /** Lends what other areas do for the page. */
+  /** Asks other areas on behalf of the page. */
   answer: ChannelRouter['answer']
   /** Where the local engine runs, as the settings have it at this moment. */
   localAIHost: () => unknown
@@ -52,7 +52,7 @@ export async function startCompanionServer({ token, webPage, sessions, logins, f
     log.error('Error', context.req.path, error.message)
     return context.text(error.message || 'Internal error', 500)
   })
-  // First, so that a page can read refusals too.
+  // Comes before the check of the token, so that a page can read refusals, too.
   app.use(cors({ origin: allowedOrigins(webPage), allowMethods: ['GET', 'DELETE', 'POST'] }))
   app.use(async (context, next) => {
     if (!isToken(/^Bearer (.+)$/i.exec(context.req.header('Authorization') ?? '')?.[1])) {
@@ -100,7 +100,7 @@ export async function startCompanionServer({ token, webPage, sessions, logins, f
     }
   })
 
-  /** The page's own channels, asked in the name of a page that leaves with its request. */
+  /** Asks a channel in the name of a page that is gone when its request ends. */
   const borrow = (context: Context, channel: string, request: unknown) =>
     answer({ send: () => {}, drained: async () => {}, gone: context.req.raw.signal }, channel, [request])
 
@@ -114,7 +114,7 @@ export async function startCompanionServer({ token, webPage, sessions, logins, f
   })
   app.get('/yt/:vid', async context => context.json(await borrow(context, 'tools:getYouTubeInfo', { vid: context.req.param('vid') }) as object))
 
-  // The address that one copies leads to the tools and to the models.
+  // The user copies one address, which serves the tools and the models.
   app.on('ALL', ['/localai/*', '/api/*'], (context) => {
     const { pathname, search } = new URL(context.req.url)
     log.debug(`Proxying local AI request: ${context.req.method} ${pathname}`)

@@ -35,7 +35,7 @@ interface ConnectOptions {
   authProvider?: OAuthClientProvider
   guard: ProcessGuard
   log: Pick<DesktopLogger, 'debug' | 'info' | 'warn'>
-  /** Its end is the server's end, at whatever step that is. */
+  /** Closes the connection, at whatever step it is. */
   signal: AbortSignal
   timeout: number
 }
@@ -72,7 +72,7 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
   let closing: Promise<void> | undefined
   const close = () => closing ??= end()
   const closeUnasked = () => void close()
-  // A broken stream is taken up again by the library. Nobody tells the calls when it gives up.
+  // The library resumes a broken stream by itself, but does not tell the open calls when it gives up.
   client.onerror = ({ message }) => void (message.startsWith('Maximum reconnection attempts') && close())
   signal.addEventListener('abort', closeUnasked)
 
@@ -80,7 +80,7 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
     signal.removeEventListener('abort', closeUnasked)
     if (sayGoodbye)
       await Promise.race([sayGoodbye().catch(() => {}), wait(GOODBYE_LIMIT_MS, undefined, { ref: false })])
-    // The client knows its transport only while they are connected.
+    // Closes the transport, too: the client knows it only while they are connected.
     await Promise.allSettled([client.close(), transport.close()])
   }
 

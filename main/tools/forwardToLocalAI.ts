@@ -1,9 +1,9 @@
 import { describeError } from '#shared/tools/describeError.ts'
 import { outsideFetch } from '../shell/outsideFetch.ts'
 
-/** Each connection has its own, and the companion's token is nobody else's. */
+/** Headers that belong to a single connection, and the companion's token, which is nobody else's. */
 const LEFT_OUT_OF_REQUESTS = ['host', 'authorization', 'connection', 'keep-alive', 'transfer-encoding', 'content-length', 'expect', 'upgrade']
-/** The body comes unpacked. */
+/** Headers that no longer fit, since the body comes unpacked. */
 const LEFT_OUT_OF_ANSWERS = ['content-encoding', 'content-length', 'transfer-encoding', 'connection', 'keep-alive']
 
 /** Hands a request on to the local engine, whose address is "<ip>:<port>" while it is known. */
@@ -21,7 +21,7 @@ export async function forwardToLocalAI(request: Request, path: string, engineHos
       body: hasBody ? await request.arrayBuffer() : undefined,
       signal: request.signal,
     })
-    // Which pages may read the answer is the companion's to say.
+    // The companion itself decides which pages may read the answer.
     const kept = [...headers].filter(([name]) => !LEFT_OUT_OF_ANSWERS.includes(name) && !name.startsWith('access-control-'))
     return new Response(body as ReadableStream | null, { status, statusText, headers: kept })
   }

@@ -19,12 +19,13 @@ function requestIdOf(body: unknown): string | number | undefined {
   }
 }
 
-/** One who still waits for the answer hears it at once; for others it says nothing. */
+/** Tells a call that still waits for its answer that it has failed; a call that has its answer ignores this. */
 const failureEvent = (id: string | number, message: string) => `\n\ndata: ${JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message } })}\n\n`
 
 /**
- * A server's answer, read so that it can neither fill the memory nor keep the program's only loop.
- * The protocol's library waits on when a stream of events ends before the answer: the answer then is that it ended.
+ * A server's answer, read so that it can neither fill the memory nor keep the program's only loop. When a
+ * stream of events ends before the answer, the protocol's library would wait on: it gets an error as the
+ * answer.
  */
 export function guardedAnswer({ body, headers }: Pick<OutsideResponse, 'body' | 'headers'>, requestBody: unknown): ReadableStream<Uint8Array> | null {
   if (!body)
@@ -59,7 +60,7 @@ export function guardedAnswer({ body, headers }: Pick<OutsideResponse, 'body' | 
       }
     }
     catch (error) {
-      // The library goes on by itself where the server's events bear ids.
+      // The library resumes the stream by itself where the server's events have ids.
       if (requestId === undefined || canResume)
         throw error
       problem = (error as Error).message === tooLong ? tooLong : problem

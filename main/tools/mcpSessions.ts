@@ -15,11 +15,11 @@ export const sessionTimes = {
   /** Without a listing or a call for so long, a session ends. */
   idle: 60 * 60_000,
   idleCheck: 30_000,
-  /** So long after its start listings wait for a server, and for its answers. */
+  /** How long listings wait for a server after its start, and for its answers. */
   connect: 60_000,
-  /** What each later listing gives it, and an open server for a list that may have changed. */
+  /** How long later listings wait for such a server, and for an open one to list its tools anew. */
   connectLate: 3000,
-  /** So long a server elsewhere that did not answer gets no more from new sessions either. */
+  /** So long a remote server that did not answer gets only `connectLate` from new sessions, too. */
   silence: 5 * 60_000,
   /** A package may be downloaded before its server starts. That goes on without the listing. */
   start: 10 * 60_000,
@@ -52,7 +52,7 @@ interface OpenServer extends ServerConnection {
 interface StartingServer {
   fingerprint: string
   catalog: Promise<McpServerCatalog>
-  /** Later listings give it only a moment. */
+  /** Until then listings wait for the server; later ones hardly do. */
   awaitedUntil: number
   giveUp: () => void
 }
@@ -109,7 +109,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     session.lastListing = listing
     const outcomes = await whileActive(session, () => listing)
     const wasStopped = ends.aborted
-    // Nobody has heard of a session that was begun and stopped.
+    // The caller never learns the id of a new session whose listing was stopped.
     const isUseless = session.servers.size + session.starting.size === 0 || (wasStopped && !given)
     if (isUseless && session.lastListing === listing && sessions.get(sessionId) === session)
       endSession(sessionId)
@@ -151,7 +151,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   async function listServer(session: Session, config: SessionServerConfig, { commandPaths, patience = Infinity, signal }: ServerListing): Promise<McpServerCatalog> {
     const fingerprint = fingerprintOf(config, commandPaths)
     const open = session.servers.get(config.toolId)
-    // A server that answers keeps what it holds, such as the pages of a browser.
+    // After a stopped call, a server that still answers keeps what it holds, such as the pages of a browser.
     if (open?.wasStopped)
       await assertAnswers(open, signal).catch(() => open.isInDoubt ||= !signal.aborted)
     signal.throwIfAborted()
@@ -161,7 +161,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
         return await refreshCatalog(session, open, signal)
       }
       catch (error) {
-        // It has answered, or nobody waits any more; else it has been restarted and does not know us.
+        // Any other error means that the server was restarted: connect anew.
         if (signal.aborted || isServersOwnError(error))
           throw error
       }
@@ -187,7 +187,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       const isStarting = patience < timeLeft || undefined
       if (!isStarting) {
         log.warn('Server %s did not answer in time', config.toolId)
-        // One that is started here may be loading its package.
+        // A server on this machine may still be loading its package.
         if (isHttpServer(config))
           silent.set(config.url!, Date.now() + times.silence)
       }
@@ -195,11 +195,11 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     }
   }
 
-  /** Whoever calls a server that is stuck would wait for the whole time that a call may take. */
+  /** Throws when a server is stuck: a call would wait for as long as it may take. */
   async function assertAnswers(server: OpenServer, signal: AbortSignal): Promise<void> {
     server.wasStopped = false
     try {
-      // Any answer will do.
+      // An error is an answer, too.
       await server.client.request({ method: 'ping' }, ResultSchema, { signal, timeout: times.connectLate })
     }
     catch (error) {
@@ -210,7 +210,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     }
   }
 
-  /** It joins the session by itself, also when no listing waits for it any more. */
+  /** The server joins the session once it has started, even when no listing waits for it any more. */
   function startServer(session: Session, config: SessionServerConfig, fingerprint: string, commandPaths: ToolCommandPath[] | undefined): StartingServer {
     const end = new AbortController()
     const signal = AbortSignal.any([end.signal, session.end.signal])
@@ -253,7 +253,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     }
   }
 
-  /** A server that is stuck keeps nobody waiting: what it offered last is known. */
+  /** When a server is stuck, answers what it offered last. */
   async function refreshCatalog(session: Session, server: OpenServer, signal: AbortSignal): Promise<McpServerCatalog> {
     const known = server.catalog!
     const reading = readCatalog(server, session.end.signal)
@@ -278,7 +278,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       return server.catalog
 
     const options = { signal, timeout: times.connect }
-    /** Its tools are of use without the rest. */
+    /** The server's tools are of use without its prompts and resources. */
     const orNone = <T>(list: Promise<T[]>) => list.catch((error) => {
       log.warn('A list of server %s could not be read: %s', toolId, withoutSecrets(describeError(error), server.config))
       return []
@@ -364,7 +364,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     closing.add(closed)
   }
 
-  /** At once, also during a call: whoever made it is gone. */
+  /** Also ends servers during a call: nobody waits for its answer any more. */
   function endSession(sessionId: string) {
     const session = sessions.get(sessionId)
     sessions.delete(sessionId)
@@ -425,7 +425,7 @@ async function readPages<Page extends { nextCursor?: string }, Item>(readPage: (
   return items
 }
 
-/** Some systems' timers go on while the computer sleeps. That ends one of the steps, and the answer that waits is read before the next. */
+/** Some systems' timers go on while the computer sleeps. That uses up only one of the steps, and an answer that has come is read before the next. */
 async function withTimeLimit<T>(ms: number, signal: AbortSignal, work: (either: AbortSignal) => Promise<T>): Promise<T> {
   const limit = new AbortController()
   let steps = 10
@@ -443,7 +443,7 @@ const isServersOwnError = (error: unknown) => error instanceof McpError && error
 
 const summaryOf = ({ toolId, transport, url, command }: SessionServerConfig) => ({ toolId, transport, target: url ? withoutQuery(url) : command })
 
-/** Whatever changes it needs a new connection. */
+/** A server whose fingerprint has changed needs a new connection. */
 function fingerprintOf({ command, args = [], env = {}, url, headers = {}, auth, ...config }: SessionServerConfig, commandPaths?: ToolCommandPath[]): string {
   return JSON.stringify(isHttpServer(config) ? [url, headers, auth] : [command && fullCommandFinder(command, commandPaths), args, env])
 }

@@ -2,10 +2,10 @@ import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { outsideFetch } from '../shell/outsideFetch.ts'
 import { guardedAnswer } from './guardedAnswer.ts'
 
-/** Whoever needs the login waits for each of its steps, and so does the server's next start. */
+/** For each step of a login: calls wait for it, and so does the server's next start. */
 const LOGIN_LIMIT_MS = 30_000
 
-/** Whoever saw the old login refused may come this much later. */
+/** How long a chat whose old login was refused still gets the renewed one. */
 const RENEWAL_KEPT_MS = 60_000
 
 const renewals = new Map<string, Promise<Response>>()
@@ -17,7 +17,7 @@ async function send(address: string | URL, init: RequestInit | undefined, namedB
   return new Response(guardedAnswer(response, init?.body), { status, statusText, headers: [...headers] })
 }
 
-/** So that an answer which breaks off has failed for all. */
+/** Reads the whole answer, so that a connection that breaks fails for all who share it. */
 const whole = async (response: Response) => new Response(await response.text() || null, response)
 
 /**

@@ -84,7 +84,7 @@ export function createStdioTransport({ command, args, env, guard, log }: StdioTr
       message = JSONRPCMessageSchema.parse(JSON.parse(text))
     }
     catch {
-      // Many a server greets its user there. What it prints may hold secrets, so its length must do.
+      // Many servers print a greeting. It may hold secrets, so only its length is logged.
       log.debug(`A server printed a line of ${text.length} characters that is no message`)
       return
     }
@@ -98,7 +98,7 @@ export function createStdioTransport({ command, args, env, guard, log }: StdioTr
       child.stdin.write(`${JSON.stringify(message)}\n`, (error) => {
         if (!error)
           return resolve()
-        // A server that does not listen any more is about to say why.
+        // A server that takes no more input is about to end, and tells why.
         void Promise.race([ended.promise, wait(REASON_LIMIT_MS)]).then(() => reject(error))
       })
     })

@@ -55,7 +55,7 @@ async function getToolDependencyVersion([program, ...args]: string[], log: Log):
   }
 }
 
-/** Some runtimes tell their version where others complain. */
+/** Some runtimes print their version to the error output. */
 async function answerOf(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<string> {
   const { stdout, stderr } = await askCommand(program, args, { env, cwd: homedir(), timeout: PROBE_LIMIT_MS })
   return (stdout || stderr).replace(/\r\n|\r|\n/g, '').trim()

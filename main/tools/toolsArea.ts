@@ -30,7 +30,7 @@ export function createToolsArea({ userDataPath, store, secrets, encryption, open
   const requests = createStoppableRequests()
   const guard = createProcessGuard()
 
-  // The protocol's library takes long to load, and many a day goes by without tools.
+  // Loaded at the first use: the protocol's library takes long to load.
   let loading: ReturnType<typeof load> | undefined
   const services = () => loading ??= load()
   async function load() {
@@ -39,7 +39,7 @@ export function createToolsArea({ userDataPath, store, secrets, encryption, open
     return {
       logins,
       sessions: createMcpSessions({ logins, log }),
-      // Pages elsewhere wait half a minute for a list. One server that does not answer must not cost them all others.
+      // Pages elsewhere wait half a minute for a list. A single server that does not answer must not cost them all others.
       openLentSessions: () => createMcpSessions({ logins, log, times: { ...sessionTimes, connect: 20_000 } }),
     }
   }
@@ -86,7 +86,7 @@ export function createToolsArea({ userDataPath, store, secrets, encryption, open
     },
     init: companion.init,
     clearData: () => forgetAllLogins(secrets),
-    // It would go on serving with a token that nothing shows any more.
+    // The companion would go on serving with a token that the settings no longer show.
     resetSettings: async () => void await companion.leave(),
     async stop() {
       requests.stopAll()

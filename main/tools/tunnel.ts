@@ -19,7 +19,7 @@ interface TunnelOptions {
 
 export interface Tunnel {
   url: string
-  /** Resolves when its program ends, by itself too. */
+  /** Resolves when the tunnel's program ends, for whatever reason. */
   ended: Promise<void>
   stop: () => Promise<void>
 }

@@ -11,7 +11,7 @@ import { renamePatiently } from '../shell/system/files.ts'
 
 const PROGRAM = 'cloudflared'
 const ANSWER_LIMIT_MS = 30_000
-/** The service takes programs for a year. */
+/** The tunnel service accepts a version of its program for a year. */
 const LASTS_MS = 180 * 24 * 60 * 60_000
 
 const latestRelease = z.object({ assets: z.array(z.object({ name: z.string(), browser_download_url: z.string(), digest: z.string().nullish() })) })
@@ -48,7 +48,7 @@ export async function findTunnelProgram({ folder, env, signal, log }: TunnelProg
 
 /** As the project names the files of a release. */
 function tunnelAssetName({ platform, arch }: { platform: string, arch: string }): string {
-  // Windows runs it on all of its processors.
+  // Windows runs this build on all of its processors.
   if (platform === 'win32')
     return `${PROGRAM}-windows-amd64.exe`
   return `${PROGRAM}-${platform}-${arch === 'x64' ? 'amd64' : arch}${platform === 'darwin' ? '.tgz' : ''}`
@@ -77,6 +77,6 @@ async function fetchProgram(place: string, { folder, signal, log }: Omit<TunnelP
     await renamePatiently(file, place)
   }
   await chmod(place, 0o755)
-  // An archive would give it the time at which it was built.
+  // The archive gives the file the time of its build, but `LASTS_MS` counts from the download.
   await utimes(place, new Date(), new Date())
 }

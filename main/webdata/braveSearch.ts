@@ -16,7 +16,7 @@ export async function braveApiRTD({ fullQuery, apiKey, count, offset, resultFilt
   if (resultFilter && resultFilter !== 'all')
     address.searchParams.set('result_filter', resultFilter)
 
-  // What the user looks for is nobody else's business.
+  // The log does not tell what the user searches for.
   log.info('RTD[brave]: request', address.origin + address.pathname)
   const response = await outsideFetch(address.href, {
     headers: { 'Accept': 'application/json', 'Accept-Encoding': 'gzip', 'X-Subscription-Token': apiKey },

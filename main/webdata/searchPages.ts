@@ -6,11 +6,11 @@ import { addressOf } from '#shared/addresses.ts'
 
 const REFUSED = 'Captcha or too many requests.'
 
-/** There is no answer from a page that has not begun. */
+/** A page that has not begun to load never answers. */
 const READ_LIMIT_MS = 1000
 
 export const searchTimes = {
-  /** After it the page is read as far as it has come. */
+  /** After this time the page is read as far as it has loaded. */
   load: 10_000,
   /** For results that scripts add. */
   settle: 500,
@@ -19,7 +19,7 @@ export const searchTimes = {
   challengeCheck: 1000,
 }
 
-/** What only a page has that lists results, be it none. */
+/** Marks that only a page of results has, even if it lists none. */
 const RESULT_MARKS = {
   googleSearch: ['id="search"', 'id="rso"', 'class="yuRUbf', 'class="MjjYud', 'class="Gx5Zad', 'class="tF2Cxc'],
   braveSearch: ['id="results"'],
@@ -78,7 +78,7 @@ async function readSearchPage(address: string, engine: Engine, { openHiddenPage,
   signal.addEventListener('abort', close, { once: true })
   try {
     const hasLoaded = page.load(address).catch((error: Error) => {
-      // Another address has taken its place, which is read instead.
+      // The page has led to another address, which is read instead.
       if (!error.message.includes('ERR_ABORTED'))
         throw error
     })
@@ -96,7 +96,7 @@ async function readSearchPage(address: string, engine: Engine, { openHiddenPage,
   }
 }
 
-/** Empty while one page gives way to another, or when the server has sent nothing yet. */
+/** The page's HTML; empty while another page replaces it, or when the server has sent nothing yet. */
 async function readHtml(page: HiddenPage, script = 'document.documentElement?.outerHTML ?? ""'): Promise<string> {
   const html = page.run(script).catch((error: Error) => {
     if (error.message.includes('context was destroyed'))
@@ -112,7 +112,7 @@ async function letUserSolve(page: HiddenPage, blockedHtml: string, engine: Engin
   let html = blockedHtml
   try {
     await page.show().catch((error: Error) => {
-      // It stands there, though a picture of it may be missing.
+      // The page is on screen, though a picture in it may still be missing.
       if (error.name !== 'TimeoutError')
         throw error
     })

@@ -17,6 +17,6 @@ export interface ACPAdapterRuntimeInfo {
 export interface ACPAdapterUpdateResult {
   updated: AdapterAgentId[]
   failed: { agentId: AdapterAgentId, message: string }[]
-  /** So many open sessions have to end first. Nothing has been changed. */
+  /** So many open sessions have to end before the update. Nothing has been changed. */
   blockingSessionCount?: number
 }

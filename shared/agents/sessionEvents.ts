@@ -22,10 +22,10 @@ export interface ACPToolCallInfo {
   toolArgs?: unknown
   status: 'pending' | 'executing' | 'completed' | 'failed'
   diffs?: ACPFileDiff[]
-  /** What it printed or answered; of a failed call, often why. */
+  /** What the tool printed or answered; of a failed call, often why. */
   output?: string
   error?: unknown
-  /** It has left something behind, such as a command in the background, after which the agent goes on by itself. */
+  /** The tool has left something behind, such as a command in the background, after which the agent goes on by itself. */
   mayGoOn?: true
 }
 
@@ -35,7 +35,7 @@ export interface ACPUsage { used: number | null, size: number | null, cost: { am
 
 export type ACPSessionNews
   = | { type: 'user_message', content: string, messageId?: string }
-    /** A piece of a message; most agents say of which. The blocks are what the agent sent, which may hold more than text. */
+    /** A piece of a message, which most agents name by `messageId`. `contentBlocks` are what the agent sent, and may hold more than text. */
     | { type: 'agent_message', content: string, messageId?: string, contentBlocks?: unknown[] }
     | { type: 'thought', thought: { subject: string, description: string } }
     | { type: 'usage', usage: ACPUsage }
@@ -44,7 +44,7 @@ export type ACPSessionNews
     /** The agent has changed its settings by itself; it tells all of them, or its mode alone. */
     | { type: 'current_mode_update', modeId: string | null, configOptions?: ACPConfigOption[] }
     | { type: 'available_commands', commands: ACPAvailableCommand[] }
-    /** The agent has answered a prompt. A page that was loaded anew meanwhile does not get the answer itself. */
+    /** The agent has answered a prompt. Tells this to a reloaded page, which no longer gets the answer to its request. */
     | { type: 'turn_end', stopReason: string | null, errorMessage?: string }
 
 export type ACPStreamUpdate = ACPSessionNews & {

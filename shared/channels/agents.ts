@@ -99,7 +99,7 @@ export interface SendPromptAnswer { stopReason: string | null, usage?: unknown }
 
 export interface ACPSessionEndedEvent {
   sessionId: string
-  /** Its agent was ended to make room or because it did not stop, or ended by itself. */
+  /** The agent was ended to make room or because it did not stop, or it has ended by itself. */
   reason: 'pool_eviction' | 'process_exited'
 }
 
@@ -119,7 +119,7 @@ export interface AgentsRequests {
    * open answers at once.
    */
   'agents:loadSession': (request: LoadSessionRequest) => IpcStatusResult<ACPSessionInfo>
-  /** The prompt was stopped for which a session is being opened. An agent without any session is ended, unless other chats wait for it. */
+  /** Stops the opening of a session whose prompt was stopped. An agent without any session is ended, unless other chats wait for it. */
   'agents:stopStart': (request: { startId: string }) => IpcStatusResult<void>
   'agents:listSessions': (request: { agentId: ACPAgentId, workspacePath?: string, cursor?: string }) => IpcStatusResult<ACPSessionListPage>
   'agents:sendPrompt': (request: SendPromptRequest) => IpcStatusResult<SendPromptAnswer>
@@ -132,11 +132,11 @@ export interface AgentsRequests {
   'agents:createCheckpoint': (request: { sessionId: string }) => IpcStatusResult<{ checkpointId: string }>
   /** Goes on from a checkpoint, in a new session. It stays as it is and can be gone back to again. */
   'agents:restoreCheckpoint': (request: RestoreCheckpointRequest) => IpcStatusResult<ACPSessionInfo>
-  /** For a page that was loaded anew: the session as it is now, if it is open, what its agent waits for, and what it has told from that time on, but not before the last prompt. */
+  /** For a page that was reloaded: the session if it is open, the permissions that its agent waits for, and what it has told from `since` on, but not before the last prompt. */
   'agents:takeUpSession': (request: { sessionId: string, since?: number }) => IpcStatusResult<(ACPSessionInfo & { permissionRequests: ACPPermissionRequest[], told?: ACPStreamUpdate[] }) | undefined>
-  /** The history stays with the agent; of a deleted split only its checkpoints go. */
+  /** The agent keeps the session's history; for a deleted split only the checkpoints are deleted. */
   'agents:terminateSession': (request: { sessionId: string, isSplitDeleted?: boolean }) => IpcStatusResult<void>
-  /** The folders of the program's in which agents have left something in these conversations. */
+  /** The program's own folders in which agents have left files for these conversations. */
   'agents:findFiles': (request: { conversationIds: string[] }) => IpcStatusResult<string[]>
   'agents:deleteFiles': (request: { conversationIds: string[] }) => IpcStatusResult<void>
   /** A plan that Claude has written into its own folder. */
@@ -150,7 +150,7 @@ export interface AgentsRequests {
 export interface AgentsEvents {
   'agents:streamUpdate': ACPStreamUpdate
   'agents:permissionRequest': ACPPermissionRequest
-  /** Nobody waits for the answer any more. */
+  /** The agent no longer waits for the user's answer. */
   'agents:permissionEnd': { sessionId: string, requestId: string }
   'agents:sessionEnded': ACPSessionEndedEvent
 }

@@ -12,7 +12,7 @@ export const ARTIFACTS_IPC_CHANNELS = {
   DOWNLOAD_PROGRESS: 'artifacts:downloadProgress',
 } as const
 
-/** Who asks, and whom. */
+/** The account service, and the login of the user who calls it. */
 export interface AccountAccess { apiBaseUrl: string, authToken?: string }
 
 export interface ShareToCloudRequest extends AccountAccess {
@@ -57,7 +57,7 @@ export interface ArtifactUploadReport {
 export interface ArtifactsRequests {
   [ARTIFACTS_IPC_CHANNELS.SHARE_TO_CLOUD]: (request: ShareToCloudRequest) => { ok: true } | { ok: false, cancelled: true }
   [ARTIFACTS_IPC_CHANNELS.SYNC_FOLDER_TO_CLOUD]: (request: FolderSyncRequest) => ArtifactUploadReport
-  /** Puts the stores into place; whoever asks makes the rows. No screen does yet. */
+  /** Puts the stores into place; the caller adds the rows to the workspace. No screen uses this yet. */
   [ARTIFACTS_IPC_CHANNELS.IMPORT_FROM_CLOUD]: (request: ImportFromCloudRequest) => { ok: true, result: KnowledgeStackImportResult }
   [ARTIFACTS_IPC_CHANNELS.UPLOAD_JSON_LIST]: (request: JsonListUploadRequest) => ArtifactUploadReport
 }

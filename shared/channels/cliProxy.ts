@@ -27,7 +27,7 @@ export interface CLIProxyRequests {
     info: ZivuCLIProxyServiceInfo
     authenticatedServices: ZivuCLIProxyAuthService[]
     configs: ZivuCLIProxyConfig
-    /** Without it the proxy answers nobody. It stays the same until the proxy is removed; null while there is none. */
+    /** The proxy answers only requests with this key, which stays the same until the proxy is removed; null while there is none. */
     apiKey: string | null
   }
   [ZIVU_CLI_PROXY_IPC_CHANNELS.INSTALL_AND_START]: () => ZivuCLIProxyServiceInfo
@@ -49,7 +49,7 @@ export interface CLIProxyMessages {
 export interface CLIProxyEvents {
   /** From 0 to 100. */
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS]: number
-  /** Also heard by a page that was loaded anew since it asked for the installation. */
+  /** Also sent to a page that was reloaded since it asked for the installation. */
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_INSTALL_COMPLETE]: IpcStatusResult<ZivuCLIProxyServiceInfo>
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE]: IpcStatusResult<ZivuCLIProxyServiceInfo>
   [ZIVU_CLI_PROXY_IPC_CHANNELS.ON_AUTH_CHANGE]: ZivuCLIProxyAuthService[]

@@ -1,4 +1,4 @@
-/** What a stack keeps of its sources and only means something on their machine. These paths hold the user's name. */
+/** Paths that a stack keeps of its sources. They mean nothing on other machines, and hold the user's name. */
 export const MACHINE_PATHS = ['filePath', 'storagePath', 'opfsPath', 'sourceFolder', 'sourceFolderPath']
 
 /** A stack's row as an archive carries it; the desktop process reads only what is named here. */
@@ -10,7 +10,7 @@ export interface KnowledgeStackExportRecord {
   originalId?: string
   exportVersion?: string
   extras?: unknown
-  /** In what is read from an archive: the kind of store that the stack has here. */
+  /** Set when an archive is read: the kind of store that the stack has here. */
   vectorStore?: 'sqlite-vec' | 'pglite'
   vectorInfo?: { dimensions?: number, [field: string]: unknown }
   [field: string]: unknown

@@ -42,14 +42,14 @@ export const CLASSIC_WRITES = [
   'updateKnowledgeStackIdReferences',
 ] as const
 
-/** What the store can do besides, for whoever composes into it. */
+/** Further requests to the store, for composing into it. */
 export const CLASSIC_EXTRAS = ['replaceDocument', 'deleteChunksByItemIdFromPage', 'getChunkCountForItemId'] as const
 
 type ReadName = typeof CLASSIC_READS[number]
 type WriteName = typeof CLASSIC_WRITES[number]
 
 export type ClassicStoreOperations = { [Name in ReadName | WriteName | typeof CLASSIC_EXTRAS[number]]: KnowledgeStoreRequests[`knowledgeStackV2SqliteVec:${Name}`] } & {
-  /** Makes the store, unless there is one. All others need one that is there. */
+  /** Makes the store if it is missing. All other requests need an existing store. */
   createPgliteDb: (request: { knowledgeStackId: string, vectorDimensions?: number }) => { success: true }
   closePgliteDb: (request: { knowledgeStackId: string }) => void
 }
@@ -57,15 +57,15 @@ export type ClassicStoreOperations = { [Name in ReadName | WriteName | typeof CL
 type ClassicStoreRequests = { [Name in keyof ClassicStoreOperations as `knowledgeStack:${Name}`]: ClassicStoreOperations[Name] } & {
   /** The store's folder, which is made if it is missing. */
   'knowledgeStack:getDbPath': (knowledgeStackId: string) => string
-  /** For a stack that has gone, or needs it no more. The store stays while a stack of any workspace needs it. */
+  /** For a stack that was deleted or no longer needs its store. The store stays while a stack of any workspace needs it. */
   'knowledgeStack:deletePgliteDatabase': (request: { knowledgeStackId: string }) => void
 }
 
-/** Stacks of the current kind whose data still lie in such a store are read there; all that would write is refused. */
+/** For stacks of the current kind whose data still lie in such a store: they can be read there, and requests that would write are refused. */
 type ReadOnlyRequests = { [Name in ReadName as `knowledgeStackV2:${Name}`]: ClassicStoreOperations[Name] }
   & { [Name in WriteName | 'createPgliteDb' | 'closePgliteDb' | 'deletePgliteDatabase' as `knowledgeStackV2:${Name}`]: (...args: unknown[]) => never }
 
-/** Sources and archives are the same for both kinds; whoever asks by these names hears of changes and progress by them, too. */
+/** Sources and archives work alike for both kinds of stacks. Callers who use these names also get the events by these names. */
 export const CLASSIC_SOURCE_REQUESTS = ['fetchFile', 'getFolderContents', 'startFileWatch', 'stopFileWatch', 'stopAllFileWatches'] as const
 export const CLASSIC_ARCHIVE_REQUESTS = ['selectImportFile', 'selectExportPath', 'export', 'import', 'downloadImportFile'] as const
 export const CLASSIC_MESSAGES = ['cancelExport', 'skipExportItem', 'cancelImport'] as const

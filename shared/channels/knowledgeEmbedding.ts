@@ -4,6 +4,6 @@ export interface KnowledgeEmbeddingRequests {
 }
 
 export interface KnowledgeEmbeddingEvents {
-  /** In percent, while a model comes to this device. */
+  /** In percent, while a model is being downloaded. */
   'transformer:downloadProgress': { modelId: string, progress: number }
 }

@@ -8,7 +8,7 @@ export interface SourceFailure { success?: undefined, error: SourceErrorCode, me
 
 export interface SourceFileInfo {
   mimeType: string
-  /** By its name's type; the bytes may say otherwise. */
+  /** Judged by the file's name; the bytes may say otherwise. */
   isBinary: boolean
   size: number
   /** Null when the system does not say. */

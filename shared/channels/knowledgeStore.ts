@@ -14,7 +14,7 @@ export interface KnowledgeStackDocumentInput {
 }
 
 export interface KnowledgeStackChunkInput {
-  /** Ties the vectors to it; without one the store makes its own. */
+  /** Ties the vectors to the chunk; without an id the store makes one. */
   id?: string
   chunkText: string
   /** From 0, each only once in a document. */
@@ -37,9 +37,9 @@ export interface KnowledgeStackVectorInput { chunkId: string, vector: Float32Arr
 export interface TextGaps {
   pages: number
   files: number
-  /** The first documents with gaps, where several may have them. */
+  /** Names of the first documents with gaps, for a source with several documents. */
   names?: string[]
-  /** It is the source itself that has them. */
+  /** The gaps are in the source itself, not in a file of its folder. */
   isOwn?: boolean
 }
 
@@ -69,7 +69,7 @@ export interface KnowledgeStackDocumentSummary {
   itemId: string
   documentType: string
   totalChunks: number
-  /** Its source was composed to its end. */
+  /** The source was composed to its end, and not broken off. */
   isWhole: boolean
   gaps?: TextGaps | null
   documentMetadata: Record<string, unknown>
@@ -130,7 +130,7 @@ export interface KnowledgeStackSearchResult {
   }
   /** Its meaning depends on the kind of search; larger is better. */
   score: number
-  /** How well it fits the question, from 0 to 1, whatever else was found. Not always in the order of the hits. */
+  /** How well the chunk fits the question, from 0 to 1, whatever else was found. Hits may come in another order. */
   similarity: number
   searchType: KnowledgeStackSearchType
   scrubbedChunk?: string
@@ -182,11 +182,11 @@ export interface KnowledgeStoreRequests {
   'knowledgeStackV2SqliteVec:batchInsertVectors': Answers<{ vectors: KnowledgeStackVectorInput[] }, void>
 
   'knowledgeStackV2SqliteVec:deleteChunk': Answers<{ chunkId: string }, void>
-  /** With its document. */
+  /** Also deletes the document. */
   'knowledgeStackV2SqliteVec:deleteChunksByItemId': Answers<{ itemId: string }, void>
   /** Keeps the document and the chunks of earlier pages. */
   'knowledgeStackV2SqliteVec:deleteChunksByItemIdFromPage': Answers<{ itemId: string, pageNumber: number }, void>
-  /** With their documents; answers how many chunks are gone. */
+  /** Also deletes the documents. Answers how many chunks are gone. */
   'knowledgeStackV2SqliteVec:batchDeleteChunksByItemIds': Answers<{ itemIds: string[] }, number>
   'knowledgeStackV2SqliteVec:batchDeleteChunksByChunkIds': Answers<{ chunkIds: string[] }, number>
   'knowledgeStackV2SqliteVec:deleteDocument': Answers<{ documentId: string }, void>
@@ -197,7 +197,7 @@ export interface KnowledgeStoreRequests {
   'knowledgeStackV2SqliteVec:updateDocumentIgnored': Answers<{ itemId: string, ignored: boolean }, void>
   'knowledgeStackV2SqliteVec:updateDocumentAnalytics': Answers<{ itemId: string, analytics: KnowledgeStackDocumentAnalytics }, void>
   'knowledgeStackV2SqliteVec:updateDocumentItemIds': Answers<{ itemMappings: { oldItemId: string, newItemId: string }[] }, { success: true, updatedCount: number }>
-  /** After a store was copied or restored under another stack's id. */
+  /** Called after a store was copied or restored under another stack's id. */
   'knowledgeStackV2SqliteVec:updateKnowledgeStackIdReferences': Answers<{ oldKnowledgeStackId: string, newKnowledgeStackId: string }, void>
 
   'knowledgeStackV2SqliteVec:getDocumentById': Answers<{ documentId: string }, KnowledgeStackDocumentRow | null>
@@ -212,7 +212,7 @@ export interface KnowledgeStoreRequests {
   'knowledgeStackV2SqliteVec:search': (request: KnowledgeStackSearchRequest) => KnowledgeStackSearchResult[]
 
   'knowledgeStackV2SqliteVec:getChunksWithOverlapInfo': Answers<{ itemId: string }, ChunkWithOverlapInfo[]>
-  /** Some chunks behind a place in its order; none at the end. */
+  /** The next chunks after the position `after`; none at the end. */
   'knowledgeStackV2SqliteVec:getVectorsOfItem': Answers<{ itemId: string, after: number }, KnowledgeStackChunkVector[]>
   'knowledgeStackV2SqliteVec:getChunksWithOverlapInfoPaginated': Answers<{ itemId: string, pageSize: number, pageOffset: number }, ChunkWithOverlapInfo[]>
   'knowledgeStackV2SqliteVec:getStitchableFiles': (request: StoreRequest) => StitchableFile[]

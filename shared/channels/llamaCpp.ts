@@ -61,8 +61,8 @@ export interface LlamaCppRequests {
   [LLAMACPP_IPC_CHANNELS.RESUME_MODEL_DOWNLOAD]: (request: DownloadKey) => IpcStatusResult
   [LLAMACPP_IPC_CHANNELS.REMOVE_MODEL]: (request: { modelId: string }) => IpcStatusResult
   /**
-   * Without their folder, such as on a disk that is away, nobody knows which there are. `awayIds` are imported ones
-   * whose own disk is away.
+   * While the models' folder is missing, such as on a disk that is away, nobody knows which models there
+   * are. `awayIds` are imported models whose own disk is away.
    */
   [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<{ models: InstalledLocalModel[], modelIds: string[], awayIds: string[], isFolderThere: boolean }>
   [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: (request: { filePath: string }) => IpcStatusResult<{ fileName: string, path: string, outcome: 'imported' | 'unchanged' | 'completed' }>
@@ -82,7 +82,7 @@ export interface LlamaCppMessages {
 export interface LlamaCppEvents {
   [LLAMACPP_IPC_CHANNELS.ON_SETUP_COMPLETE]: EngineSetupResult
   [LLAMACPP_IPC_CHANNELS.ON_INSTALL_COMPLETE]: IpcStatusResult
-  /** Of the engine itself, from 0 to 100; the next one says the same. */
+  /** How much of the engine itself has been downloaded, from 0 to 100; the next event says the same. */
   [LLAMACPP_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS]: number
   [LLAMACPP_IPC_CHANNELS.ON_INSTALLATION_PROGRESS]: { progress: number }
   [LLAMACPP_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE]: IpcStatusResult

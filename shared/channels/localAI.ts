@@ -34,7 +34,7 @@ export const GGUF_IMPORT_IPC_CHANNELS = {
 export interface LocalAIInstallRequest { archType?: LocalAIServiceVariant, localArchivePaths?: LocalArchivePaths }
 
 export interface GGUFImportRequests {
-  /** Of the local store. The digest is "sha256:" and hexadecimal text, as the next but one answers it. */
+  /** Puts a file into the local store. `digest` is "sha256:" and hexadecimal text, as CALCULATE_FILE_DIGEST answers it. */
   [GGUF_IMPORT_IPC_CHANNELS.CREATE_BLOB_SYMLINK]: (request: { sourcePath: string, digest: string }) => SuccessRecord
   [GGUF_IMPORT_IPC_CHANNELS.GET_FILE_STATS]: (path: string) => { size: number }
   [GGUF_IMPORT_IPC_CHANNELS.CALCULATE_FILE_DIGEST]: (path: string) => string
@@ -64,7 +64,7 @@ export interface LocalAIMessages {
 }
 
 export interface LocalAIEvents {
-  /** Of the engine's archives, each from 0 to 100. */
+  /** How much of each of the engine's archives has been downloaded, from 0 to 100. */
   [LOCAL_AI_IPC_CHANNELS.ON_INSTALLATION_PROGRESS]: number
   [LOCAL_AI_IPC_CHANNELS.ON_INSTALL_COMPLETE]: IpcStatusResult<{ host: string, port: number, modelsPath: string }>
   [LOCAL_AI_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE]: IpcStatusResult<{ host: string }>

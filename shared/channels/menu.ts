@@ -1,4 +1,4 @@
-/** Commands that the page or the window carries out without a name of ours. */
+/** Usual commands that the page or the window carries out itself. */
 export type MenuRole
   = | 'about' | 'services' | 'hide' | 'hideothers' | 'quit' | 'close'
     | 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'

@@ -62,7 +62,7 @@ export interface MLXMessages {
 export interface MLXEvents {
   [MLX_IPC_CHANNELS.ON_SETUP_COMPLETE]: EngineSetupResult
   [MLX_IPC_CHANNELS.ON_INSTALL_COMPLETE]: IpcStatusResult
-  /** Of the engine itself, from 0 to 100. */
+  /** How much of the engine itself has been downloaded, from 0 to 100. */
   [MLX_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS]: { progress: number }
   [MLX_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE]: IpcStatusResult
   [MLX_IPC_CHANNELS.ON_MODEL_DOWNLOAD_PROGRESS]: { modelId: string, progress: HFDownloadProgress }

@@ -35,7 +35,7 @@ export const HOST_PAGE_TEXTS = ['region', 'regionHint', 'attach', 'open', 'paren
 export type HostPageTexts = Record<typeof HOST_PAGE_TEXTS[number] | 'cancel' | 'language', string>
 
 export interface ShellRequests {
-  /** Must be asked first: a page that is not the active one gets no other answers. False when another one is. */
+  /** Must be the first request: only the active page gets other answers. False while another page is active. */
   [ACTIVE_PAGE_CHANNELS.TAKE]: (options: { takesOver: boolean }) => boolean
   'getWhoAmI': () => WhoAmIInfo
   'openDialog': (method: 'showOpenDialog', options?: OpenDialogOptions) => OpenDialogResult
@@ -52,7 +52,7 @@ export interface ShellRequests {
   'globalShortcut:getCurrent': () => string | null
   /** Links that ask for a window of their own open in the system's browser. */
   'window:openLink': (address: string) => void
-  /** With the entries of the page's storage that stay. */
+  /** Deletes what pages have stored, apart from the entries in `storage`. */
   'window:forgetPages': (storage: Record<string, string>) => void
   'window:pathOfFile': (fileReference: string) => string
 }

@@ -9,11 +9,11 @@ export interface SsoLoginPayload {
 export interface AccountSession { accessToken: string, role: string }
 
 export interface SignInRequests {
-  /** False where the browser could not come back to the program, so that nobody begins in vain. */
+  /** False if the browser could not return to the program after a login. */
   'sso/canSignIn': () => boolean
   /** Opens the authorisation page in the system's browser and answers its address. */
   'sso/login': (payload: SsoLoginPayload) => string
-  /** What the browser brings from now on belongs to no sign-in. Leaves who is signed in alone. */
+  /** Drops the sign-in that waits for the browser. A user who is signed in stays so. */
   'sso/cancelLogin': () => void
   'sso/logout': () => void
   'sso/getUser': () => null | undefined
@@ -22,7 +22,7 @@ export interface SignInRequests {
   'account:getSession': () => AccountSession | undefined
   /** What the account service said last, by question. Lasts as long as the session. */
   'account:readAnswers': () => Record<string, unknown>
-  /** Only for the session that it belongs to. */
+  /** Ignored unless `accessToken` is that of the present session. */
   'account:keepAnswers': (kept: { accessToken: string, answers: Record<string, unknown> }) => void
 }
 

@@ -10,7 +10,7 @@ export interface Gpu { name: string, vendor: string, vram: number, vramDynamic: 
 
 export interface GpuInfo {
   hasGpu: boolean
-  /** Of the one with the most memory. */
+  /** The graphics card with the most memory. */
   gpuName?: string
   vramSize?: number
   gpus: Gpu[]

@@ -13,7 +13,7 @@ export interface McpListRequest extends Stoppable {
   commandPaths?: ToolCommandPath[]
   /** Without one a new session begins. */
   sessionId?: string | null
-  /** Else the session's servers that are not listed again are ended. */
+  /** Without this the session's servers that are not listed again are ended. */
   keepsOthers?: boolean
   /** Milliseconds after which it answers without the servers that are not ready. They go on starting. */
   patience?: number
@@ -26,7 +26,7 @@ export interface McpServerFailure {
   message: string
   /** The server wants a login first. */
   needsLogin?: boolean
-  /** Only the patience has ended: another listing waits on. */
+  /** Only `patience` has run out: the server goes on starting. */
   isStarting?: boolean
 }
 

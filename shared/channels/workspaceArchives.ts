@@ -24,7 +24,7 @@ export interface LostWorkspaceFile {
 
 /** An archive is worked on in a folder of its own, which its id names until it is discarded. */
 export interface WorkspaceArchiveRequests {
-  /** Packs the named workspaces, or all but some, and answers the address from which the archive is to be fetched. What lies in its folder `added` comes along. */
+  /** Packs the named workspaces, or all but some, and answers the address from which the archive is to be fetched. Files in the archive's folder `added` are packed, too. */
   'workspaceArchives:pack': (request: { id: string, slugs?: string[], without?: string[] }) => string
   /** Answers once the packed archive was fetched as a whole, and fails when it was not. The paths are of files that could not be read and are not in it. */
   'workspaceArchives:fetched': (request: { id: string }) => string[]

@@ -45,7 +45,7 @@ export interface WorkspaceGitRequests {
   'workspaceGit:getFileDiff': (request: Folder & { repoPath: string }) => WorkspaceGitAnswer<WorkspaceGitFileDiff>
   'workspaceGit:applyOperation': (request: WorkspaceGitOperation) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:applyAgentModeSetup': (request: WorkspaceGitAgentModeSetupRequest) => WorkspaceGitAnswer<WorkspaceGitAgentModeSetupResult>
-  /** Ends the user's hook that holds up this request. The branch stands by then. */
+  /** Ends the user's hook that delays this request. The branch is in place by then. */
   'workspaceGit:stopSetup': (request: WorkspaceGitAgentModeSetupRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:batchStage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
   'workspaceGit:batchUnstage': (request: WorkspaceGitFilesRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
@@ -58,6 +58,6 @@ export interface WorkspaceGitRequests {
   /** Brings changes back that were put aside. With a conflict they stay among the stashes, too. */
   'workspaceGit:restoreStash': (request: Folder & { stash: string }) => WorkspaceGitAnswer<{ hasConflict: boolean }>
   'workspaceGit:listWorktrees': (request: Folder) => WorkspaceGitAnswer<{ worktrees: WorkspaceGitWorktree[] }>
-  /** Also with uncommitted changes in it. */
+  /** Removes the worktree even with uncommitted changes in it. */
   'workspaceGit:removeWorktree': (request: WorkspaceGitRemoveWorktreeRequest) => WorkspaceGitAnswer<WorkspaceGitDone>
 }

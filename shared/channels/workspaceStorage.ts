@@ -8,9 +8,9 @@ export interface NativeStatement {
   /** By position. */
   params?: unknown[]
   method?: StatementMethod
-  /** It belongs to the transaction that the page has begun, and fails when that is gone. */
+  /** The statement belongs to the transaction that the page has begun, and fails when that is gone. */
   isInTransaction?: boolean
-  /** It reads for long, and nothing that is written waits for it. */
+  /** The statement reads for long, and nothing that is written waits for it. */
   isSearch?: boolean
 }
 
@@ -74,7 +74,7 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:fileRead': (request: { path: string, encoding?: TextFileEncoding }) => { content: string } | { data: Uint8Array, name: string } | { address: string }
   /** Replaces the file. */
   'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload }) => Success
-  /** The same for a large one: answers the address to which its bytes are to be sent by PUT. */
+  /** Replaces a large file: answers the address to which its bytes are to be sent by PUT. */
   'workspaceStorage:fileUpload': (request: { path: string }) => string
   /** `remains`: why something stays of what belonged to a deleted workspace, or to all. */
   'workspaceStorage:fileDelete': (request: { path: string, recursive?: boolean }) => Success & { remains: string[] }
@@ -93,6 +93,6 @@ export interface WorkspaceStorageRequests {
 }
 
 export interface WorkspaceStorageEvents {
-  /** Another program has taken away or replaced a database while it was in use. What it held then lies in the copy. */
+  /** Another program has taken away or replaced a database while it was in use. `copy` is where its last content lies. */
   'workspaceStorage:dbReplaced': { copy: string }
 }

@@ -97,7 +97,7 @@ export class ArtifactsApiClient {
     await this.#ask('Delete', `/artifact/${encodeURIComponent(id)}`, { method: 'DELETE' })
   }
 
-  /** Says that the item has arrived as a whole. */
+  /** Tells the service that the whole item has been uploaded. */
   async finalizeRecord(recordId: string): Promise<void> {
     await this.#ask('Finalize', '/artifact/finalize', { method: 'POST', body: { recordId } })
   }

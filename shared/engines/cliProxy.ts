@@ -32,9 +32,9 @@ export function findCodingService(name: string): CodingService | undefined {
 
 export interface ZivuCLIProxyConfig {
   port: number
-  /** Holds the credentials of those who are signed in. */
+  /** The folder with the credentials of all sign-ins. */
   authDir: string
-  /** Of requests that a service has failed to answer. */
+  /** How often a request is repeated that a service has failed to answer. */
   retries: number
   /** Other devices may use the proxy, with its key. */
   enableNetworkAccess: boolean
@@ -54,25 +54,25 @@ export const DEFAULT_ZIVU_CLI_PROXY_CONFIG: ZivuCLIProxyConfig = {
 export interface ZivuCLIProxyServiceInfo {
   isInstalled: boolean
   isRunning: boolean
-  /** Whoever needs the proxy waits a moment. */
+  /** Prompts wait for the proxy meanwhile. */
   isStarting?: true
   serviceVersion: string | null
-  /** Those that the installed version can sign in to. */
+  /** The services that the installed version can sign in to. */
   supportedAuthServices: CodingService[]
   port: number
   authDir: string
-  /** For this machine. */
+  /** The proxy's address on this machine. */
   endpoint: string
   managementEndpoint: string | null
   /** The machine's address, when other devices may use the proxy. */
   deviceNetworkHost?: string
 }
 
-/** One account. What its file holds stays there. */
+/** One account, without what its credential file holds. */
 export interface ZivuCLIProxyAuthService {
   name: string
   providerKey: CodingService
-  /** False when its file is damaged. */
+  /** False when `authFile` is damaged. */
   authenticated: boolean
   authFile: string
 }
@@ -88,6 +88,6 @@ export interface ZivuCLIProxyDeviceCode {
 
 export interface ZivuCLIProxySignInEnd {
   service: CodingService
-  /** Cancelled, expired or refused. One that another has replaced has not failed. */
+  /** The sign-in was cancelled, expired or refused. One that another has replaced has not failed. */
   hasFailed: boolean
 }

@@ -14,7 +14,7 @@ export interface LocalArchivePaths {
 export interface EngineSetupRequest {
   /** Fetched once the engine runs. */
   modelToPull?: string
-  /** Installs also over what is there. */
+  /** Also installs over an existing installation. */
   forceInstall?: boolean
   localArchivePaths?: LocalArchivePaths
 }

@@ -14,14 +14,14 @@ export interface LlamaCppServiceConfig {
   /** -1 lets the server choose. */
   threads?: number
   parallelSequences?: number
-  /** Idle for so long, the server lets go of its models; 0 never. */
+  /** Idle for so long, the server frees the memory of its models; 0 does so at once. */
   keepAliveTimeoutMinutes?: number
   /** Further variables for the server's environment. */
   advancedServiceConfigs?: Record<string, string>
   /** Separated by commas. */
   allowedNetworkOrigins?: string
   allowZideZareziAccess?: boolean
-  /** Downloaded last. */
+  /** The model that was downloaded last. */
   modelFile?: string
   autoRun?: boolean
   variant?: LlamaCppVariant
@@ -35,7 +35,7 @@ export interface LlamaCppServiceInfo extends LlamaCppServiceConfig {
   /** Known when the server is installed. */
   serviceVersion?: string
   serviceStatus: 'running' | 'stopped'
-  /** Whoever needs the server waits a moment. */
+  /** Prompts wait for the server meanwhile. */
   isStarting?: true
   port: number
   /** The machine's address, when other devices may use the server. */
@@ -76,7 +76,7 @@ export interface InstalledLocalModel {
   name: string
   path: string
   isEmbedding?: true
-  /** The file beside it that lets it see pictures. */
+  /** The model has a file beside it that lets it see pictures. */
   hasMmproj?: true
   mmprojPath?: string
   metadata: {

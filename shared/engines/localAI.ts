@@ -11,11 +11,11 @@ export interface LocalAIModelConfigs {
 
 /** Stored under "localAIService"; everything may be missing. */
 export interface LocalAIServiceConfig {
-  /** Another one is taken when somebody holds it. */
+  /** While another program uses this port, the engine takes another one. */
   port?: number
   /** Other devices may use the engine. */
   enableNetworkAccess?: boolean
-  /** The same; the engine's address then says it, too. */
+  /** Also lets other devices use the engine; `host` then says so, too. */
   makeServiceAvailableOnNetwork?: boolean
   maxParallelChats?: number
   maxLoadedModels?: number
@@ -25,7 +25,7 @@ export interface LocalAIServiceConfig {
   captureServiceLogs?: boolean
   /** Further variables for the engine's environment. */
   advancedServiceConfigs?: Record<string, string>
-  /** For those who call its models. */
+  /** Added to requests to the models. */
   modelConfigs?: LocalAIModelConfigs
   modelsPath?: string
   /** "<ip>:<port>" of the last start. */
@@ -41,7 +41,7 @@ export interface LocalAIServiceInfo extends LocalAIServiceConfig {
   modelsPath: string
   serviceVersion?: string
   serviceStatus: 'running' | 'stopped'
-  /** Whoever needs the engine waits a moment. */
+  /** Prompts wait for the engine meanwhile. */
   isStarting?: true
   /** The machine's address, when other devices may use the engine. */
   deviceNetworkHost?: string

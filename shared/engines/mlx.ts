@@ -2,7 +2,7 @@ import { hasAddress } from '../addresses.ts'
 
 export const MLX_DEFAULT_PORT = 11445
 
-/** It computes with the processors of Apple alone. Where it is not offered nothing of it shows, and nothing of it runs. */
+/** MLX needs a processor by Apple. Where it is not offered, nothing of it shows or runs. */
 export const isMLXOffered = ({ platform, arch }: { platform: string, arch: string }): boolean => platform === 'darwin' && arch === 'arm64' && hasAddress('mlxEngine')
 
 /** Stored under "mlxService"; everything may be missing. */
@@ -26,7 +26,7 @@ export interface MLXServiceInfo extends MLXServiceConfig {
   isInstalled: boolean
   serviceVersion?: string
   serviceStatus: 'running' | 'stopped'
-  /** Whoever needs the server waits a moment. */
+  /** Prompts wait for the server meanwhile. */
   isStarting?: true
   /** The machine's address, when other devices may use the server. */
   deviceNetworkHost?: string

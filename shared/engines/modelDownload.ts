@@ -1,6 +1,6 @@
 /** How the download of a repository goes on. Sizes are in bytes, shares from 0 to 100 and not rounded; null is unknown. */
 export interface HFDownloadProgress {
-  /** Within its repository; empty between files. */
+  /** The file's path within the repository; empty between files. */
   fileName: string
   downloadedBytes: number
   totalBytes: number | null
@@ -28,7 +28,7 @@ export interface ModelHubDownloadRequest {
   jobId?: string
   displayName?: string
   engine?: ModelEngine
-  /** Installs and starts the engine first where it is not ready; else the download fails then. */
+  /** Installs and starts the engine first if it is not ready. Without this the download would fail. */
   setUpEngine?: boolean
   /** An Ollama server elsewhere that gets the model. */
   targetOllama?: { providerId: string, baseURL: string, token?: string }
@@ -59,7 +59,7 @@ export interface ModelHubDownloadProgress {
   filesTotal?: number
   cancellable?: boolean
   pausable?: boolean
-  /** Whose channels pause and resume it; without one the hub's. */
+  /** Whose channels pause and resume the download; by default the hub's. */
   downloadController?: 'modelHub' | 'mlx' | 'llamacpp'
   errorMessage?: string
   sourceUrl?: string

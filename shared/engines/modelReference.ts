@@ -17,7 +17,7 @@ export function parseModelRef(reference: string): ModelReference {
   return file.includes('.') ? { repoId: `${owner}/${name}`, specificFile: file } : { repoId: text }
 }
 
-/** In addresses a file's name is escaped. What is no escape stays as it is. */
+/** File names are escaped in addresses. A name with an invalid escape stays as it is. */
 function decodePath(path: string): string {
   try {
     return decodeURIComponent(path)

@@ -1,4 +1,4 @@
-/** The program has made it for an agent, within the repository. */
+/** A worktree that the program has made for an agent, within the repository. */
 const OWN_WORKTREE = /[\\/]\.vorn[\\/]worktrees[\\/][^\\/]+/
 
 /** The same folder in the repository's main working tree. */

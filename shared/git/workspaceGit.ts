@@ -47,7 +47,7 @@ export interface WorkspaceGitStatus {
   /** A merge waits for its commit, which may have no changes of its own. */
   isMerging: boolean
   files: WorkspaceGitFileEntry[]
-  /** For what is done with these files. */
+  /** To be sent with operations on these files. */
   seen: SeenFiles
   totals: {
     changedFiles: number
@@ -100,7 +100,7 @@ export interface WorkspaceGitOperation {
   workspacePath: string
   repoPath: string
   kind: WorkspaceGitOperationKind
-  /** Counts the runs of changed lines, from 0. Two runs may stand in one hunk of the diff that is shown. */
+  /** Index of a run of changed lines, from 0. One hunk of the shown diff may have several runs. */
   hunkIndex?: number
   selection?: WorkspaceGitLineSelection
   /** The diff that the user saw. The operation is refused when the file has changed since. */
@@ -121,7 +121,7 @@ export interface WorkspaceGitAgentModeState extends WorkspaceGitDirtyState {
   workspacePath: string
   /** The main working tree, which all worktrees of a repository share. */
   gitRoot: string | null
-  /** The top of the one that holds the folder. */
+  /** Top of the working tree that holds the folder. */
   treeRoot: string | null
   workspaceRelativeRoot: string
   currentBranch: string | null
@@ -141,7 +141,7 @@ export interface WorkspaceGitAgentModeSetupRequest {
   useWorktree?: boolean
   /** The worktree that the conversation has already. */
   conversationWorktreePath?: string
-  /** What becomes of uncommitted changes when the branch changes: they come along, or they are discarded. */
+  /** What becomes of uncommitted changes when the branch changes: they are carried over, or discarded. */
   dirtyResolution?: 'stash' | 'force' | null
 }
 
@@ -151,7 +151,7 @@ export interface WorkspaceGitAgentModeSetupResult {
   success: boolean
   /** Nothing has been done: the user must say what becomes of uncommitted changes. */
   requiresDirtyResolution: boolean
-  /** Where the agent is to work. */
+  /** The folder in which the agent is to work. */
   effectiveWorkspacePath: string
   gitRoot: string | null
   branch: string | null
@@ -160,11 +160,11 @@ export interface WorkspaceGitAgentModeSetupResult {
   didSwitchBranch: boolean
   didCreateBranch: boolean
   didCreateWorktree: boolean
-  /** The changes that came along met others. */
+  /** The changes that were carried over conflict with others. */
   stashPopConflict: boolean
   /** The last commit that was made while no branch was checked out, when none holds it. */
   leftCommit?: string
-  /** Repositories inside a new worktree that could not be had. */
+  /** Submodules of a new worktree that could not be fetched. */
   missingSubmodules?: string[]
   errorCode?: WorkspaceGitSetupErrorCode
   message?: string
@@ -177,6 +177,6 @@ export interface WorkspaceGitWorktree {
   commitSha: string
   isMain: boolean
   isBare: boolean
-  /** Its folder was deleted by other means. */
+  /** The worktree's folder was deleted without git. */
   isMissing: boolean
 }

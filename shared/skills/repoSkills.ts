@@ -11,7 +11,7 @@ interface RepoFile {
   path: string
 }
 
-/** The file as it is. */
+/** The address of the file's plain content. */
 export function buildRawGitHubUrl({ repoOwner, repoName, defaultBranch, path }: RepoFile): string {
   const parts = [repoOwner, repoName, defaultBranch, ...path.split('/').filter(Boolean)]
   return `${addressOf('gitHubFiles')}/${parts.map(encodeURIComponent).join('/')}`

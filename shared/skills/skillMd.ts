@@ -30,7 +30,7 @@ function unquote(text: string): string {
 /** A text in double quotes whose line a program has cut with a backslash, perhaps in the middle of a word. */
 const CUT = /^ ?"(?:.*[^\\])?(?:\\\\)*\\$/
 
-/** A text may go on in indented lines, and may begin there. */
+/** Takes a text, which may go on in indented lines, and may begin there. */
 function takeText(start: string, lines: string[]): string {
   let text = start
   while (/^\s+\S/.test(lines[0] ?? ''))
@@ -151,7 +151,7 @@ export function buildSkillMdContent({ name, description, instructions }: SkillTe
   return `---\n${writeEntry('name', name)}\n${writeEntry('description', description)}\n---\n\n${instructions.trim()}\n`
 }
 
-/** Writes one entry of the head anew; the others stay as they are, also those that are unknown here. */
+/** Replaces one entry of the head; all others stay as they are, even those that are unknown here. */
 function replaceEntry(file: string, key: string, value: string): string {
   const { head, rest } = splitSkillFile(file)!
   const lines = readEntries(head).flatMap(entry => entry.key === key ? [writeEntry(key, value)] : entry.lines)

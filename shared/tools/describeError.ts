@@ -19,7 +19,7 @@ function wordsOf(answer: string): string {
   }
 }
 
-/** What to check when the answer was none of the protocol's. */
+/** What to check if the server's answer does not follow the protocol. */
 function explainAnswer({ code = 0, message }: StreamableHTTPError): string | undefined {
   if (message.includes('Unexpected content type'))
     return NO_SERVER

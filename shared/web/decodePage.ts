@@ -4,11 +4,11 @@ const NAMED = /charset\s*=\s*["']?([\w-]+)/i
 const HEAD = 1024
 const [LESS_THAN, GREATER_THAN] = [0x3C, 0x3E]
 
-/** Browsers believe them before anything else. */
+/** Byte order marks, which browsers believe before anything else. */
 const MARKS = { 'utf-8': [0xEF, 0xBB, 0xBF], 'utf-16le': [0xFF, 0xFE], 'utf-16be': [0xFE, 0xFF] }
 const encodingByMark = (bytes: Uint8Array) => Object.entries(MARKS).find(([, mark]) => mark.every((byte, index) => bytes[index] === byte))?.[0]
 
-/** What the page says at its beginning. That could be read, so it is written in single bytes, whatever some programs claim. */
+/** The encodings that the page names at its beginning. It could be read there, so it is written in single bytes, whatever some programs claim. */
 function encodingInPage(bytes: Uint8Array): (string | undefined)[] {
   const head = new TextDecoder('latin1').decode(bytes.subarray(0, HEAD))
   const declared = /^(?:ï»¿)?\s*<\?xml[^>]*\sencoding\s*=\s*["']([\w-]+)/i.exec(head)?.[1]
@@ -16,7 +16,7 @@ function encodingInPage(bytes: Uint8Array): (string | undefined)[] {
   return [declared, inMeta].filter(name => !/^utf-?16/i.test(name ?? ''))
 }
 
-/** What stands between the marks and has other than plain letters: among all the others, a few words would hardly count. */
+/** The texts between tags that have other than plain letters: within the whole page, a few words would hardly count. */
 function* foreignTexts(bytes: Uint8Array): Generator<Uint8Array> {
   for (let begin = 0; begin < bytes.length;) {
     const end = bytes.indexOf(LESS_THAN, begin)
@@ -32,19 +32,19 @@ function* foreignTexts(bytes: Uint8Array): Generator<Uint8Array> {
 
 async function decodeByGuess(bytes: Uint8Array): Promise<string> {
   const texts = isUtf8(bytes) ? [] : [...foreignTexts(bytes)]
-  // What it knows of old encodings is large.
+  // Loaded only when needed, since its tables of old encodings are large.
   const { decoderFor } = await import('./encodingOf.ts')
   return decoderFor(texts.length > 0 ? new Uint8Array(await new Blob(texts as BlobPart[]).arrayBuffer()) : bytes).decode(bytes)
 }
 
-/** The first that is an encoding. */
+/** Decodes by the first name that is an encoding. */
 function decoderNamed(names: (string | undefined)[]): TextDecoder | undefined {
   for (const name of names) {
     try {
       return new TextDecoder(name ?? 'none')
     }
     catch {
-      // Not named, or by a name that nobody knows.
+      // There is no name, or an unknown one.
     }
   }
   return undefined

@@ -3,20 +3,20 @@ import { isUtf8, markedEncoding } from './markedEncoding.ts'
 import { createTextDecoder } from './textDecoder.ts'
 
 const SAMPLE = 64 * 1024
-/** A long text may have no more than plain letters at its beginning, which tell nothing: then from the last one before the others on. */
+/** Plain letters do not tell the encoding. If a long text begins with nothing else, the sample starts just before its first other letter. */
 function takeSample(bytes: Uint8Array): Uint8Array {
   const first = bytes.findIndex(byte => byte > 0x7F)
   const begin = first < SAMPLE ? 0 : first - 1
   return bytes.subarray(begin, begin + SAMPLE)
 }
 
-/** With a few damaged characters. In another encoding hardly one would come out whole. */
+/** Whether a text is UTF-8 with a few damaged characters. In another encoding hardly one would come out whole. */
 function isDamagedUtf8(bytes: Uint8Array): boolean {
   const characters = new TextDecoder().decode(takeSample(bytes)).match(/[^\0-\x7F]/g) ?? []
   return characters.filter(character => character === '\uFFFD').length < characters.length / 10
 }
 
-/** Asked for all that it knows, the detector takes "20 °C" and "perché" for Russian. */
+/** The encodings to choose from. Among all that it knows, the detector takes "20 °C" and "perché" for Russian. */
 const FOREIGN = [
   ...['big5', 'windows-31j', 'windows-949', 'euc-jp', 'gb18030'],
   ...['ibm866', 'windows-874', 'koi8-r', 'koi8-u', 'iso-8859-5', 'iso-8859-6', 'iso-8859-7', 'iso-8859-8', 'windows-1251', 'windows-1253', 'windows-1255', 'windows-1256', 'windows-1258'],
@@ -24,7 +24,7 @@ const FOREIGN = [
 const LATIN = ['ibm437', 'iso-8859-2', 'iso-8859-13', 'windows-1250', 'windows-1254', 'windows-1257', 'windows-1258']
 const COMMON = 'windows-1252'
 const LIKELY = 0.02
-/** What is of another script leaves less doubt. */
+/** Texts in another script are recognised with more confidence. */
 const SURE = 0.1
 /** Another encoding wins only if even this share of its confidence beats that of the most common one. */
 const LEAD = 0.7
@@ -63,7 +63,7 @@ const BYTES = Uint8Array.from({ length: 256 }, (_, byte) => byte)
 /** The detector knows texts by their small letters, and takes "МОСКВА" for another encoding. */
 function writeSmall(part: Uint8Array, encoding: string): Uint8Array {
   const letters = [...createTextDecoder(encoding).decode(BYTES)]
-  // Others have two bytes for a letter.
+  // Encodings with two bytes for a letter are left alone.
   if (letters.length < BYTES.length)
     return part
   const small = letters.map(letter => letter === '\uFFFD' ? -1 : letters.indexOf(letter.toLowerCase()))
@@ -93,7 +93,7 @@ function guessForeign(sample: Uint8Array): Guess[] {
   return [guesses, ...ofHalves].sort(([a], [b]) => b!.confidence - a!.confidence)[0]!
 }
 
-/** In a table or a program's source most letters may be plain: then words tell that have none. "Größe" and "§§" are no such words. */
+/** In a table or a program's source most letters may be plain: then words without any plain letter tell. "Größe" and "§§" are no such words. */
 function isOfOtherScript(sample: Uint8Array): boolean {
   const text = new TextDecoder('latin1').decode(sample)
   const count = (letters: RegExp) => text.match(letters)?.join('').length ?? 0

@@ -1,6 +1,6 @@
 import { createTextDecoder } from './textDecoder.ts'
 
-/** Of letters that take two or four bytes each, seen without a mark before them. */
+/** Shows that letters take two or four bytes each, in a text without a mark at its beginning. */
 const PLAIN_LETTERS = /^[\t\n\r\x20-\x7E\xA0-\xFF]{8,}$/
 
 /** The encoding of which the beginning leaves no doubt. */
@@ -18,7 +18,7 @@ export function markedEncoding(bytes: Uint8Array): string | undefined {
   return ['utf-16le', 'utf-16be', 'utf-32le', 'utf-32be'].find(encoding => PLAIN_LETTERS.test(createTextDecoder(encoding).decode(bytes.subarray(0, 64))))
 }
 
-/** What is shorter is a whole text, and no part of one whose last character may be cut. */
+/** Shorter bytes are a whole text. Longer ones may be a part, whose last character may be cut. */
 const SHORTEST_PART = 16 * 1024
 
 export function isUtf8(bytes: Uint8Array): boolean {

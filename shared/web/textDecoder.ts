@@ -12,7 +12,7 @@ function decodeDos(bytes: Uint8Array, letters: string): string {
 
 /** Four bytes for each letter. */
 function createUtf32Decoder(isLittleEndian: boolean): Decoder {
-  /** Of a letter that was cut between two pieces. */
+  /** The first bytes of a letter that was cut between two pieces. */
   let rest = new Uint8Array()
   return {
     decode(piece: Uint8Array = new Uint8Array()) {

@@ -13,7 +13,7 @@ export const chat: Room = {
   name: 'chat',
   conversationKinds: [
     { id: 'conversation', storedType: null, order: 10, icon: 'tabler:message-circle', label: 'studio3.conversation.create.newConversation' },
-    // It has an entry of its own, which also ends it.
+    // No label: a menu entry of its own begins and ends it.
     { id: 'vapor', storedType: CONVERSATION_TEXT_TYPE_VAPOR, order: 20, flag: 'isVapor', mnemonic: 'v', icon: 'tabler:droplet' },
   ],
   commands: [{ name: 'toggleMiniMap', section: 'settings', icon: 'tabler:map', keywords: ['map', 'messages', 'overview'], execute: toggleMiniMap }],

@@ -12,7 +12,7 @@ export const cloud: Room = {
     { path: '/unauthorized', layout: 'guest', page: () => import('./signIn/UnauthorizedPage.vue') },
   ],
   sidebarFoot: [() => import('./account/AccountRow.vue')],
-  // The browser may come back from a sign-in on any page.
+  // The answer to a sign-in may arrive on any page.
   startUp: { account: () => void useSignInStore() },
   answers: { teamProviders, teamSearchProviders, teamSharing },
 }

@@ -14,7 +14,7 @@ export const context: Room = {
   ],
   pages: [
     { path: '/context-studio/:section', page: () => import('./studio/ContextStudioPage.vue'), layout: 'panel' },
-    // The second one is what the page was called before.
+    // The second path is the former address of the page.
     ...['/context-studio', '/attachments-manager/:rest(.*)*'].map(path => ({ path, page: () => import('./studio/ContextStudioPage.vue'), beforeEnter: () => '/context-studio/all' })),
   ],
   footer: [{ id: 'context-studio', order: 60, label: 'attachmentsManager.title', icon: 'tabler:paperclip', route: '/context-studio' }],
@@ -44,7 +44,7 @@ export const context: Room = {
     folding: {
       isFolded: ({ extras }) => extras?.isAttachmentsCollapsed === true,
       fold(node, isAttachmentsCollapsed) {
-        // The node is the tree's own: all who show the message follow.
+        // The node is shared: all places that show the message follow.
         node.extras = { ...node.extras, isAttachmentsCollapsed }
         void updateConversationTextMessage(node.id, { extras: { isAttachmentsCollapsed } })
       },

@@ -22,13 +22,13 @@ export async function enterProgram({ takesOver }: { takesOver: boolean }): Promi
   }
 }
 
-/** The browser may ask about unsaved work. Whoever stays for it learns why the page is dead, and can copy the text. */
+/** The browser may ask about unsaved work. A user who stays for that learns why the page is dead, and can copy the text. */
 function giveWay(): void {
   useAppToast().add({ severity: 'warn', summary: t('connection.elsewhere') })
   location.reload()
 }
 
-/** Begins anew when another page has taken over, and when the program comes back from a restart. */
+/** Reloads the page when another one has taken over, and when the program comes back from a restart. */
 export function listenForSuccessors(): void {
   const { desktopApi } = globalThis
   if (!desktopApi)

@@ -3,7 +3,7 @@ import { finishOpenWork } from './onBeforeQuit.ts'
 import { useAppRefresh } from './useAppRefresh.ts'
 
 const NAME = 'page-in-use'
-/** A page that is loaded anew asks before the browser has let go of the old one. */
+/** A reloaded page asks for the lock before the browser has released that of the old page. */
 const LEAVING_MS = 1000
 /** How long the other page may take to store its open work. */
 const REST_LIMIT_MS = 6000
@@ -12,8 +12,9 @@ const REST_LIMIT_MS = 6000
 const leave = () => useAppRefresh().refresh()
 
 /**
- * Answers whether this page got the lock. It keeps it until it closes or another one takes it away.
- * Where the browser may store nothing it refuses the lock, too, and no other page can write.
+ * Answers whether this page got the lock, which it keeps until it closes or another page takes the lock
+ * away. A browser that may store nothing refuses the lock, too: then the page may go on, since no other one
+ * can write.
  */
 function holdLock(options: LockOptions): Promise<boolean> {
   return new Promise((resolve) => {
@@ -28,7 +29,7 @@ function holdLock(options: LockOptions): Promise<boolean> {
 
 /** In a browser alone the lock is what the desktop process is elsewhere: it admits one page at a time. */
 export async function enterInBrowser({ takesOver }: { takesOver: boolean }): Promise<boolean> {
-  // Without it there are no private files either.
+  // A browser without locks has no private files either.
   if (!navigator.locks)
     return true
   if (!takesOver)

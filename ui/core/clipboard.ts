@@ -113,7 +113,7 @@ export async function copyText(text: string): Promise<boolean> {
 function copyTheOlderWay(text: string): boolean {
   function putText(event: ClipboardEvent): void {
     event.preventDefault()
-    // Else the listener for marked text would put that in its place.
+    // Else the listener for selected text would replace this text.
     event.stopImmediatePropagation()
     event.clipboardData?.setData('text/plain', text)
   }

@@ -3,14 +3,14 @@ import type { RouteLocationRaw } from 'vue-router'
 /** What a command may look at before it offers itself. */
 export interface CommandContext {
   isConversationRoute: boolean
-  /** One that can be put away. */
+  /** The page has a sidebar that can be hidden. */
   hasSidebar: boolean
   /** A dialog or drawer lies over the page that a command would act on. */
   hasBlockingOverlay: boolean
   isVaporMode: boolean
   /** The open conversation takes another split now. */
   mayAddSplit: boolean
-  /** It exists only until it is left, or until its first prompt. */
+  /** The conversation exists only until it is left, or until its first prompt. */
   isTransientConversation: boolean
   activeConversationId?: string
 }
@@ -23,7 +23,7 @@ export interface CommandPaletteCommand {
   id: string
   label: string
   description: string
-  /** Who says what the description quotes. Apart from it, since that may run from right to left. */
+  /** Who says the text that the description quotes. Kept apart, since that text may run from right to left. */
   speaker?: string
   icon: string
   /** Stands in the icon's place, as a dot. */
@@ -34,13 +34,12 @@ export interface CommandPaletteCommand {
   shortcutId?: string
   /** Listed only once something is typed. */
   requiresQuery?: boolean
-  /** The query for which it was found elsewhere; it is listed for that one whatever its texts say. */
+  /** The query for which the command was found elsewhere: it is listed for that query whatever its texts say. */
   foundFor?: string
   isVisible?: (context: CommandContext) => boolean
   /** Stands below all others of its section. */
   isLast?: boolean
   execute?: () => unknown
-  /** The palette stays open. */
   keepOpen?: boolean
   /** Choices that the palette shows in place of its list. */
   children?: CommandPaletteCommand[]

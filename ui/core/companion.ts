@@ -10,7 +10,7 @@ import { withPermissionHint } from './network/localNetworkPermission.ts'
  */
 export const companion = reactive({
   isConnected: false,
-  /** In the web build only; without a slash at the end. */
+  /** The companion's address, in the web build only; without a slash at the end. */
   host: null as string | null,
   token: null as string | null,
   commandPaths: [] as ToolCommandPath[],
@@ -44,7 +44,7 @@ export async function requestCompanion<T>({ host, token }: { host: string, token
     signal,
     keepalive,
   }).catch(async (error: Error) => {
-    // Browsers say no more than that it failed.
+    // Browsers say no more than that the request failed.
     throw error instanceof TypeError ? new Error(await withPermissionHint(t('remoteToolsConnector.noAnswer'), address.href), { cause: error }) : error
   })
   if (!response.ok)

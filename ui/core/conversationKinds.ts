@@ -21,18 +21,17 @@ export interface ConversationKind {
   /** In the `type` of the conversation's row; a plain chat has none. Stored with users' data. */
   storedType: string | null
   flag?: keyof KindFlags
-  /** `t` in the address of a new one. */
+  /** The parameter `t` in the address of a new conversation. */
   mnemonic?: string
   /** The name by which studios ask for it when they hand over a chat. */
   handoffKind?: string
   icon: string
   /** What the menu for new items says; message key. Without one the menu does not offer it. */
   label?: string
-  /** What a new one is called until it has a title; message key. Without one it is a conversation like any other. */
+  /** What a new conversation is called until it has a title; message key. Without one it is called like any other. */
   newTitle?: string
-  /** Its place in that menu; small numbers come first. */
+  /** Its place in the menu for new items; small numbers come first. */
   order: number
-  /** Needs the desktop process. */
   isDesktopOnly?: boolean
   /** What a split shows instead of messages and composer. It gets `chatSplit` and `number`, and calls `openInRooms` itself. */
   body?: Lazy<Component>
@@ -44,9 +43,9 @@ export interface ConversationKind {
   emptyState?: Lazy<Component>
   /** Takes what is dropped on a split, instead of the room that attaches files to prompts. */
   takeDrop?: (splitId: string, dropped: DroppedItems) => unknown
-  /** Whether another split may be opened now; without it always. Runs anew when what it has read changes. */
+  /** Whether another split may be opened now; without it always. Called again when the state that it reads changes. */
   mayAddSplit?: () => boolean
-  /** Splits begin without following their neighbours, and a further one without what those have chosen. */
+  /** Splits do not follow their neighbours at first, and a new split does not take over their choices. */
   isSyncOff?: boolean
 }
 

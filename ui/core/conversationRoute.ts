@@ -9,7 +9,7 @@ interface ConversationAddress {
   hash?: string
 }
 
-/** The one place that knows how a conversation is addressed. Without `cid` it is a new one. */
+/** The one place that knows how a conversation is addressed. Without `cid` it is a new conversation. */
 export function conversationRoute({ cid, projectId, query, hash }: ConversationAddress): RouteLocationRaw {
   return {
     path: cid ? `/c/t/${cid}` : '/c/t/new',

@@ -7,7 +7,7 @@ export const cutWords = (piece: string): string[] => UNSPACED.test(piece) ? Arra
 
 export function countWords(text: string): number {
   const pieces = text.match(/\S+/g) ?? []
-  // Most texts are like this, and a large log has a million pieces.
+  // Most texts need no closer look, and a large log has a million pieces.
   if (!UNSPACED.test(text))
     return pieces.length
   return pieces.reduce((sum, piece) => sum + Math.max(1, cutWords(piece).filter(word => /[\p{L}\p{N}]/u.test(word)).length), 0)

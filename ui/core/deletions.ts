@@ -11,14 +11,14 @@ type Listener = (ids: string[], rows: readonly DeletedRow[]) => unknown
 
 const listeners = new Map<DeletedKind, Set<Listener>>()
 
-/** For whoever refers to things of that kind and has to let go of them. Answers how to stop listening. */
+/** Calls back when things of this kind are deleted, so that the caller drops what refers to them. Answers how to stop listening. */
 export function onDeleted(kind: DeletedKind, letGo: Listener): () => void {
   const ofKind = listeners.get(kind) ?? new Set()
   listeners.set(kind, ofKind.add(letGo))
   return () => void ofKind.delete(letGo)
 }
 
-/** Tells it everywhere, once the rows are gone. Resolves when all have let go; a failing one leaves the others alone. */
+/** Tells all listeners, once the rows are deleted. Resolves when all have finished; a failing one leaves the others alone. */
 export async function announceDeletion(kind: DeletedKind, ids: string[], rows: readonly DeletedRow[] = []): Promise<void> {
   if (ids.length === 0)
     return

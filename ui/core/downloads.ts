@@ -6,7 +6,6 @@ export function downloadFromAddress(address: string, fileName: string): void {
   link.click()
 }
 
-/** Offers a blob as a file to save. */
 export function downloadBlobAsFile(blob: Blob, fileName: string): void {
   const address = URL.createObjectURL(blob)
   downloadFromAddress(address, fileName)

@@ -21,15 +21,15 @@ const drafts = new Map<string, Ref<string | undefined>>()
 const unwritten = new Set<string>()
 /** The toasts about drafts that would not outlive a reload. */
 const UNKEPT = 'unkeptDraft'
-/** The user has been told of these. */
+/** Drafts that could not be kept, of which the user has been told. */
 const unkept = new Set<string>()
 let writing: ReturnType<typeof setTimeout> | undefined
 let isReady = false
-/** Nothing more is kept once the workspace is gone; the page begins anew then. */
+/** True once the workspace is deleted: no draft is kept any more until the page reloads. */
 let isOver = false
 let ownPrefix = PREFIX
 
-/** Before any draft is used. A workspace made of another one's archive has rows with the same ids, but not the same drafts. */
+/** Call this before any draft is used. A workspace made of another one's archive has rows with the same ids, but not the same drafts. */
 export function openDraftsOf(workspaceId: string): void {
   ownPrefix = `${PREFIX}${workspaceId}:`
   onDeleted('workspace', ids => isOver ||= ids.includes(workspaceId))
@@ -51,13 +51,13 @@ export function useDraft(key: () => string): Ref<string | undefined> {
   })
 }
 
-/** The same for a field: what is empty there is no draft. */
+/** The same for a text field: an empty one has no draft. */
 export function useDraftText(key: () => string): Ref<string> {
   const draft = useDraft(key)
   return computed({ get: () => draft.value ?? '', set: text => (draft.value = text || undefined) })
 }
 
-/** What was being written about something that is gone. */
+/** Forgets what was being written about deleted items. */
 function forgetDraftsOf(ids: readonly string[]): void {
   writeDrafts()
   const isOfDeleted = (key: string) => key.split(':').some(part => ids.includes(part))
@@ -65,7 +65,7 @@ function forgetDraftsOf(ids: readonly string[]): void {
   Object.keys(localStorage).filter(name => name.startsWith(ownPrefix) && isOfDeleted(name)).forEach(name => localStorage.removeItem(name))
 }
 
-/** For rows that go along with others and are not told of: asks which of them still exist. Without an answer all stay. */
+/** For rows that are deleted with others and not announced: asks which of them still exist. Without an answer all drafts stay. */
 export async function forgetDraftsOfMissing(kind: string, findExisting: (ids: string[]) => Promise<string[]>): Promise<void> {
   writeDrafts()
   const ids = Object.keys(localStorage).filter(name => name.startsWith(`${ownPrefix}${kind}:`)).map(name => name.split(':').at(-1)!)
@@ -102,7 +102,7 @@ function prepare(): void {
   effectScope(true).run(() => useEventListener(window, 'pagehide', writeDrafts))
 }
 
-/** At once, for who changes a draft while the page goes. */
+/** Stores all changed drafts at once. Call this after changing one while the page closes. */
 export function writeDrafts(): void {
   clearTimeout(writing)
   writing = undefined
@@ -148,7 +148,7 @@ function makeRoom(fits = () => true): boolean {
   let total = stored.reduce((sum, { length }) => sum + length, 0)
   if (total <= MAX_TOTAL && fits())
     return true
-  // Only their order counts: a clock that jumps must not cost anybody a text.
+  // Only the order of these times counts: a clock that jumps must not cost anybody a text.
   const changedAt = Object.fromEntries(stored.map(({ name }) => [name, readStored(name)?.changedAt ?? 0]))
   for (const { name, length } of stored.sort((a, b) => changedAt[a.name]! - changedAt[b.name]!)) {
     localStorage.removeItem(name)

@@ -29,7 +29,7 @@ export function getFeatureChatHandoff(conversationId?: string): FeatureChatHando
   return tryParseJson(sessionStorage.getItem(keyOf(conversationId))) as FeatureChatHandoff | null
 }
 
-/** Reads and removes it. */
+/** Reads the handoff and removes it. */
 export function takeFeatureChatHandoff(conversationId?: string): FeatureChatHandoff | null {
   const handoff = getFeatureChatHandoff(conversationId)
   sessionStorage.removeItem(keyOf(conversationId))

@@ -8,13 +8,13 @@ interface Change { at: number, removed: string, added: string }
 interface FieldHistory {
   /** What the field held at its last input. When it holds something else, the program has put another text there. */
   text: string
-  /** Each with what was marked before it. */
+  /** Each change with the selection before it. */
   done: (Change & { marked: [number, number] })[]
   undone: FieldHistory['done']
   marked: [number, number]
   /** When somebody typed last; what follows at once belongs to the same step. */
   typedAt: number
-  /** Of the last input. */
+  /** The type of the last input. */
   inputType: string
 }
 
@@ -28,7 +28,7 @@ let isStepping = false
 /** Numbers and addresses have no caret that a page could set. They keep the browser's undo. */
 export const isTextField = (target: EventTarget | null): target is TextField => target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.selectionStart !== null)
 
-/** Has to know of each change before it happens. Another text than that of the last input begins without steps. */
+/** Call this before each change. When the field holds another text than after its last input, its history begins without steps. */
 export function prepare(field: TextField): FieldHistory {
   const known = histories.get(field)
   const history = known?.text === field.value ? known : { text: field.value, done: [], undone: [], marked: [0, 0], typedAt: 0, inputType: '' } satisfies FieldHistory
@@ -69,7 +69,7 @@ function record(field: TextField, inputType: string): void {
   const before = history.text
   const change = findChange(before, field.value)
   const isTyped = TYPING.includes(inputType)
-  // Text that is dragged within the field leaves its place first; one undo takes it back there.
+  // Text that is dragged within the field is first deleted and then inserted: one undo takes it back to its place.
   const isMoved = inputType === 'insertFromDrop' && history.inputType === 'deleteByDrag'
   Object.assign(history, { text: field.value, inputType })
   if (isStepping || !(change.removed || change.added))
@@ -83,17 +83,17 @@ function record(field: TextField, inputType: string): void {
   if (joined)
     history.done.pop()
   const step = { ...joined ?? change, marked: joined ? last!.marked : history.marked }
-  // What was taken away and written again is none.
+  // Text that was removed and written again makes no step.
   if (step.removed !== step.added)
     history.done.push(step)
   history.undone = []
   history.typedAt = isTyped ? Date.now() : 0
 }
 
-/** As plain text, a long one would freeze the page: each line is then an event of its own. */
+/** Inserts HTML: a long plain text would freeze the page, as each of its lines is then an event of its own. */
 const writeOverSelection = (text: string) => document.execCommand(text ? 'insertHTML' : 'delete', false, text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))
 
-/** By the browser's own commands: what they write counts as typed, also for a field that tells of its changes only when it is left. */
+/** Uses the browser's own commands: their text counts as typed, also for a field that tells of its changes only when it is left. */
 function replace(field: TextField, { at, removed, added }: Change): void {
   const text = field.value.slice(0, at) + added + field.value.slice(at + removed.length)
   field.focus()
@@ -114,13 +114,13 @@ export function replaceText(field: TextField, text: string): void {
     replace(field, { at: 0, removed: field.value, added: text })
 }
 
-/** For the field that has the keyboard. It takes as much of the text as of one that is pasted. */
+/** Call this for the field that has the focus. It takes as much of the text as of a pasted one. */
 export function insertAtCaret(field: TextField, text: string): void {
   prepare(field)
   writeOverSelection(text)
 }
 
-/** Answers false for what has a history of its own. */
+/** Answers false for a field that has a history of its own. */
 export function stepThroughHistory(field: EventTarget | null, direction: Direction): boolean {
   if (!isTextField(field))
     return false
@@ -148,8 +148,8 @@ function directionOf(event: KeyboardEvent): Direction | undefined {
 }
 
 /**
- * Text fields undo by a history of the program's own. The browser's goes by places in a text, also after another one
- * has come there, and in Chromium it cannot redo what was written into an emptied field.
+ * Text fields undo by a history of the program's own. The browser's goes by positions, even after the
+ * program has put another text there, and in Chromium it cannot redo what was written into an emptied field.
  */
 export function keepFieldHistories(): void {
   const listen = <Type extends 'beforeinput' | 'input' | 'compositionstart' | 'compositionend'>(type: Type, listener: (event: WindowEventMap[Type]) => void) => window.addEventListener(type, listener, { capture: true })
@@ -158,7 +158,7 @@ export function keepFieldHistories(): void {
       return
     if (!event.inputType.startsWith('history'))
       return void prepare(event.target)
-    // From the browser's own menu.
+    // Undo or redo from the browser's own menu.
     event.preventDefault()
     stepThroughHistory(event.target, event.inputType === 'historyUndo' ? 'undo' : 'redo')
   })

@@ -2,7 +2,7 @@ import type { Result } from './result.ts'
 import { runJob } from './jobs.ts'
 
 interface Installation<Item> {
-  /** Of the job that the user sees. */
+  /** The title of the job that the user sees. */
   title: string
   items: readonly Item[]
   nameOf: (item: Item) => string

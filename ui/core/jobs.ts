@@ -18,7 +18,7 @@ export interface Job {
   readonly canStop: boolean
   readonly leaving: 'ask' | 'stop'
   readonly writesInto: Places
-  /** Ends it; what has arrived is kept. Resolves when it has ended. */
+  /** Ends the job; what has arrived is kept. Resolves when the job has ended. */
   cancel: (reason?: DOMException) => Promise<void>
 }
 
@@ -33,9 +33,9 @@ interface JobOptions {
   isQuiet?: boolean
   /** False for what must not be cut half-way: the user is offered no way to stop it. */
   canStop?: boolean
-  /** When the page has to go: ask the user first, or end the job, which goes on by itself the next time. */
+  /** When the page closes or reloads: ask the user first, or stop the job, which goes on by itself the next time. */
   leaving?: 'ask' | 'stop'
-  /** What holds what it stores: a conversation and its split, or the user's account. They go only after it has ended. */
+  /** Where the job stores its results: a conversation and its split, or the user's account. These are deleted only after the job has ended. */
   writesInto?: Places
 }
 
@@ -48,7 +48,7 @@ const jobs = shallowReactive(new Map<string, Job>())
 
 export const isRunning = ({ state }: Job): boolean => state === 'running'
 export const runningJobs = computed(() => [...jobs.values()].filter(isRunning))
-/** Those that keep the page until the user agrees; the others may end at any time. */
+/** Jobs that keep the page until the user agrees; the others may end at any time. */
 export const jobsInTheWay = computed(() => runningJobs.value.filter(({ leaving }) => leaving === 'ask'))
 /** What the list of jobs shows: all that run, and those that failed until somebody has seen it. */
 export const listedJobs = computed(() => [...jobs.values()].filter(job => !job.isQuiet))
@@ -110,7 +110,7 @@ async function stopJobs(isMeant: (job: Job) => boolean, reason?: DOMException): 
 
 export const stopAllJobs = (): Promise<void> => stopJobs(() => true, PAGE_LEAVES)
 
-/** For who takes away or copies such a place: afterwards all is stored that was to be written there. */
+/** Call this before deleting or copying a place that jobs write into: afterwards all is stored that was to be written there. */
 export const stopJobsWritingInto = (isMeant: (id: string) => boolean): Promise<void> => stopJobs(({ writesInto }) => (typeof writesInto === 'function' ? writesInto() : writesInto).some(isMeant))
 
 /** Set while the user is asked whether running jobs may be stopped; the program's dialog answers it. */

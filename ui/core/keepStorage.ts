@@ -1,4 +1,4 @@
 import { isRunningAsApp } from './desktop.ts'
 
-/** Without this wish a browser clears everything when its disk is short. False when it does not grant it. */
+/** Asks the browser to keep the page's data, which it would else clear when its disk is short. False when it refuses. */
 export const keepStorage = async (): Promise<boolean> => isRunningAsApp || (await navigator.storage?.persist?.().catch(() => false) ?? false)

@@ -1,4 +1,4 @@
 import { ref } from 'vue'
 
-/** The conversation that is on screen, for those below the router who must know. */
+/** The conversation that is on screen, for code that cannot ask the router. */
 export const openConversationId = ref<string>()

@@ -20,7 +20,7 @@ export function useOverlayStack() {
     isTopOverlay: (handle: OverlayHandle) => open.value.at(-1) === handle,
     hasAnyOverlays: () => open.value.length > 0,
     stackSize: computed(() => open.value.length),
-    /** Those that lie over the page; a panel stands beside it. */
+    /** Overlays that cover the page; a panel stands beside it. */
     coveringCount: computed(() => open.value.filter(({ type }) => type !== 'panel').length),
   }
 }

@@ -26,7 +26,7 @@ function ok<T>(value?: T): Result<T> {
   }
 }
 
-/** Readers of `error.message` never meet nothing; what there is to say is left to them. */
+/** Stands in for a missing error, so that `error.message` can always be read. The caller chooses the words. */
 const emptyError = () => Object.assign(new Error('unknown'), { message: '' })
 
 function err<T = never>(thrown?: unknown): Result<T> {
@@ -53,7 +53,7 @@ function all<const R extends readonly Result<unknown>[] | Record<string, Result<
   return Result.ok((Array.isArray(results) ? entries.map(([, value]) => value) : Object.fromEntries(entries)) as Values<R>)
 }
 
-/** Runs a step that may throw and answers what came of it. */
+/** Runs a step that may throw, and answers its value or its error. */
 async function from<T>(step: () => T | Promise<T>): Promise<Result<T>> {
   try {
     return Result.ok(await step())

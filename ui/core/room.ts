@@ -15,7 +15,7 @@ export interface SettingsSearchEntry {
   /** Further texts by which it is found, such as its choices. */
   words?: () => string[]
   isDesktopOnly?: boolean
-  /** For rows that do not always show. */
+  /** Whether the row shows now; without it always. */
   isOffered?: () => boolean
 }
 
@@ -23,7 +23,7 @@ export interface SettingsSearchEntry {
 export interface SettingsSection {
   /** Last part of the page's address. */
   key: string
-  /** Message key, with a count for those that name one thing and many. */
+  /** Message key; `count` chooses between the text's forms for one thing and for many. */
   label: string
   count?: number
   /** Message key of the line beside the title, or what answers it. */
@@ -36,7 +36,7 @@ export interface SettingsSection {
   /** Takes the whole page: its lines are long. */
   isWide?: boolean
   body: Lazy<Component>
-  /** Work that goes on there, shown as a ring beside its name, or as a warning once it has failed. Runs anew when what it has read changes. */
+  /** Work that goes on in this section, shown as a ring beside its name, or as a warning once it has failed. Called again when the state that it reads changes. */
   progress?: () => { active: boolean, value: number, label: string, hasFailed?: boolean }
   /** Every setting on its page; a name alone stands for the texts of that name. */
   searchEntries?: (string | SettingsSearchEntry)[]
@@ -54,9 +54,9 @@ export interface EntryActivity {
   isCounted?: boolean
   /** What the number is made of, where that is more than one thing. */
   parts?: { icon: string, label: string, count: number }[]
-  /** Goes on all the time: a dot says so, and there is nothing to follow. */
+  /** The work goes on all the time: a dot says so, and there is nothing to follow. */
   isLasting?: boolean
-  /** Where it can be followed, when that is not the area's own page. */
+  /** Where the work can be followed, when that is not the area's own page. */
   route?: string
 }
 
@@ -66,17 +66,17 @@ export interface FooterEntry {
   /** Message key. */
   label: string
   icon: string
-  /** Its page. */
+  /** The area's page. */
   route?: string
-  /** What it does instead when it has none, such as opening a dialog over the page. */
+  /** What an entry without a page does, such as opening a dialog. */
   open?: () => unknown
   /** Its place until the user moves it; small numbers come first. */
   order: number
   /** Needs the desktop process. The entry keeps its stored place in a build that lacks it. */
   desktopOnly?: boolean
-  /** For an area of the rail alone: the entry that leads there in the sidebar, and tells what goes on. */
+  /** For an area that stands only in the rail: the sidebar's entry that leads there and tells what goes on. */
   sidebarEntry?: string
-  /** Answers what goes on there now; nothing while all is quiet. Runs anew when what it has read changes. */
+  /** Answers what goes on in the area now; nothing while all is quiet. Called again when the state that it reads changes. */
   activity?: Lazy<() => EntryActivity | undefined>
 }
 

@@ -20,10 +20,10 @@ export function isSendKeyPress(event: KeyPress, modifier: SendModifier): boolean
 /** How Enter sends a prompt: alone, or with a modifier. Composers agree through the settings. */
 export function useSendOnEnter() {
   const settings = useSettingsStore()
-  // At once: the first Enter may come before anything is read again.
+  // Known at once: the first Enter may come before the setting is read again.
   const sendModifier = ref(toModifier(settings.sendModifier))
 
-  /** What versions read that knew no modifiers. */
+  /** Saves the choice for older versions, too, which know no modifiers. */
   async function saveForOlder(modifier: SendModifier): Promise<void> {
     await settings.setSetting(SETTINGS_KEYS.SEND_ON_ENTER, modifier === 'none' ? '1' : '0', false)
   }

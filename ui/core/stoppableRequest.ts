@@ -2,7 +2,7 @@ import type { MessageArgs, MessageChannel, RequestAnswer, RequestArgs, RequestCh
 import { requireDesktopApi } from './desktop.ts'
 import { generateId } from './generateId.ts'
 
-/** A request that names itself. When the signal aborts it fails at once, and the desktop process hears on `stopChannel` that nobody waits for it any more. */
+/** A request that names itself. When the signal aborts it fails at once, and the desktop process is told on `stopChannel` that nobody waits any more. */
 export async function requestStoppably<C extends RequestChannel, S extends MessageChannel>(channel: C, request: Omit<RequestArgs<C>[0] & object, 'requestId'>, stopChannel: S, signal?: AbortSignal): Promise<RequestAnswer<C>> {
   signal?.throwIfAborted()
   const desktop = requireDesktopApi()

@@ -38,7 +38,7 @@ export const useSystemInfoStore = defineStore('systemInfoStore', () => {
     }
   }
 
-  /** Whoever asks meanwhile waits for the same answer. */
+  /** Callers at the same time wait for one answer. */
   const loadSystemInfo = (): Promise<void> => loading ??= load().finally(() => loading = undefined)
 
   return { systemInfo, isLoading, isLoaded, error, loadSystemInfo }

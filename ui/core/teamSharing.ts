@@ -3,15 +3,15 @@ import { answerOf } from './room.ts'
 
 /** What the members of a team can give each other. */
 export type SharedItem = { id: string, name: string } & (
-  /** As it would be exported, without the secrets that stay behind. */
+  /** `document`: the item as it would be exported, without the secrets that stay behind. */
   | { kind: 'tool' | 'toolset' | 'liveContext', document: unknown }
-  /** What its archive says of it. */
+  /** `describe` answers what the item's archive says of it. */
   | { kind: 'knowledgeStack' | 'knowledgeStackFolder', describe: (workspaceSlug: string) => Promise<KnowledgeStackExportMetadata> }
 )
 
 export interface TeamSharing {
   teamName: string
-  /** Tells the user what came of it, and answers whether the team has it now. */
+  /** Tells the user how sharing went, and answers whether the team has the item now. */
   share: (item: SharedItem) => Promise<boolean>
 }
 

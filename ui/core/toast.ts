@@ -86,5 +86,4 @@ export const useAppToast = (): typeof service => service
 /** Tells that something is done, in the words that all rooms use. */
 export const tellDone = (detail: string, life = 3000): void => service.add({ severity: 'success', summary: t('done'), detail, life })
 
-/** Tells that something failed. */
 export const tellError = (detail: string, life = 5000): void => service.add({ severity: 'error', summary: t('error'), detail, life })

@@ -36,7 +36,7 @@ export function useUiFlags() {
     workspaceFormDialogDetails.value = { visibility: false, editWorkspaceInFlight: undefined }
   }
 
-  /** These give way to a page. */
+  /** These surfaces close when another page opens. */
   const navigableSurfaces = [isInsightsDialogVisible, isLogViewerVisible, isNotificationsVisible]
   const { coveringCount } = useOverlayStack()
 
@@ -81,7 +81,7 @@ export function useUiFlags() {
       workspaceFormDialogDetails.value = { visibility: true, editWorkspaceInFlight: workspace }
     },
     hideWorkspaceFormDialog,
-    /** Another page would open below a dialog or drawer, and nobody would see it. Surfaces that give way to a page cover nothing. */
+    /** Whether another page would open unseen, below a dialog or drawer. Surfaces that close for a page cover nothing. */
     isPageCovered: computed(() => coveringCount.value > navigableSurfaces.filter(({ value }) => value).length),
     closeCommandPaletteNavigableSurfaces: () => navigableSurfaces.forEach(flag => flag.value = false),
   }

@@ -1,10 +1,10 @@
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose } from 'vue'
 
-/** What is being written and kept in no draft. */
+/** Text that is being written and kept in no draft. */
 interface UnsavedWork {
   isDirty: () => boolean
-  /** Asks whether it may be lost. */
+  /** Asks the user whether this work may be lost. */
   mayLeave: () => Promise<boolean>
 }
 
@@ -19,5 +19,5 @@ export function guardUnsavedWork(work: UnsavedWork): void {
 
 export const unsavedWork = (): UnsavedWork[] => [...guarded].filter(({ isDirty }) => isDirty())
 
-/** For who loads the page anew on other data: the browser must not offer to stay on the old one. */
+/** Call this before the page reloads with other data: the browser must not offer to stay on the old ones. */
 export const forgetUnsavedWork = (): void => guarded.clear()

@@ -6,7 +6,7 @@ import { getWorkspaceDb } from './database/workspaceDb.ts'
 interface Filing {
   items: typeof schemaPromptsLibraryPrompts | typeof schemaPersonas | typeof schemaUserPersonas | typeof schemaCrews
   folders: typeof schemaPromptsLibraryFolders | typeof schemaPersonaFolders | typeof schemaCrewFolders
-  /** Which of the folders; all without it. */
+  /** Which folders count; without it all do. */
   where?: SQL
   /** Makes "Misc" when it is missing, and answers its id. */
   ensureMisc: () => Promise<string>

@@ -16,13 +16,13 @@ export interface InstalledModel {
   size?: number
   /** Parameters, quantization and family, as far as they are known. */
   details: { label: string, value: string }[]
-  /** The provider that offers it to chats, and how it stands there. Missing while the engine is not installed or the workspace is locked. */
+  /** The provider that offers the model to chats. Missing while the engine is not installed or the workspace is locked. */
   providerId?: string
   entry: ProviderModelEntry
 }
 
 interface ModelFacts {
-  /** What the user has changed of it wins. */
+  /** The model's entry, in which the user's changes win. */
   entry: ProviderModelEntry
   providerId?: string
   details?: { fileSize?: number, parameterSize?: string, quantizationLevel?: string, family?: string, fileCount?: number }

@@ -49,7 +49,7 @@ export const llamaCppEngine: LocalEngine = {
     requireSuccess(answer, 'Could not read model chat template')
     return answer.data?.chatTemplate ?? ''
   },
-  /** Without a text of the user's, the one in the model's file holds. */
+  /** An empty text brings back the template in the model's file. */
   async writeChatTemplate(modelId, text) {
     const request = { modelPath: pathOf(modelId), chatTemplate: text.trim() ? text : null }
     requireSuccess(await requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE, request), 'Failed to update model chat template')

@@ -23,12 +23,12 @@ export interface LocalEngine {
   isRunning: () => boolean
   /** Unknown until the desktop process has answered. */
   isInstalled: () => boolean | undefined
-  /** Further models come beside it. */
+  /** Further models can be requested meanwhile. */
   isBeingInstalled: () => boolean
   /** Asks the desktop process for its state and its models. */
   refresh: () => Promise<Result<unknown>>
 
-  /** What it would fetch for a model of the catalogue; `storage` is its size as text. */
+  /** What the engine would download for a model of the catalogue; `storage` is its size as text. */
   findFormat: (formats: LocalModel['formats']) => Pick<ModelToInstall, 'reference' | 'projector'> & { storage?: string } | undefined
   /** Which repositories of the public hub it can use: those with files to choose from, or whole ones. */
   hubFormat: 'gguf' | 'mlx'
@@ -36,14 +36,14 @@ export interface LocalEngine {
   /** The id of the installed model that a reference names. */
   findInstalled: (reference: string) => string | undefined
   /**
-   * Installs the engine first where it is missing; its job tells how it goes on. Ends with the download and answers
-   * whether the model is there. One that was cancelled is not, and neither is one of which the engine's own setup will tell.
+   * Installs the engine first if it is missing; a job shows the progress. Returns after the download whether
+   * the model is there: false if it was cancelled, or if the engine's own setup will tell the end.
    */
   install: (model: ModelToInstall) => Promise<Result<boolean>>
   uninstall: (modelId: string) => Promise<Result<unknown>>
   /** Brings the open workspace in step, so that chats find all models as the user has set them. */
   checkModels: () => Promise<unknown>
-  /** The key of a message on how such a template is written, where it is not the usual form. */
+  /** The key of a message that explains how templates are written, if not in the usual form. */
   chatTemplateHelp?: string
   /** For an engine that reads and writes templates only while it runs. */
   start?: () => Promise<Result<unknown>>
@@ -54,17 +54,17 @@ export interface LocalEngine {
   importFolder?: ModelImport
 }
 
-/** As far as the editor of a model asks it: a server elsewhere has less to offer. */
+/** What the editor of a model needs of an engine; a server elsewhere offers less. */
 export type ModelKeeper = Partial<Pick<LocalEngine, 'checkModels' | 'isRunning' | 'start' | 'readChatTemplate' | 'writeChatTemplate' | 'chatTemplateHelp'>>
 
 /** A file or folder that the user has chosen: by its path, or itself where there is no desktop process to read it. */
 export type ModelSource = { name: string, isFolder: boolean } & ({ path: string } | { files: File[] })
 
-/** Without a percentage nobody knows for how long it goes on. One that can be cancelled heeds its signal. */
+/** Without `percent` the end is unknown. With `canCancel` the import heeds its signal. */
 export interface ImportProgress { step: string, percent?: number, canCancel?: boolean }
 
-/** Hears what is being done. */
+/** Is told what an import is doing. */
 export type ImportTeller = (progress: ImportProgress) => void
 
-/** Tells whether the model is new here, or what else there is to say; nothing when the engine cannot use it and another one is to be asked. */
+/** Returns whether the model is new here, or a message for the user; nothing when the engine cannot use the model and another engine is to be asked. */
 export type ModelImport = (path: string, tell: ImportTeller, signal: AbortSignal) => Promise<Result<{ isNew: boolean, message?: string } | undefined>>

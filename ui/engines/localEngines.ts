@@ -5,7 +5,7 @@ import { localAIEngine } from './localAI/localAIEngine.ts'
 import { isMLXOffered } from './mlx/isMLXOffered.ts'
 import { mlxEngine } from './mlx/mlxEngine.ts'
 
-/** Those that run on this machine. The settings show them in this order. */
+/** The engines of this machine, in the order of the settings. */
 export const localEngines: LocalEngine[] = [localAIEngine, ...isMLXOffered ? [mlxEngine] : [], llamaCppEngine]
 
 export const findLocalEngine = (id: ModelEngine): LocalEngine => localEngines.find(engine => engine.id === id)!

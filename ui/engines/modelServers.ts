@@ -12,7 +12,7 @@ import { useMLXServiceStore } from './mlx/mlxServiceStore.ts'
 
 const LOCAL_ENGINES = 'studio3.settings.navigation.localEngines'
 
-/** The engines of this machine, for those who call their models. */
+/** The engines of this machine, for calls of their models. */
 const modelServers: (ModelServer & { serves: (provider: ServedProvider) => boolean })[] = [{
   name: engineLooks.localai.label,
   section: LOCAL_ENGINES,
@@ -45,7 +45,7 @@ const modelServers: (ModelServer & { serves: (provider: ServedProvider) => boole
 }]
 
 export async function findModelServer(provider: ServedProvider): Promise<ModelServer | undefined> {
-  // Only its port tells this machine's server from others.
+  // This machine's server is recognised by its port, which has to be loaded first.
   if (provider.metadata.providerId === LLAMACPP_VENDOR_ID)
     await useLlamaCppServiceStore().ensureLlamaCppInfoLoaded()
   return modelServers.find(({ serves }) => serves(provider))

@@ -21,10 +21,10 @@ export type ChartTheme = Record<ColorName, string> & {
 }
 
 function readTheme(): ChartTheme {
-  // Charts know only plain colours: one pixel tells what a token comes to.
+  // Charts know only plain colours: a drawn pixel tells which one a token stands for.
   const pixel = Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).getContext('2d', { willReadFrequently: true })!
   const toPlainColor = (color: string) => {
-    // An element of its own each time, since a transition would answer with the colour before.
+    // Each colour needs a new element: with a transition, an old one would still answer with the colour before.
     const probe = document.body.appendChild(document.createElement('i'))
     probe.style.color = color
     pixel.fillStyle = getComputedStyle(probe).color
@@ -40,7 +40,7 @@ function readTheme(): ChartTheme {
 export const useChartTheme = createSharedComposable(() => {
   const theme = shallowRef(readTheme())
   const refresh = () => void (theme.value = readTheme())
-  // Text drawn before its font has come would keep the wrong one.
+  // Text that is drawn before its font is loaded would keep the wrong font.
   void document.fonts.ready.then(refresh)
   useMutationObserver(document.documentElement, refresh, { attributes: true, attributeFilter: ['class', 'style'] })
   return theme

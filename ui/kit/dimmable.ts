@@ -28,7 +28,7 @@ function start(element: HTMLElement, state: DimmableState, { delay = 3000, dimOp
   }, delay)
 }
 
-/** `v-dimmable`: an element that steps back after a while and returns when pointed at or focused. */
+/** `v-dimmable`: an element that is dimmed after a while and returns when pointed at or focused. */
 export const vDimmable: Directive<HTMLElement, DimmableValue> = {
   mounted(element, { value = {} }) {
     const state: DimmableState = { isDimmed: false }

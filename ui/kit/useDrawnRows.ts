@@ -3,12 +3,12 @@ import { computed, ref } from 'vue'
 
 interface DrawnRows<Row> {
   drawn: ComputedRef<Row[]>
-  /** For the list's scroll event: the next ones come before one has reached the end. */
+  /** For the list's scroll event: draws the next rows before the user has reached the end. */
   drawMore: (event: Event) => void
   beginAnew: () => void
 }
 
-/** Of a long list only the rows that one has come to. To draw thousands takes many seconds. */
+/** Draws a long list in portions, as the user scrolls: thousands of rows at once take many seconds. */
 export function useDrawnRows<Row>(rows: () => readonly Row[], portion: number): DrawnRows<Row> {
   const count = ref(portion)
   return {

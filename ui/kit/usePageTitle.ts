@@ -7,6 +7,6 @@ let shownPage: symbol | undefined
 export function usePageTitle(title: () => string | undefined): void {
   const page = shownPage = Symbol('page')
   watchEffect(() => document.title = [title(), PROGRAM].filter(Boolean).join(' - '))
-  // The next page may have begun already.
+  // The next page may have set its title already.
   onScopeDispose(() => shownPage === page && (document.title = PROGRAM))
 }

@@ -55,7 +55,7 @@ export const models: Room = {
     },
     'model prices': async () => {
       const { load, refresh } = useModelPrices()
-      // A first start without the network has the prices that the program brought along; the log says so.
+      // If loading fails, as at a first start without the network, the program's own prices count. The log says so.
       await load().then(refresh, () => {})
     },
   },

@@ -10,17 +10,17 @@ import { copyRecord } from '#ui/core/json.ts'
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 
 interface UnstoredReply {
-  /** What was said, the question last. */
+  /** The messages so far, the question last. */
   lineage: MessageNode[]
-  /** What the model is told before. */
+  /** Messages that the model gets before `lineage`. */
   messages?: ModelMessage[]
   context: ExtraContext
   modelInfo: ModelInfo
-  /** Learns what the steps have found for it. */
+  /** The steps note here what they have found for the reply. */
   reply: MessageNode
   /** Filled while the steps run, also when one of them fails. */
   found: ResponseBag
-  /** Whose usage it is. */
+  /** Where the usage is counted. */
   source: { conversationId: string, chatSplitId: string }
   signal: AbortSignal
   onFound?: () => void

@@ -12,7 +12,7 @@ import { toPresetSplit } from './splitTemplates.ts'
 
 export const describeParts = (parts: NamedParts): string => formatList(Object.entries(parts).map(([part, ids]) => t(`splitPreset.parts.${part}`, {}, ids.length)))
 
-/** The preset's splits without what is gone, and what that is. */
+/** The preset's splits without deleted items, and which items those are. */
 async function findTemplates(presetId: string) {
   const store = useSplitPresetsStore()
   await store.ensureLoaded()
@@ -24,7 +24,7 @@ async function findTemplates(presetId: string) {
   return { templates: templates.map(template => withoutParts(template, missing)), missing }
 }
 
-/** What is gone is told; the rest opens. */
+/** Tells which items were deleted, and opens the rest. */
 export async function findPresetSplits(presetId: string): Promise<PresetSplit[] | undefined> {
   const found = await findTemplates(presetId)
   if (!found)

@@ -35,7 +35,7 @@ export const formIdOf = (presetId?: string): string => presetId ? `${FORM}${pres
 export const isChoosingForPreset = (formId = FORM): boolean => currentChoice.value?.ownerId.startsWith(formId) === true
 
 const content = z.object({ name: z.string(), templates: splitPresetRecord.shape.templates })
-/** `before`: what it was typed over. */
+/** `before`: what was stored when the draft was typed. */
 const keptContent = content.extend({ before: content.optional() })
 
 /** What was typed and not saved, over what the preset is by now, split by split. */
@@ -110,7 +110,7 @@ export const usePresetEditor = defineScopedStore((formId) => {
       }, { flush: 'sync' })
     })
   }
-  // Also for those that nobody opens: they let go of what is deleted meanwhile.
+  // Also follows the templates that are not opened, so that deleted items are removed from them.
   watch(templates, list => list.forEach(({ id }) => followChoices(id)), { flush: 'sync' })
 
   function show(content: Content): void {
@@ -149,17 +149,17 @@ export const usePresetEditor = defineScopedStore((formId) => {
 
   const untilArrived = () => Promise.all([...chosenFor].map(id => useSplitAttachmentsStore(choicesIdOf(id)).attachmentsStore.untilArrived()))
 
-  /** Its form has closed: ends it, unless something waits in it. */
+  /** Ends the editor after its form has closed, unless it is still needed. */
   async function leave(): Promise<void> {
     isShown.value = false
     await untilArrived()
-    // The draft has to follow what was typed or saved last.
+    // Waits until the draft has what was typed or saved last.
     await nextTick()
     if (!(isShown.value || isSaving.value || isChoosingForPreset(formId)))
       [...[...chosenFor].map(choicesIdOf), formId].forEach(chatSplitId => cleanupSplitState({ chatSplitId }))
   }
 
-  /** One may go on typing meanwhile: what is saved is the state of this moment. */
+  /** Saves the preset as it is now: the user may type on meanwhile. */
   async function save(): Promise<SplitPresetRow | undefined> {
     if (!canSave.value || isSaving.value)
       return undefined
@@ -185,7 +185,7 @@ export const usePresetEditor = defineScopedStore((formId) => {
     tellDone(t(`${outcome}.successMessage.detail`), 5000)
     stored.value = saving
     if (!presetId) {
-      // Its own form goes on with what was typed since.
+      // The new preset's own form goes on with what was typed while saving.
       if (isDirty.value)
         useDraft(() => `splitPreset:${saved.value.id}`).value = JSON.stringify(current.value)
       isLoaded.value = false
@@ -210,7 +210,7 @@ export const usePresetEditor = defineScopedStore((formId) => {
     load,
     change,
     open: (id: string) => void (openId.value = id),
-    /** Lets it share values with the others, or no longer. */
+    /** Lets a split share values with the others, or stops that. */
     share(id: string, changes: Pick<SplitPresetTemplate, 'syncState' | 'syncEntities'>): void {
       templates.value = alignSharedValues(templates.value.map(template => template.id === id ? { ...template, ...changes } : template), id)
     },

@@ -4,7 +4,7 @@ import { Result } from '#ui/core/result.ts'
 import { findSplitPresetsByAttachment, removeAttachmentFromSplitPresetTemplate, removeAttachmentsFromAllSplitPresets } from '#ui/data/splitPresets/presetAttachments.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 
-/** The splits of presets bring attachments along; each is told by itself. */
+/** The splits of presets can have attachments. Each split is listed by itself. */
 export const presetHolder: AttachmentHolder = {
   id: 'splitPreset',
   label: 'splitPreset.title',

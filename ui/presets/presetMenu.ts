@@ -4,10 +4,10 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { openedHub, savingSplits } from './presetDialogs.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 
-/** More are found by the command palette, and in the hub. */
+/** The menu lists only the newest: the command palette and the hub have all presets. */
 const LISTED = 15
 
-/** In the menu of the open conversation. */
+/** The presets in the menu of the open conversation. */
 export function presetMenu(): MenuItem[] {
   const store = useSplitPresetsStore()
   void store.ensureLoaded()

@@ -13,8 +13,8 @@ function hasValue(value: SplitPresetTemplate[SyncEntity]): boolean {
 }
 
 /**
- * Gives the templates that share something the same value: that of the first that has one.
- * One that has just joined brings its own only where the others have none.
+ * Gives the templates that share something the same value: that of the first that has one. A template that
+ * has just joined brings its own value only where the others have none.
  */
 export function alignSharedValues<T extends SplitPresetTemplate>(templates: readonly T[], joiningId?: string): T[] {
   return ENTITIES.reduce<T[]>((aligned, entity) => {

@@ -28,7 +28,7 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
     isLoaded.value = read.isOk
     if (read.isErr)
       return logError('Failed to fetch split presets', read.error)
-    // What was written meanwhile may be missing in these.
+    // The rows may lack a change that was made meanwhile: read again.
     if (splitPresets.value !== before)
       return forceLoadSplitPresets()
     splitPresets.value = read.value
@@ -54,7 +54,7 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
     splitPresets,
     isLoaded,
     forceLoadSplitPresets,
-    /** Reads them once; a failed reading is tried again by the next call. */
+    /** Reads the presets once; after a failure, the next call tries again. */
     ensureLoaded: async () => isLoaded.value || void await (loading ??= forceLoadSplitPresets().finally(() => loading = undefined)),
     findSplitPreset: (id: string | undefined) => splitPresets.value.find(preset => preset.id === id),
     openSplitPreset,

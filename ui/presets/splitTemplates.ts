@@ -12,7 +12,7 @@ import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useUserPersonasStore } from '#ui/personas/users/userPersonasStore.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 
-/** The rest of a split's extras tells what became of it. */
+/** The other extras record what has happened in the split. */
 const CHOSEN_EXTRAS = ['promptBeforePersona', 'attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject'] as const
 
 /** Templates keep the split's choices under the same names, but for one. */
@@ -24,14 +24,14 @@ export const toStoredTemplate = <T extends SplitPresetTemplate>(template: T): T 
 /** A split of the open conversation, such that a new one can begin in the same way. */
 export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps, ...split }: ChatSplit): IdentifiedTemplate {
   const queue = useSplitTurnstileQueue(id)
-  // Each file is deselected once it has gone out.
+  // Sending deselects each file: when none is selected, all are taken.
   const attachments = split.attachments?.some(({ isSelected }) => isSelected) ? split.attachments : split.attachments?.map(attachment => ({ ...attachment, isSelected: true }))
   const chosenExtras = CHOSEN_EXTRAS.flatMap(key => extras?.[key] ? [[key, extras[key]]] : [])
   return copyRecord(toStoredTemplate({
     id: generateId(),
     sourceSplitId: id,
     modelInfo,
-    // A new one has that of its project, which its row gets with the first prompt.
+    // A new split has its project's system prompt, which is stored only with the first prompt.
     systemPrompt: systemPrompt ?? useChatSplitOptions(id).currentSystemPrompt,
     ...Object.fromEntries(SPLIT_CHOICES.map(choice => [templateField(choice), { ...split, attachments }[choice]])),
     isUserNobody: (!split.userPersonaInfo && useUserPersonasStore().defaultUserPersonaId !== null) || undefined,
@@ -44,7 +44,7 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
   }))
 }
 
-/** What of its splits a preset may do without, with the fields of templates and their extras that keep it. The models always stay. */
+/** The parts of a split that a preset may leave out, each with its fields in templates and their extras. The model always stays. */
 export const PRESET_OPTIONS = {
   systemPrompt: ['systemPrompt', 'promptBeforePersona'],
   attachments: ['selectableAttachments', 'attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject'],
@@ -62,7 +62,7 @@ export function keepOptions(template: IdentifiedTemplate, kept: readonly PresetO
   const dropped = (Object.keys(PRESET_OPTIONS) as PresetOption[]).filter(option => !kept.includes(option)).flatMap(option => PRESET_OPTIONS[option])
   const { systemPrompt, extras } = template
   const before = extras?.promptBeforePersona
-  // The persona has joined its text to the prompt.
+  // Without the persona, its text leaves the system prompt, too.
   const own = systemPrompt && before && !kept.includes('speaker') ? { ...systemPrompt, text: systemPrompt.text.replace(before.joined, () => '').trim() || before.text } : systemPrompt
   return without({ ...template, systemPrompt: own, extras: extras && without(extras, dropped) }, dropped)
 }

@@ -14,7 +14,7 @@ import { useVariableQuestion } from '#ui/kit/overlays/useVariableQuestion.ts'
 import { findKnownProviders } from '#ui/models/registry/knownProviders.ts'
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 
-/** What one does with saved presets as a whole. Each tells what came of it. */
+/** What the user can do with saved presets. Each action tells its outcome. */
 export function usePresetActions() {
   const store = useSplitPresetsStore()
   const workspaces = useWorkspacesStore()
@@ -43,7 +43,7 @@ export function usePresetActions() {
       tellExported(t('splitPreset.export.successMessage.detail', { fileName: SPLIT_PRESETS_ARCHIVE }, presets.length), exported.value.missing)
     },
 
-    /** Answers what has come; nothing when it could not be used. */
+    /** Answers the imported presets; nothing when the file could not be used. */
     async importPresets([file]: readonly File[]): Promise<SplitPresetRow[] | undefined> {
       const workspace = await activeWorkspace()
       if (!file || !workspace) {

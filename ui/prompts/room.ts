@@ -15,7 +15,7 @@ export const prompts: Room = {
     { name: 'openSkills', icon: 'tabler:components', keywords: ['skills', 'agents'], to: '/skills-studio', isDesktopOnly: true },
   ],
   pages: [
-    // Addresses that were given out under other names.
+    // Former addresses, which still have to work.
     { path: '/prompt-studio/compose', layout: 'panel', page: studio, beforeEnter: () => '/prompt-studio/new' },
     { path: '/prompt-studio/:section(discover|sandbox)', layout: 'panel', page: studio, beforeEnter: () => '/prompt-studio' },
     { path: '/prompt-studio/:section?', layout: 'panel', page: studio },

@@ -1,4 +1,4 @@
-// Where the browser may store nothing for the site, even to look throws. Texts then last as long as the page, which tells why.
+// Where the browser may store nothing for the site, even reading `localStorage` throws. Texts then last as long as the page, which tells the user why.
 for (const name of ['localStorage', 'sessionStorage']) {
   try {
     void window[name].length

@@ -16,7 +16,7 @@ async function showInTree(conversationId: string): Promise<void> {
   const { isSidebarVisible, toggleSidebar } = useShellSidebar()
   if (!isSidebarVisible.value) {
     toggleSidebar()
-    // The list below the tree comes a moment later and takes its room.
+    // Waits for the list below the tree, which takes some of its room.
     await promiseTimeout(SIDEBAR_OPENING)
   }
   await useConversationTextProjectsStore().revealConversationNode(conversationId)
@@ -31,7 +31,7 @@ if (isRunningAsApp)
 async function toggleOnTop(): Promise<void> {
   const enabled = !isOnTop.value
   await requireDesktopApi().sendAndReceive('window:setAlwaysOnTop', { enabled })
-  // Not every system lets a program ask for it.
+  // Some systems do not allow this.
   if (await readOnTop() !== enabled)
     tellError(t('conversationActions.alwaysOnTopRefused'))
 }

@@ -30,7 +30,7 @@ async function startingRoute() {
   // A vapor conversation is gone with the window that showed it.
   if (last && !last.archivedAt && last.type !== CONVERSATION_TEXT_TYPE_VAPOR)
     return conversationRoute({ cid: last.id })
-  // Whoever has made a workspace is no newcomer in it.
+  // A user who has made a workspace is no newcomer.
   const store = useWorkspacesStore()
   await store.ensureLoaded()
   return store.workspaces.length > 1 || (await hasConversations()).unwrap(isKnown => isKnown, () => true) ? conversationRoute({}) : '/welcome'
@@ -67,7 +67,7 @@ export const shell: Room = {
       ...settingsPages(),
       ...isRunningAsApp ? [{ path: '/welcome-app', layout: 'onboard' as const, page: () => import('./onboarding/OnboardingPage.vue'), beforeEnter: findWayPastWelcome }] : [],
       { path: '/data', layout: 'guest' as const, page: () => import('./data/DataPage.vue'), meta: { guestShellClass: 'w-full max-w-4xl' } },
-      // Also for addresses of pages that this build lacks. The page itself never shows.
+      // Leads unknown addresses, and pages that this build lacks, to a conversation.
       { path: '/:rest(.*)*', layout: 'shell' as const, meta: { isFallback: true }, page: async () => ({ render: () => null }), beforeEnter: startingRoute },
     ]
   },

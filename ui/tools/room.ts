@@ -3,7 +3,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 
 const ofProject = () => import('./composer/projectTools.ts')
 
-/** Programs and services that models use, and current data that goes along with prompts. */
+/** Programs and services that models use, and current data that is sent with prompts. */
 export const tools: Room = {
   name: 'tools',
   commands: [
@@ -58,7 +58,7 @@ export const tools: Room = {
       order: 40,
       title: 'message.context.sources',
       icon: 'tabler:link',
-      // What the program has searched for itself stands with its search.
+      // The program's own web search lists its sources itself.
       referenceOf: ({ extras, rtdId }) => rtdId ? undefined : extras?.sources?.length ? 'sources' : undefined,
       count: ({ extras }) => extras?.sources?.length,
       list: () => import('./message/MessageSources.vue'),

@@ -2,7 +2,7 @@ import type { RequestAnswer, RequestArgs } from '#shared/channels/channels.ts'
 import { askCompanion } from '#ui/core/companion.ts'
 import { requestStoppably } from '#ui/core/stoppableRequest.ts'
 
-/** What takes a while, and where the desktop process hears that nobody waits for it any more. */
+/** Requests that take a while, each with the channel that stops it. */
 const stopChannels = {
   'tools:getWebContent': 'tools:stopReading',
   'tools:getYouTubeInfo': 'tools:stopReading',
@@ -19,7 +19,7 @@ const companionPaths: Partial<Record<Channel, (request: Record<string, unknown>)
   'tools:search': () => 'rtd',
 }
 
-/** An address holds only texts, those of a record beside all others. */
+/** An address holds only texts: members of a record stand beside all others. */
 function textsIn(request: object): [name: string, text: string][] {
   return Object.entries(request).flatMap(([name, value]): [string, string][] => {
     if (typeof value === 'object')

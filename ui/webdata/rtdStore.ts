@@ -11,7 +11,7 @@ export const useRTDStore = defineScopedStore((splitId) => {
   void defaults.ensureLoaded()
   const rtdInfo = computed(() => (choices.chosen.rtdInfo ?? defaults.rtdInfo) as SearchInfo)
 
-  // A split that searches keeps its own way; one that does not takes the new default.
+  // A split that searches keeps its own settings; one that does not takes the new default.
   watch(() => defaults.changes, () => choices.chosen.rtdInfo?.isEnabled === false && void choices.load('rtdInfo', null))
 
   async function saveRTDInfo(changes: Partial<SearchInfo>): Promise<void> {

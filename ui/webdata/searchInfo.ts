@@ -14,7 +14,7 @@ export interface SearchInfo extends RtdInfo {
   tokenBudget?: number
   limitByDomain?: string
   extraOperators?: string
-  /** After and before, as dates. */
+  /** The dates after and before which to search. */
   dateRange?: (string | null)[]
   searXngParams?: Partial<SearXngParams>
   tavilyParams?: { maxResults?: number, topic?: string, searchDepth?: string, timeRange?: string }

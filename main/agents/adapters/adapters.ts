@@ -15,13 +15,13 @@ const agentIds = Object.keys(ADAPTERS) as AdapterAgentId[]
 /** Adapters come through npx, always the newest; where that is impossible, one is fetched and kept. */
 export function createAdapters({ folder, log }: { folder: string, log: DesktopLogger }) {
   const kept = createKeptAdapters({ folder, log })
-  /** Those that have started since the program did: nothing has to be fetched for them. */
+  /** Adapters that have started since the program did: nothing has to be downloaded for them. */
   const started = new Set<AdapterAgentId>()
 
   const findKept = async (agentId: AdapterAgentId) => (await kept.find(agentId) ?? await kept.fetch(agentId)).path
 
   async function startByNpx(agentId: AdapterAgentId, start: (command: AgentCommand) => Promise<AgentClient>): Promise<AgentClient> {
-    // In the user's folder npm would do what is written there, and take the adapter from anywhere.
+    // In the user's folder npm would obey that folder's settings, which may name another source for the adapter.
     await mkdir(folder, { recursive: true })
     const client = await start({ ...npxCommand(agentId), workspacePath: folder })
     started.add(agentId)
@@ -49,7 +49,7 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
       return await startByNpx(agentId, start)
     }
     catch (error) {
-      // Its program has not even begun to speak, so npm may not have got it.
+      // The adapter has ended without an answer: npm may have failed to fetch it.
       if (!(error instanceof ACPError) || error.type !== 'CONNECTION_FAILED')
         throw error
       const path = await findKept(agentId).catch(() => undefined)
@@ -82,12 +82,12 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
     return Promise.all(agentIds.map(agentId => readInfo(agentId, env)))
   }
 
-  /** What npx runs is new at each start by itself. */
+  /** Needed only without npx: npx takes the newest adapter at each start. */
   async function update(): Promise<ACPAdapterUpdateResult> {
     const result: ACPAdapterUpdateResult = { updated: [], failed: [] }
     for (const { agentId, status, message = '' } of await readInfos()) {
       const { project } = ADAPTERS[agentId]
-      // It comes through npm alone: the kept one stays in use.
+      // This adapter comes through npm alone: the kept one stays in use.
       if (status === 'fallback' && !project)
         continue
       try {

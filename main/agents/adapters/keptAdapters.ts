@@ -27,19 +27,19 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
   const fetches = new Map<AdapterAgentId, Promise<KeptAdapter>>()
   const fileName = (agentId: AdapterAgentId) => `${ADAPTERS[agentId].binaryName}${process.platform === 'win32' ? '.exe' : ''}`
 
-  /** Nothing when it is missing, or made for another system: then it does not even start. */
+  /** Nothing when the adapter is missing or does not run on this system. */
   async function look(path: string): Promise<KeptAdapter | undefined> {
     if (!await pathExists(path))
       return undefined
     try {
       const asked = promisify(execFile)(path, ['--version'], { timeout: START_LIMIT_MS, windowsHide: true })
-      // Older ones do not know the question and wait for input until there is none.
+      // Older adapters do not know `--version` and wait for input until it is closed.
       asked.child.stdin?.end()
       const { stdout } = await asked
       return { path, version: parseVersion(stdout) }
     }
     catch (error) {
-      // Only one that runs can refuse the question.
+      // An adapter that refuses `--version` does run.
       if ((error as { stderr?: string }).stderr?.includes('--version'))
         return { path }
       log.warn(`The adapter ${path} does not run on this machine:`, error)
@@ -92,7 +92,7 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
 
   async function find(agentId: AdapterAgentId): Promise<KeptAdapter | undefined> {
     const path = join(folder, agentId, fileName(agentId))
-    // Older versions kept it without the ending by which Windows knows a program.
+    // Older versions of this program kept the adapter without ".exe".
     if (process.platform === 'win32' && !await pathExists(path))
       await renamePatiently(join(folder, agentId, ADAPTERS[agentId].binaryName), path).catch(() => {})
     const found = await look(path)
@@ -101,9 +101,9 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
 
   return {
     find,
-    /** What an adapter says of itself once it runs: some do not tell it otherwise. */
+    /** Keeps the version that a running adapter reports: some do not answer `--version`. */
     noteVersion,
-    /** Puts the newest one in the place of the one that is kept. Whoever asks meanwhile gets the same one. */
+    /** Replaces the kept adapter by the newest one. Calls at the same time share one download. */
     fetch(agentId: AdapterAgentId): Promise<KeptAdapter> {
       const fetch = fetches.get(agentId) ?? fetchNewest(agentId).finally(() => fetches.delete(agentId))
       fetches.set(agentId, fetch)

@@ -16,7 +16,7 @@ export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.Proces
   if (!await findCommand('npx', env))
     return 'Node.js with npx is not available'
   const { minimumNodeMajor } = ADAPTERS[agentId]
-  // What another package needs, only its author knows.
+  // A package that the user has named may need another version of Node.
   if (!minimumNodeMajor || chosenPackage(agentId))
     return undefined
   const { stdout } = await askCommand('node', ['--version'], { env, timeout: LOOK_LIMIT_MS }).catch(() => ({ stdout: '' }))
@@ -28,8 +28,8 @@ export function npxCommand(agentId: AdapterAgentId) {
   return {
     command: 'npx',
     args: [chosenPackage(agentId) || `${ADAPTERS[agentId].npmPackage}@latest`],
-    // Without a network npm takes the copy that it has kept, but would first wait for more than a minute.
-    // The agent's own commands get these settings, too, so it still tries again.
+    // Without a network npm would try for more than a minute before it takes the copy that it has kept. The
+    // agent's own commands get these settings, too, so npm still tries again.
     env: { npm_config_yes: 'true', npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '1000' },
     startLimitMs: DOWNLOAD_LIMIT_MS,
   }

@@ -17,7 +17,7 @@ function namesOf({ platform, arch }: Machine): string[] {
   const [processor, shortName] = isArm ? ['aarch64', 'arm64'] : ['x86_64', 'x64']
   switch (platform) {
     case 'linux':
-      // What brings the system's library along runs everywhere.
+      // "musl" builds contain their system library, so they run on every Linux.
       return [`${processor}-unknown-linux-musl`, `${processor}-unknown-linux-gnu`, `linux-${shortName}`]
     case 'darwin':
       return [`${processor}-apple-darwin`, `darwin-${shortName}`]
@@ -37,7 +37,7 @@ export function findReleaseAsset({ tag_name: tag, assets }: AdapterRelease, mach
   const [, sha256] = /^sha256:([0-9a-f]{64})$/i.exec(asset.digest ?? '') ?? []
   if (!sha256)
     throw new Error(`Release ${tag} names no checksum for ${asset.name}`)
-  // The name becomes a file's.
+  // The download is stored under this name.
   if (/[/\\]/.test(asset.name))
     throw new Error(`Release ${tag} has an odd file name: ${asset.name}`)
   return { name: asset.name, address: asset.browser_download_url, sha256 }

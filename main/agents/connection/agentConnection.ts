@@ -29,12 +29,12 @@ interface AgentConnectionOptions {
   guard: ProcessGuard
   log: DesktopLogger
   onNotification: (method: string, params: unknown) => void
-  /** Answers what the agent asks. The signal says that it no longer wants to know. Undefined means that there is no such method. */
+  /** Answers what the agent asks; undefined when there is no such method. The signal aborts when the agent withdraws its question. */
   onRequest: (method: string, params: unknown, request: { id: string, signal: AbortSignal }) => Promise<unknown> | undefined
   answerLimitMs?: number
 }
 
-/** Whoever wants to know why an agent behaves oddly finds all that it says in the log. */
+/** Writes all that agents say into the log, to find out why one behaves oddly. */
 const logsMessages = /^(?:1|true|yes|on)$/i.test(process.env.VORN_ACP_LOG_SESSION_UPDATES?.trim() ?? '')
 
 interface OpenRequest { resolve: (result: unknown) => void, reject: (error: Error) => void, timer?: NodeJS.Timeout }
@@ -47,10 +47,10 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   const ended = Promise.withResolvers<ACPError>()
   let lastId = 0
   let end: ACPError | undefined
-  /** What the agent printed that is no message: the end of it, and how much there was. */
+  /** What the agent has printed besides its messages: the end of it, and how much there was. */
   let output = ''
   let outputLength = 0
-  /** How much there was when the agent was last asked something; before that it spoke of other things. */
+  /** How much output there was when the agent was last asked something: what it printed before is about other things. */
   let lengthWhenAsked = 0
 
   guard.watch(child)
@@ -62,7 +62,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
     const how = code === null ? 'Agent process exited' : `Agent process exited with code ${code}`
     finish(new ACPError('CONNECTION_FAILED', [how, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join(': '), { originalError: { code, signal } }))
   })
-  // What is written to a dying agent fails; its end says why.
+  // Writing to an agent that has ended fails; its exit tells why.
   child.stdin!.on('error', () => {})
   child.stderr!.setEncoding('utf8').on('data', keepOutput)
   void read()
@@ -98,7 +98,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
         else if (line)
           keepOutput(`${line}\n`)
       }
-      // Its end closes its output too, and tells more.
+      // An agent that exits also closes its output; its exit tells more.
       await wait(LAST_WORDS_MS)
       if (isAlive())
         void close('The agent has closed its output')
@@ -116,7 +116,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
     try {
       if (id !== undefined && ('result' in message || 'error' in message)) {
         settle(message)
-        // Whoever waits for the answer acts on it before the next message is read.
+        // Lets the caller act on the answer before the next message is read.
         await nextTurn()
       }
       else if (method && id !== undefined) {
@@ -167,7 +167,7 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
       child.stdin!.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
   }
 
-  /** Without a limit the answer may take as long as the agent lives. What comes after the limit goes to `onLate`. */
+  /** With `Infinity` the answer may take as long as the agent lives. An answer after the limit goes to `onLate`. */
   function request<Result>(method: string, params: object, limitMs: number | undefined = answerLimitMs, onLate?: (result: unknown) => void): Promise<Result> {
     if (end)
       return Promise.reject(end)
@@ -205,13 +205,13 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
     request,
     notify,
     close,
-    /** Why the agent is gone. */
+    /** Resolves when the agent has ended, with the reason. */
     ended: ended.promise,
     /** Answers what the agent has printed beside its messages since this call. */
     listen() {
       const start = outputLength
       return async () => {
-        // It comes on a way of its own, and may be read after an answer that was sent later.
+        // What the agent prints comes through a pipe of its own, and may be read after an answer that was sent later.
         await nextTurn()
         return outputSince(start)
       }

@@ -24,7 +24,7 @@ async function readChosenModel(env: NodeJS.ProcessEnv): Promise<string | undefin
   }
 }
 
-/** What Claude can be asked for before it has begun a session and tells by itself. */
+/** The models that are offered for Claude until a session has begun, which lists them itself. */
 export async function readClaudeModels(env: NodeJS.ProcessEnv): Promise<ACPAgentModelOption[]> {
   const chosen = await readChosenModel(env)
   const models = [...KNOWN_MODELS]

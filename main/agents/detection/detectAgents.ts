@@ -14,7 +14,7 @@ import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
 import { parseVersion } from '../parseVersion.ts'
 import { readClaudeModels } from './claudeModels.ts'
 
-/** Some load all of themselves first, and all are asked at once. */
+/** Some agents load completely before they tell their version, and all are asked at once. */
 const VERSION_LIMIT_MS = 15_000
 
 async function detectAgent(id: CodingAgentId, env: NodeJS.ProcessEnv): Promise<ACPAgentInfo> {

@@ -8,7 +8,7 @@ const KEPT_MS = 10_000
 
 type Server = Pick<ACPLocalProvider, 'endpointUrl' | 'apiStyle'>
 
-/** Where the server's own ways begin. Some addresses already name the place of its API. */
+/** The address of the server itself. Some addresses already name the place of its API. */
 export const serverAddress = (endpointUrl: string): string => endpointUrl.trim().replace(/\/+$/, '').replace(/\/(?:api\/)?v1$/, '')
 
 async function ask<T>(address: string, limitMs: number, body?: object): Promise<T> {
@@ -23,7 +23,7 @@ async function ask<T>(address: string, limitMs: number, body?: object): Promise<
   return await response.json() as T
 }
 
-/** Any answer shows that somebody is there. */
+/** Any answer, even an error, shows that a server is running. */
 async function isReachable(address: string): Promise<boolean> {
   for (const place of ['', '/health']) {
     const response = await outsideFetch(address + place, { signal: AbortSignal.timeout(GREETING_LIMIT_MS) }).catch(() => undefined)

@@ -31,7 +31,7 @@ export async function createSessionMemory(folder: string, payload: UserPersonaMe
   return {
     server,
     write,
-    /** Whether the agent has asked for the tool; none tells by itself whether it has taken it. */
+    /** Whether the agent has asked the server for its tool: no agent reports by itself which tools it has. */
     async isKnownToAgent({ waits }: { waits: boolean }): Promise<boolean> {
       const deadline = Date.now() + (waits ? PATIENCE_MS : 0)
       while (Date.now() < deadline && !await pathExists(`${path}.asked`))

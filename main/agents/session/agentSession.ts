@@ -11,7 +11,7 @@ import { createToldSincePrompt } from './toldSincePrompt.ts'
 import { createToolCalls } from './toolCalls.ts'
 
 export interface SessionHistory {
-  /** Without it nobody wants to hear the history. */
+  /** Marks the history that the page has asked for; without it none is passed on. */
   replayRequestId?: string
   /** The session whose copy this is; its history is told as that one's. */
   askedFor?: string
@@ -31,9 +31,9 @@ export function createAgentSession(sessionId: string, workspacePath: string) {
     told: createToldSincePrompt(),
     /** The agent is telling the session's history. */
     isLoading: false,
-    /** Until the next prompt all turns that the agent tells of are old. */
+    /** From a load to the next prompt: the turns that the agent tells of meanwhile are old. */
     history: undefined as SessionHistory | undefined,
-    /** The one that a prompt has begun last, until it ends. */
+    /** The turn of the newest prompt, until it ends. */
     turn: undefined as { isCancelled: boolean } | undefined,
     /** Settles with the change of a setting that was asked for last. */
     lastChange: Promise.resolve() as Promise<unknown>,
@@ -49,7 +49,7 @@ function readModes(modes: unknown): ACPSessionMode[] {
   })
 }
 
-/** Without a list any mode may be right. */
+/** When an agent lists no modes, any mode may be right. */
 export const knownModeId = (modes: readonly ACPSessionMode[], id: string | undefined): string | null => resolveAvailableModeId(modes, id) ?? (modes.length > 0 ? null : id ?? null)
 
 function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): void {
@@ -61,7 +61,7 @@ function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): vo
   session.currentModeId = knownModeId(session.availableModes, trimmed(String(option.currentValue ?? '')))
 }
 
-/** Puts the option where the one with its id stands. */
+/** Replaces the option with the same id, or adds a new one. */
 export function changeConfigOption(session: AgentSession, option: ACPConfigOption): void {
   const isKnown = session.configOptions.some(({ id }) => id === option.id)
   setConfigOptions(session, isKnown ? session.configOptions.map(other => other.id === option.id ? option : other) : [...session.configOptions, option])

@@ -6,8 +6,8 @@ const CHARACTERS_PER_MS = 1000
 interface ToldCall { time: number, waiting?: () => void, timer?: NodeJS.Timeout }
 
 /**
- * Each update brings all of a call. The longer the output of a running command has become, the more of
- * its pieces therefore go together; all else goes at once.
+ * Each update sends a whole call. The longer the output of a running command has become, the more of its
+ * pieces are therefore sent together; all else is sent at once.
  */
 export function createCallsToTell() {
   const calls = new Map<string, ToldCall>()
@@ -27,13 +27,13 @@ export function createCallsToTell() {
       calls.set(toolId, call)
       call.waiting = tell
       const rest = call.time + output.length / CHARACTERS_PER_MS - performance.now()
-      // Timers are coarse.
+      // Timers cannot wait for less than a millisecond.
       if (status !== 'executing' || rest < 1)
         tellNow(call)
       else
         call.timer ??= setTimeout(tellNow, rest, call)
     },
-    /** At the end of a turn, or when the user is asked something. */
+    /** Tells at once what still waits: at the end of a turn, or when the user is asked something. */
     flush() {
       calls.forEach(tellNow)
       calls.clear()

@@ -25,11 +25,11 @@ function readOptions(options: unknown): ACPPermissionOption[] {
 
 interface PermissionsOptions {
   onRequest: (request: ACPPermissionRequest) => void
-  /** The agent does not want to know any more, or is told that the turn was cancelled. */
+  /** The agent has withdrawn the request, or its turn was cancelled. */
   onEnd: (request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>) => void
 }
 
-/** What agents ask the user before they act. Nothing is answered by time. */
+/** What agents ask the user before they act. Requests wait without a time limit. */
 export function createPermissions({ onRequest, onEnd }: PermissionsOptions) {
   const open = new Map<string, { request: ACPPermissionRequest, answer: (answer: PermissionAnswer) => void }>()
   const keyOf = ({ sessionId, requestId }: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>) => JSON.stringify([sessionId, requestId])
@@ -37,12 +37,12 @@ export function createPermissions({ onRequest, onEnd }: PermissionsOptions) {
   function ask(session: AgentSession, call: ACPToolCallInfo, params: Fields, { id, signal }: { id: string, signal: AbortSignal }): Promise<PermissionAnswer> {
     const toolCall = isRecord(params.toolCall) ? params.toolCall : {}
     const options = readOptions(params.options)
-    // What is told again was decided long ago.
+    // While it loads a session, the agent repeats requests that were answered long ago.
     if (session.isLoading) {
       const refusal = options.find(({ kind }) => kind.startsWith('reject'))
       return Promise.resolve(refusal ? selected(refusal.optionId) : CANCELLED)
     }
-    // The question was on its way when the user stopped the agent.
+    // The agent had asked before it heard that the user has stopped it.
     if (session.turn?.isCancelled)
       return Promise.resolve(CANCELLED)
     const request: ACPPermissionRequest = {
@@ -80,7 +80,7 @@ export function createPermissions({ onRequest, onEnd }: PermissionsOptions) {
   return {
     ask,
     openOf,
-    /** False when nobody waits for this answer any more, or the agent has not offered it. */
+    /** False when the request is no longer open, or the agent has not offered this option. */
     respond(request: Pick<ACPPermissionRequest, 'sessionId' | 'requestId'>, optionId: string): boolean {
       const question = open.get(keyOf(request))
       if (!question?.request.options.some(option => option.optionId === optionId))

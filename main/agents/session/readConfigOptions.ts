@@ -8,7 +8,7 @@ const isPresent = (value: unknown) => value !== undefined && value !== null
 
 export const trimmed = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
 
-/** A present value that is no text counts as none; later ones are not asked. */
+/** The first value that is present; nothing when it is no text. */
 export const firstName = (...names: unknown[]) => trimmed(names.find(isPresent))
 
 export const firstPresent = (...values: unknown[]) => values.find(isPresent)

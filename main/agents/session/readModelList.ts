@@ -43,7 +43,7 @@ function choiceOf({ model, level, name, description }: ListedModel): ACPConfigOp
   return { value: model, name: shownName || String(model), ...shownDescription && { description: shownDescription } }
 }
 
-/** The list as the setting that other agents have for it. */
+/** An agent's list of models in the form of a setting, as other agents have it. */
 export function modelOptionOf(payload: Fields): ACPConfigOption | undefined {
   const choices = new Map(readModels(payload).map(model => [String(model.model), choiceOf(model)]))
   const current = readCurrentModel(payload)
@@ -59,7 +59,7 @@ export function modelOptionOf(payload: Fields): ACPConfigOption | undefined {
   }
 }
 
-/** The levels that the list names for the current model, as a setting of their own. */
+/** The reasoning levels that the list names for the current model, as a setting of their own. */
 export function reasoningOptionOf(payload: Fields): ACPConfigOption | undefined {
   const models = readModels(payload).filter(({ level }) => level)
   const current = readCurrentModel(payload)

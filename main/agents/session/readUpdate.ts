@@ -19,7 +19,7 @@ function blocksOf(content: unknown): unknown[] {
   return content.type ? [content] : blocksOf(content.content)
 }
 
-/** Agents also keep in a prompt what they have read for it, for their model alone. */
+/** Agents also add to a prompt what they have read for it, marked as for their model alone. */
 const isForUser = ({ annotations }: Fields) => !isRecord(annotations) || !Array.isArray(annotations.audience) || annotations.audience.includes('user')
 
 function textOf({ content, text }: Fields): string {
@@ -29,7 +29,7 @@ function textOf({ content, text }: Fields): string {
   return blocks.filter(isRecord).filter(block => block.type === 'text' && isForUser(block)).map(({ text }) => text ?? '').join('')
 }
 
-/** What stands for a piece of a prompt without text. */
+/** The text that is shown for an image or a file in a prompt. */
 function describeFile({ content }: Fields): string {
   const file = blocksOf(content).filter(isRecord).find(block => block.type !== 'text' && isForUser(block))
   return file ? file.type === 'image' ? '[Image]' : '[File]' : ''

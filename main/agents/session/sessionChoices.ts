@@ -5,8 +5,9 @@ import { ASK_MODE_ID, mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { ACPError } from '../acpError.ts'
 
 /**
- * Some agents begin in a mode that decides without the user, and forget the chosen one when they load
- * a session. One that is gone gives way to the one that asks. Answers why the mode is not in force.
+ * Some agents begin in a mode that decides without the user, and forget the chosen mode when they load a
+ * session. A mode that is no longer offered is replaced by the one that asks. Answers why the mode could not
+ * be set.
  */
 export async function chooseFirstMode(client: AgentClient, sessionId: string, wanted: string | undefined): Promise<string | undefined> {
   const { availableModes } = client.session(sessionId)!
@@ -26,7 +27,7 @@ export async function setOption(client: AgentClient, sessionId: string, known: E
   if (!option || (known === 'reasoning' && choices.length > 0 && !choices.some(choice => String(choice.value) === value)))
     throw new ACPError('SESSION_ERROR', `This agent does not offer the ${known === 'model' ? 'model' : 'reasoning level'} "${value}"`, { recoverable: true })
   await client.setConfigOption({ sessionId, configId: option.id, value })
-  // Some agents answer without an error and take another one.
+  // Some agents choose another value, without an error.
   const current = readers[known](options())
   if (current !== value)
     throw new ACPError('SESSION_ERROR', `The agent has taken "${current ?? 'nothing'}" in place of "${value}"`, { recoverable: true })

@@ -2,7 +2,7 @@ import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 
 const hasFiles = ({ contentBlocks }: { contentBlocks?: unknown[] }) => contentBlocks?.some(block => (block as { type?: string } | null)?.type !== 'text') === true
 
-/** The two as one, when they are pieces of the same text. */
+/** Both updates as one, when they are pieces of the same text. */
 function join(last: ACPStreamUpdate | undefined, next: ACPStreamUpdate): ACPStreamUpdate | undefined {
   if (last?.type === 'agent_message' && next.type === 'agent_message' && last.messageId === next.messageId && !hasFiles(last) && !hasFiles(next))
     return { ...last, content: last.content + next.content, contentBlocks: undefined }
@@ -28,7 +28,7 @@ export function createToldSincePrompt() {
     const joined = join(told.at(-1), update)
     if (joined)
       told[told.length - 1] = joined
-    // The cost ends a turn that no prompt has begun.
+    // A report of the cost ends a turn that began without a prompt.
     else if (['agent_message', 'thought', 'plan', 'turn_end'].includes(update.type) || (update.type === 'usage' && update.usage.cost !== null))
       told.push(update)
   }

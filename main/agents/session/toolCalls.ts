@@ -1,7 +1,7 @@
 import type { ACPFileDiff, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
 import { unifiedDiff } from './unifiedDiff.ts'
 
-/** The page gets all of a call with each update, so a long output must not grow with it. */
+/** Each update sends the whole call to the page, so a long output must not grow further. */
 const OUTPUT_LIMIT = 50_000
 
 const STATUSES: Record<string, ACPToolCallInfo['status']> = {
@@ -26,7 +26,7 @@ const firstText = (...values: unknown[]) => values.map(textOf).find(Boolean)
 const isFilled = (value: unknown) => value != null && (typeof value !== 'object' || Object.keys(value).length > 0)
 
 function displayName(name: unknown): string | undefined {
-  // Those of tool servers begin with the server's name; the title has all of it.
+  // Leaves out the tool server's name, which the title still has.
   const text = textOf(name)?.trim().replace(/^mcp__.+?__/, '').replace(/[_-]+/g, ' ')
   return text && !EMPTY_NAMES.includes(text.toLowerCase()) ? text : undefined
 }
@@ -41,7 +41,7 @@ function pathOf({ locations }: Fields): { path: string } | undefined {
   return path ? { path } : undefined
 }
 
-/** Some agents show more around a change before it is made than after. */
+/** Some agents show more lines around a change before it is made than after. */
 function fullerDiffs(diffs: ACPFileDiff[] | undefined, last: ACPFileDiff[] | undefined): ACPFileDiff[] | undefined {
   const changesOf = (list: ACPFileDiff[]) => list.flatMap(({ path, diff }) => [path, ...diff.split('\n').filter(line => /^[+-]/.test(line))]).join('\n')
   const linesOf = (list: ACPFileDiff[]) => list.map(({ diff }) => diff).join('').length
@@ -73,7 +73,7 @@ const endOf = (output: string | undefined) => output && output.length > OUTPUT_L
 
 const hasEnded = (call: ACPToolCallInfo | undefined) => call?.status === 'completed' || call?.status === 'failed'
 
-/** With these Claude lets itself be woken later. */
+/** Tools by which Claude lets itself be woken later. */
 const WAKING_TOOLS: readonly unknown[] = ['Monitor', 'CronCreate', 'ScheduleWakeup']
 
 function leavesSomething({ toolName, toolResponse }: Fields): boolean {
@@ -83,7 +83,7 @@ function leavesSomething({ toolName, toolResponse }: Fields): boolean {
 interface KeptCall extends ACPToolCallInfo {
   /** What the agent wants the tool to be called. */
   ownName?: string
-  /** What its model calls the tool. */
+  /** The name by which the agent's model calls the tool. */
   functionName?: string
 }
 
@@ -96,7 +96,7 @@ export function createToolCalls() {
   /** The calls of earlier turns. */
   const earlierIds = new Set<string>()
 
-  /** Some model servers name the call of each step alike, and agents pass that on. Under the agent's name, the call that it means now. */
+  /** Some model servers give the call of each step the same id, and agents pass that on. Maps the agent's id to that of the call which it means now. */
   const renamed = new Map<string, string>()
 
   function idOf({ sessionUpdate, ...update }: Fields): string {
@@ -144,7 +144,7 @@ export function createToolCalls() {
     update,
     isPending: (toolId: string) => calls.get(toolId)?.status === 'pending',
     isOfEarlierTurn: (update: Fields) => !calls.has(idOf(update)) && earlierIds.has(idOf(update)),
-    /** Of what an agent leaves open at the end of its turn nobody will hear any more. What still runs after a turn that ended well was meant to, such as a server. */
+    /** Ends the calls that are open at the end of a turn: the agent tells nothing more of them. What still runs after a turn that ended well was meant to, such as a server. */
     endOpenCalls(isTurnDone = false): ACPToolCallInfo[] {
       const open = [...calls.values()].filter(call => !hasEnded(call))
       return open.map(({ toolId, status }) => update({ toolCallId: toolId, status: isTurnDone && status === 'executing' ? 'completed' : 'failed' }))

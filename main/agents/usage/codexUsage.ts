@@ -21,7 +21,7 @@ function isOld({ last_refresh: time }: Login): boolean {
   return !(age <= TOKEN_AGE_MS)
 }
 
-/** What stands in a token can be read by all; only its sender could check it. */
+/** Reads what a token says, unchecked: only its sender could check it. */
 function readClaims(token: string | undefined): { email?: unknown, name?: unknown } {
   try {
     return JSON.parse(Buffer.from(token!.split('.')[1]!, 'base64url').toString()) ?? {}
@@ -51,7 +51,7 @@ async function renew(login: Login, log: DesktopLogger): Promise<Login> {
     return renewed
   }
   catch (error) {
-    // The old one may still do.
+    // The old login may still work.
     log.warn('Codex\' login could not be renewed:', (error as Error).message)
     return login
   }
@@ -64,7 +64,7 @@ function toWindow(label: ProviderUsageWindow['label'], window: Window | null | u
   return [{ label, utilization: percentOf(used_percent), resetsAt: resetTime ? new Date(resetTime * 1000).toISOString() : null, windowDurationMins: seconds ? Math.round(seconds / 60) : null }]
 }
 
-/** Tells what it finds out, also when the rest fails. */
+/** When a request fails, answers what is known all the same, with the failure. */
 export async function readCodexUsage(log: DesktopLogger): Promise<{ result: ProviderStatusResult, failure?: UsageError }> {
   const stored = await readAgentFile<Login>(loginPath(), 'codex')
   if (!stored)

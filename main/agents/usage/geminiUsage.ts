@@ -37,7 +37,7 @@ async function renew(login: Login, log: DesktopLogger): Promise<Login> {
     return renewed
   }
   catch (error) {
-    // The old one may still do.
+    // The old login may still work.
     log.warn('Gemini\'s login could not be renewed:', (error as Error).message)
     return login
   }
@@ -48,7 +48,7 @@ function planOf(tier: string | undefined): string | null {
   return known ?? tier ?? null
 }
 
-/** The day's allowance of a family of models is as far used up as that of its most used one. */
+/** A family of models counts as used up as far as its most used model. */
 function toWindow(label: 'Pro' | 'Flash', buckets: Bucket[]): ProviderUsageWindow[] {
   const remaining = ({ remainingFraction }: Bucket) => remainingFraction ?? 1
   const family = buckets.filter(({ modelId }) => modelId?.toLowerCase().includes(label.toLowerCase()))
@@ -58,7 +58,7 @@ function toWindow(label: 'Pro' | 'Flash', buckets: Bucket[]): ProviderUsageWindo
   return [{ label, utilization: percentOf((1 - remaining(scarcest)) * 100), resetsAt: scarcest.resetTime ?? null, windowDurationMins: DAY_MINUTES }]
 }
 
-/** Tells what it finds out, also when the rest fails. */
+/** When a request fails, answers what is known all the same, with the failure. */
 export async function readGeminiUsage(log: DesktopLogger): Promise<{ result: ProviderStatusResult, failure?: UsageError }> {
   const settings = await readAgentFile<Settings>(pathOf('settings.json'), 'gemini')
   const loginType = settings?.security?.auth?.selectedType

@@ -25,7 +25,7 @@ export function createProviderStatus(log: DesktopLogger) {
   return async (agentId: UsageAgentId): Promise<IpcStatusResult<ProviderStatusResult>> => {
     if (!Object.hasOwn(readers, agentId))
       return { status: 400, message: `Unsupported provider: ${agentId}` }
-    // A login can be renewed only once with what is stored.
+    // The stored login can be renewed only once, so calls at the same time share one request.
     const answer = running.get(agentId) ?? read(agentId).finally(() => running.delete(agentId))
     running.set(agentId, answer)
     return answer

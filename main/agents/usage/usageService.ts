@@ -29,7 +29,7 @@ export async function readAgentFile<T>(path: string, agentId: UsageAgentId): Pro
     return JSON.parse(text) as T
   }
   catch {
-    // The parser's own words would show a part of the file.
+    // The parser's own message would quote the file, which may hold a login.
     throw new UsageError(500, `Failed to parse ${path}. Run \`${agentId}\` to sign in again.`)
   }
 }
@@ -50,7 +50,7 @@ export async function writeAgentFile(path: string, content: object): Promise<voi
 
 interface Question extends RequestInit { service: string, limitMs: number }
 
-/** Answers of these services are small; the limit holds for all of one. */
+/** These services answer briefly, so `limitMs` holds for the whole answer. */
 export async function askService<T>(address: string, { service, limitMs, ...init }: Question): Promise<T> {
   try {
     const response = await outsideFetch(address, { ...init, headers: { accept: 'application/json', ...init.headers as Record<string, string> }, signal: AbortSignal.timeout(limitMs) })

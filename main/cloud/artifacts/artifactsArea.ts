@@ -12,13 +12,13 @@ import { createRunningUploads } from './runningUploads.ts'
 
 interface ArtifactsAreaOptions {
   userDataPath: string
-  /** The stacks' own area packs and unpacks them. */
+  /** The area of the knowledge stacks packs and unpacks them. */
   channels: Pick<ChannelRouter, 'answer' | 'deliver'>
   notifyToWindow: NotifyToWindow
   createLog: (scope: string) => DesktopLogger
 }
 
-/** What we ask of another area nobody waits for but us. */
+/** The caller of requests that this area, and no page, sends to another area. */
 const ourselves: Caller = { send: () => {}, drained: async () => {}, gone: new AbortController().signal }
 
 const stackIdOf = (metadata: KnowledgeStackExportMetadata) => metadata.exportType === 'single' ? metadata.data.knowledgeStack.id : metadata.data.folder.info.id

@@ -15,13 +15,13 @@ export const reachOutside: typeof outsideFetch = (...request) => outsideFetch(..
 })
 
 interface UploadOptions {
-  /** Who has given the address. */
+  /** The service that has named the upload's address. */
   namedBy: string
   signal?: AbortSignal
   onProgress?: (progress: ArtifactUploadProgress) => void
 }
 
-/** A large item arrives in thousands of pieces; who watches it needs each whole percent once. */
+/** A large item arrives in thousands of pieces, but the page needs each whole percent only once. */
 function reportPercents(report: (bytes: number, percent?: number) => void, total: number) {
   let bytes = 0
   let last: number | undefined
@@ -61,7 +61,7 @@ export async function uploadToPresigned({ url, method, fields, headers, objectKe
   const sent = new Headers(headers ?? {})
   if (!sent.has('content-type'))
     sent.set('content-type', content.type)
-  // Storages refuse what does not say its length before.
+  // Storages refuse an upload that does not name its length first.
   sent.set('content-length', String(content.size))
   const count = reportPercents(report, content.size)
   async function* counted() {
@@ -76,7 +76,7 @@ export async function uploadToPresigned({ url, method, fields, headers, objectKe
   catch (error) {
     if (signal?.aborted)
       throw error
-    // A stream cannot be sent again, as some answers ask for. The client itself knows the length of what is whole.
+    // Some answers ask to send again, which a stream cannot do. For whole content `fetch` sets the length itself.
     sent.delete('content-length')
     return sendWhole(content as RequestBody, sent)
   }

@@ -1,9 +1,9 @@
-/** Long enough to take back what was begun; the program's end waits no longer. */
+/** How long the program's end waits for stopped uploads to delete their records. */
 const LAST_WORDS_MS = 3000
 
 export type SignalOf = (itemId: string | undefined) => AbortSignal
 
-/** What is on its way to the team. Each item can be stopped by its id, without the others. */
+/** The uploads to the team that are running. Each item can be stopped by its id, without the others. */
 export function createRunningUploads() {
   const running = new Map<Map<string | undefined, AbortController>, Promise<unknown>>()
 

@@ -21,7 +21,7 @@ export interface StackArchives {
 
 interface StackTransfersOptions {
   archives: StackArchives
-  /** For archives on their way. */
+  /** Holds archives while they are sent or received. */
   folder: string
   notifyToWindow: NotifyToWindow
   log: DesktopLogger

@@ -51,7 +51,7 @@ export async function uploadJsonList({ items, ...access }: JsonListUploadRequest
   let hasManifest = false
   if (manifest) {
     const target = findTarget(targets, MANIFEST_ID)
-    // A list of nothing would only replace a good one.
+    // An empty list would only replace a good one.
     const isWanted = !others.length || uploadedIds.length > 0
     try {
       if (!target)

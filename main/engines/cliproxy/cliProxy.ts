@@ -44,7 +44,7 @@ export function createCLIProxy({ notifyToWindow, log, ...options }: CLIProxyOpti
     }
   }
 
-  /** Nobody waits for an answer. */
+  /** Never fails: an event tells how the update has ended. */
   const forceUpdate = (archivePath?: string): Promise<void> => install({ archivePath, forceInstall: true }, 'ON_FORCE_UPDATE_COMPLETE').then(() => {}, () => {})
 
   const handlers: RequestHandlers = {

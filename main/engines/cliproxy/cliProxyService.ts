@@ -26,7 +26,7 @@ const HEALTH_TIMEOUT_MS = 1500
 export interface CLIProxyInstallRequest {
   /** Taken in place of the newest release. */
   archivePath?: string
-  /** Installs also over what is there. */
+  /** Also installs over an existing installation. */
   forceInstall?: boolean
 }
 
@@ -178,7 +178,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
     updateConfig: (changes: Partial<ZivuCLIProxyConfig>) => queue.run(async (signal) => {
       const earlier = settings.read()
       const next = changeConfig(earlier, changes)
-      // They would sign in where nobody looks any more.
+      // Open sign-ins would store their credentials in the old folder.
       if (next.authDir !== earlier.authDir)
         await signIns.endAll()
       if (!engine.isRunning) {
@@ -205,7 +205,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
       facts = undefined
     }),
 
-    /** Whoever asks twice joins the sign-in that is beginning. */
+    /** A second request joins the sign-in that is beginning. */
     async signIn(name: string): Promise<void> {
       const service = findCodingService(name)
       if (!service)
@@ -228,10 +228,10 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
         await signedIn.announce()
     },
 
-    /** Settings are about to be emptied; it may be started again. */
+    /** Called before the settings are emptied. The proxy may be started again afterwards. */
     rest: () => queue.runInstead(stopAll),
 
-    /** The program ends. Whether the proxy starts with the next one stays as it is. */
+    /** Called when the program ends. Whether the proxy starts with the next run of the program stays as it is. */
     async stop() {
       queue.close()
       await stopAll()

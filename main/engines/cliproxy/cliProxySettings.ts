@@ -23,7 +23,7 @@ export function changeConfig(config: ZivuCLIProxyConfig, changes: Partial<ZivuCL
   }
 }
 
-/** What is stored of the proxy, and what holds where nothing is. */
+/** The proxy's stored settings, with defaults for what is missing. */
 export function createCLIProxySettings({ store, folder }: { store: ConfigStore, folder: string }) {
   const stored = (): Stored => store.get(KEY, {})
   const defaults = { ...DEFAULT_ZIVU_CLI_PROXY_CONFIG, authDir: join(folder, 'auth') }
@@ -42,7 +42,7 @@ export function createCLIProxySettings({ store, folder }: { store: ConfigStore, 
     },
     update(changes: Stored): void {
       const { authDir, ...others } = { ...stored(), ...changes }
-      // Our own folder may lie elsewhere once all data have moved.
+      // The default folder is not stored, since it moves with the program's data.
       store.set(KEY, authDir && authDir !== defaults.authDir ? { ...others, authDir } : others)
     },
     remove: () => store.delete(KEY),

@@ -18,12 +18,12 @@ export const LOGIN_FLAGS: Record<CodingService, string> = {
 /** These want a code typed into their page. */
 export const usesDeviceCode = (service: CodingService): boolean => service === 'kimi' || service === 'github-copilot'
 
-/** The proxy's versions that no longer sign in to a service; the others are in all. */
+/** The first version of the proxy that no longer signs in to a service. All versions know the other services. */
 const DROPPED_IN: Partial<Record<CodingService, string>> = { 'gemini': '7.2.20', 'qwen': '6.9.26', 'iflow': '6.9.28', 'github-copilot': '6.9.24' }
 
 const compareVersions = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true })
 
-/** What the proxy's help lists. One that lists nothing is judged by its version, if there is one. */
+/** The services that the proxy's help lists. If it lists none, the version tells, if there is one. */
 export function supportedServices(help = '', version?: string | null): CodingService[] {
   const flags = Array.from(help.matchAll(/^\s*-([a-z0-9](?:[a-z0-9-]*[a-z0-9])?)/gim), ([, flag]) => `--${flag!.toLowerCase()}`)
   if (flags.length > 0)

@@ -6,7 +6,7 @@ import { CODING_SERVICES, findCodingService } from '#shared/engines/cliProxy.ts'
 /** The proxy names its files after the service, and then after the account, which may hold such a word as well. */
 const SERVICE_IN_FILE_NAME = /^(?:claude|openai|codex|iflow)|qwen|copilot|github|anti-?gravity|gemini|google|kimi/
 
-/** Nothing when the file is damaged. The reason would quote what is in it. */
+/** Nothing when the file is damaged. The error is not logged, since it would quote the file. */
 async function readCredential(path: string): Promise<{ type?: unknown } | undefined> {
   try {
     const content: unknown = JSON.parse(await readFile(path, 'utf8'))
@@ -39,7 +39,7 @@ export async function hasNewCredential(folder: string, service: CodingService, s
   return times.some(time => time >= since)
 }
 
-/** Signs out all accounts of one service or of all. One that cannot be deleted keeps none of the others. Answers whether there were any. */
+/** Signs out all accounts of one service or of all, and fails only after it has tried each. Returns whether there were any. */
 export async function removeCredentials(folder: string, service?: CodingService): Promise<boolean> {
   const files = await filesOf(folder, service)
   const outcomes = await Promise.allSettled(files.map(({ authFile }) => rm(join(folder, authFile), { force: true })))

@@ -36,7 +36,7 @@ export async function installCLIProxy({ machine, archivePath, ...install }: CLIP
   await installEngine({ ...install, archives: [archive], assemble })
 }
 
-/** The program alone: it would read settings that lie beside it. */
+/** Installs only the program: settings from the archive would take effect if they lay beside it. */
 async function assemble(unpacked: string, next: string): Promise<ProgramQuestion> {
   const files = (await readdir(unpacked, { recursive: true, withFileTypes: true })).filter(entry => entry.isFile())
   const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]/g, '')

@@ -7,7 +7,7 @@ import { proxyEnvironment } from './proxyFiles.ts'
 
 const PATIENCE_MS = 5000
 
-/** All that it says. Also a program that fails may have answered. */
+/** All that the program prints, even when it fails. */
 async function ask(program: string, option: string): Promise<string> {
   const { stdout = '', stderr = '' } = await promisify(execFile)(program, [option], { env: proxyEnvironment(), cwd: dirname(program), windowsHide: true, timeout: PATIENCE_MS })
     .catch((error: { stdout?: string, stderr?: string }) => error)

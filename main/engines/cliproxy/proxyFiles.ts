@@ -10,10 +10,10 @@ export function configText({ port, authDir, retries, enableNetworkAccess }: Zivu
     `port: ${port}`,
     `auth-dir: ${JSON.stringify(authDir)}`,
     `request-retry: ${retries}`,
-    // Without a host it listens on all addresses.
+    // Without a host the proxy listens on all addresses.
     ...enableNetworkAccess ? [] : ['host: "127.0.0.1"'],
     `api-keys: [${JSON.stringify(apiKey)}]`,
-    // It would be fetched from the network.
+    // The control panel would be fetched from the network.
     'remote-management: {disable-control-panel: true}',
     '',
   ].join('\n')
@@ -53,7 +53,7 @@ export function createProxyFiles(folder: string) {
     async prepare(config: ZivuCLIProxyConfig): Promise<void> {
       for (const path of [folder, config.authDir])
         await mkdir(path, { recursive: true, mode: 0o700 })
-      // An installation may have made it.
+      // An installation may have made the folder with wider rights.
       await chmod(folder, 0o700)
       const text = configText(config, await ensureKey())
       if (text !== await readText(configPath))

@@ -1,6 +1,6 @@
 const LOOPBACK = /^https?:\/\/(?:localhost|127\.0\.0\.1|\[::1\])[:/]/i
 
-/** A code as it is usually written, or else what follows the word. */
+/** A code as it is usually written, or else what follows the word "code". */
 const CODES = [/(?<![\w-])[A-Z0-9]{4}-[A-Z0-9]{4}(?![\w-])/, /code[:\s]+([a-z0-9]{4}[-\s]?[a-z0-9]{4})\b/i]
 
 /** The code that a sign-in wants to be typed in, from all that it has said so far. */

@@ -25,7 +25,7 @@ interface SignInsOptions {
   program: string
   configPath: string
   onCode: (code: ZivuCLIProxyDeviceCode) => void
-  /** However it went. */
+  /** Called whether the sign-in has succeeded or failed. */
   onEnd: (end: ZivuCLIProxySignInEnd) => Promise<void>
   log: DesktopLogger
 }
@@ -33,7 +33,7 @@ interface SignInsOptions {
 /** The processes that sign in to coding services, one for each service. They go on until the user is done in the browser. */
 export function createSignIns({ program, configPath, onCode, onEnd, log }: SignInsOptions) {
   const running = new Map<CodingService, { child: ChildProcess, end: Promise<unknown> }>()
-  /** These have not failed: another one takes their place, or the proxy stops. */
+  /** Ended by this program, which is no failure. */
   const ended = new WeakSet<ChildProcess>()
 
   /** The process alone: the browser that it has opened belongs to the user. */
@@ -48,7 +48,7 @@ export function createSignIns({ program, configPath, onCode, onEnd, log }: SignI
     }
   }
 
-  /** Nothing of what it says gets into the log. */
+  /** Passes codes and addresses on to the user. Nothing of the output gets into the log. */
   function follow({ stdout, stderr }: ChildProcess, { service, name }: SignIn): void {
     let text = ''
     let told = ''
@@ -69,13 +69,13 @@ export function createSignIns({ program, configPath, onCode, onEnd, log }: SignI
   return {
     endAll: async () => void await Promise.all([...running.keys()].map(endSignIn)),
 
-    /** What it answers settles when the sign-in has begun. */
+    /** `begun` settles when the sign-in has begun. */
     async start(signIn: SignIn, signal: AbortSignal): Promise<{ begun: Promise<void> }> {
       const { service, name, authDir } = signIn
       await endSignIn(service)
       signal.throwIfAborted()
       const startTime = Date.now()
-      // Its input stays open: it may ask for something there, and takes an end for an answer.
+      // Standard input stays open: the program may ask for something, and takes an end for an answer.
       const child = spawn(program, [LOGIN_FLAGS[service], '--config', configPath], { env: proxyEnvironment(), cwd: dirname(program), detached: process.platform !== 'win32', windowsHide: true, stdio: 'pipe' })
       follow(child, signIn)
       const end = new Promise<string>((resolve) => {

@@ -22,7 +22,7 @@ export function createSignedInServices({ folder, onChange, log }: SignedInServic
     return inOrder(async () => {
       const services = await findCredentials(folder())
       const text = JSON.stringify(services)
-      // The proxy renews its files all the time.
+      // The proxy rewrites its files all the time, mostly without a change.
       if (isNews || text !== told)
         onChange(services)
       told = text
@@ -36,7 +36,7 @@ export function createSignedInServices({ folder, onChange, log }: SignedInServic
 
   return {
     list: () => findCredentials(folder()),
-    /** Also when they are the same as before: somebody waits for it. */
+    /** Tells who is signed in even if nothing has changed, since somebody waits for it. */
     announce: () => look(true),
     stop,
     async watch(): Promise<void> {

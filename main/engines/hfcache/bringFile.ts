@@ -5,7 +5,7 @@ import { copyWhole } from './copyWhole.ts'
 /** "completed": something else has that name already and stays. */
 export type ImportOutcome = 'imported' | 'unchanged' | 'completed'
 
-/** Of a model in several files. */
+/** The outcome for a model in several files. */
 export const outcomeOf = (outcomes: ImportOutcome[]): ImportOutcome => (['completed', 'imported'] as const).find(outcome => outcomes.includes(outcome)) ?? 'unchanged'
 
 /** Links a file of the user's into a models folder, or copies it where no link can be made. Never replaces a file; a link that leads nowhere is none. */

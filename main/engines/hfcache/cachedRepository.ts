@@ -4,14 +4,14 @@ import { dirname, join, relative } from 'node:path'
 import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { copyWhole } from './copyWhole.ts'
 
-/** Of a content that is not whole yet. */
+/** Ends the name of a content that has not arrived completely. */
 export const PARTIAL_ENDING = '.incomplete'
 
-/** Folders that have become empty go, this one with them. Links are not followed. */
+/** Deletes all empty folders below this one, and this one if it has become empty. Links are not followed. */
 export async function pruneEmptyDirectories(folder: string): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   await Promise.all(entries.filter(entry => entry.isDirectory()).map(({ name }) => pruneEmptyDirectories(join(folder, name))))
-  // Fails while something is in it.
+  // Fails if the folder is not empty.
   await rmdir(folder).catch(() => {})
 }
 
@@ -34,7 +34,7 @@ export function cachedRepository({ cacheFolder, repoId, log }: { cacheFolder: st
     /** A link whose content is gone counts as missing. */
     hasEntry: (commit: string, path: string) => pathExists(join(snapshotFolder(commit), ...path.split('/'))),
 
-    /** Where no link can be made, the content itself goes there, or a copy if another entry needs it too. */
+    /** Where links fail, the content itself is moved to `entry`, or copied if another entry needs it, too. */
     async linkEntry(blob: string, entry: string, { isNeededAgain }: { isNeededAgain: boolean }): Promise<void> {
       const target = blobPath(blob)
       await mkdir(dirname(entry), { recursive: true })

@@ -1,7 +1,7 @@
 import { copyFile, rm } from 'node:fs/promises'
 import { renamePatiently } from '../../shell/system/files.ts'
 
-/** Under its new name there is only ever a whole file, also when the program ends meanwhile. */
+/** `target` is never half a file, even if the program ends during the copy. */
 export async function copyWhole(source: string, target: string): Promise<void> {
   const unfinished = `${target}.part`
   try {

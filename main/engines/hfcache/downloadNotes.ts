@@ -2,12 +2,12 @@ import { hash } from 'node:crypto'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** Where the contents go that each unfinished download brings, kept for the next run of the program. */
+/** Lists the files of each unfinished download for the next run of the program. */
 export function createDownloadNotes(folder: string) {
   const pathOf = (download: string) => join(folder, `${hash('sha256', download)}.json`)
 
   return {
-    /** Nothing where nobody has noted it, or the program ended while it did. */
+    /** Nothing if there is no note, or only half of one. */
     read: (download: string): Promise<string[] | undefined> => readFile(pathOf(download), 'utf8').then(JSON.parse).catch(() => undefined),
     async write(download: string, paths: Iterable<string>): Promise<void> {
       await mkdir(folder, { recursive: true })

@@ -53,7 +53,7 @@ export function createProgressCount(files: { path: string, size: number }[], pre
   let lastTime = now()
   let runningMs = 0
   let received = presentPaths.reduce((sum, path) => sum + sizes.get(path)!, 0)
-  /** Of these, what did not come over the line this time: it says nothing about the speed. */
+  /** The bytes of `received` that were not downloaded this time: they say nothing about the speed. */
   let hadBefore = received
   let completed = presentPaths.length
   let current = completed
@@ -87,7 +87,7 @@ export function createProgressCount(files: { path: string, size: number }[], pre
       current++
       file = { path, bytes: 0 }
     },
-    /** So much of the file is here already. After a pause that is what came before it; a server may also begin anew. */
+    /** So much of the file is here already: what came before a pause, or nothing if the server begins anew. */
     goOnFrom(bytes: number): HFDownloadProgress {
       const difference = bytes - file.bytes
       received += difference

@@ -39,7 +39,7 @@ export interface HFDownloadRequest {
   /** A repository or one file of it, as `parseModelRef` reads it. */
   reference: string
   cacheFolder: string
-  /** Repositories may hold a model in both; an engine reads one of them. */
+  /** Repositories may hold a model in both formats; an engine reads one of them. */
   format: 'gguf' | 'safetensors'
   /** The file that lets a single model file see pictures; without one the repository's first is taken. */
   projector?: string
@@ -74,14 +74,14 @@ export class DownloadInProgress extends Error {
 interface Download {
   repoId: string
   repository: CachedRepository
-  /** Whoever asks for the same files waits for the same download. */
+  /** Names the requested files: callers who ask for the same ones share the download. */
   files: string
-  /** Under this name the next run of the program finds what was made. */
+  /** Name of the note from which the next run of the program learns `created`. */
   note: string
   /** None for a whole repository. */
   specificFile?: string
   done: Promise<string>
-  /** Everybody who wants it. When nobody does any more, what has arrived goes. */
+  /** All who want this download. When the last one leaves, its files are deleted. */
   callers: Set<{ report?: Report }>
   report: Report
   last?: HFDownloadProgress
@@ -90,9 +90,9 @@ interface Download {
   /** Wakes what waits for the end of a pause. */
   wake?: () => void
   count?: ProgressCount
-  /** What it makes, and what earlier tries have made; to be taken back when it is cancelled. */
+  /** Paths that this download and earlier tries have made; deleted when it is cancelled. */
   created: Set<string>
-  /** In bytes, on the disk with this number. */
+  /** In bytes, on the disk with the number `disk`. */
   stillToWrite: number
   disk?: number
 }
@@ -107,7 +107,7 @@ function checkRequest({ reference, projector }: HFDownloadRequest): void {
     throw new Error('Projector must be a repository-relative GGUF or GGML path')
 }
 
-/** `place` is where it goes within the snapshot. */
+/** `place` is the file's path within the snapshot. */
 type ChosenFile = RepositoryFile & { place: string }
 
 function selectFiles(listed: RepositoryFile[], { reference, format, projector }: HFDownloadRequest): ChosenFile[] {
@@ -129,11 +129,11 @@ function selectFiles(listed: RepositoryFile[], { reference, format, projector }:
     : candidates.find(({ path }) => path === projector)
   if (projector !== undefined && !chosen)
     throw new Error(`Projector ${projector} was not found in ${repoId}`)
-  // The engine looks for it beside the model, wherever the repository keeps it.
+  // The engine looks for the projector beside the model, wherever the repository keeps it.
   return chosen ? [...model, { ...chosen, place: posix.join(posix.dirname(specificFile), basename(chosen.path)) }] : model
 }
 
-/** Those who no longer want a model know nothing of its projector. */
+/** Leaves out the projector, which is not known when a model is cancelled. */
 function noteOf({ reference, cacheFolder, format }: HFDownloadRequest): string {
   const { repoId, revision = 'main', specificFile } = parseModelRef(reference)
   return JSON.stringify([repoId.toLowerCase(), revision, specificFile, cacheFolder, format])
@@ -151,7 +151,7 @@ const contentPaths = (repository: CachedRepository, files: RepositoryFile[]) => 
 export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: string, log: ThreadLog }) {
   const notes = createDownloadNotes(join(userDataPath, 'unfinished-downloads'))
   const downloads = new Map<string, Download>()
-  /** Failed ones, by their files: the next try goes on with what has arrived. */
+  /** Failed downloads by their `files`: the next try goes on with what has arrived. */
   const failed = new Map<string, Download>()
   const changes = new Map<string, Promise<unknown>>()
   /** The hub takes any spelling, and so do the disks of some systems. */
@@ -175,7 +175,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       throw new DownloadInProgress(repoId)
     if (running) {
       const done = follow(running, request)
-      // Whoever wants it now does not want to wait for the end of a pause.
+      // A new caller does not want to wait for the end of a pause.
       if (running.state === 'paused')
         goOn(running)
       return done
@@ -231,7 +231,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
 
   /** Deletes what a failed download has left, unless a newer one goes on with it. */
   async function discard(download: Download): Promise<void> {
-    // Another one in the same repository may need the same contents.
+    // A running download of the same repository may need the same contents.
     const running = downloads.get(nameOf(download.repoId))
     if (running) {
       await running.done.catch(() => {})
@@ -243,14 +243,14 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
     await changeRepository(download.repoId, () => takeBack(download))
   }
 
-  /** For a download that an earlier run of the program has left half. */
+  /** Deletes what an unfinished download of an earlier run of the program has left. */
   async function discardInterrupted(request: HFDownloadRequest): Promise<void> {
     checkRequest(request)
     const { repoId, revision } = parseModelRef(request.reference)
     const repository = cachedRepository({ cacheFolder: request.cacheFolder, repoId, log })
     const note = noteOf(request)
     let created = await notes.read(note)
-    // Earlier versions of the program have noted nothing.
+    // Earlier versions of the program wrote no notes.
     if (!created && await pathExists(repository.folder))
       created = contentPaths(repository, selectFiles(await listRepository(repoId, await resolveCommit(repoId, revision)), request))
     if (created)
@@ -283,7 +283,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
         await bringFile({ download, commit, file, count })
         count.completeFile()
       }
-      // Once all are there, and the first one last: by it an engine finds the model, and half of one would count as whole.
+      // Links the files once all are there, the first one last: an engine finds the model by it, and would take half of one for whole.
       for (const [index, { blob, place }] of [...missing.entries()].reverse()) {
         const entry = repository.entryPath(commit, place)
         download.created.add(entry)
@@ -293,7 +293,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       download.report(count.finalizing())
       if ((revision ?? 'main') !== commit)
         await repository.writeRef(revision ?? 'main', commit)
-      // Since an earlier try the repository may have got other files.
+      // The repository may have changed since an earlier try: deletes what that has made and nothing needs any more.
       if (earlier.length > 0)
         await takeBack({ ...download, created: new Set(earlier) })
       await notes.remove(download.note)
@@ -304,7 +304,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
         throw new DownloadInterrupted()
       if (download.state === 'cancelled') {
         await takeBack(download)
-        // Before its files were known it could not tell what an earlier version of the program has left of them.
+        // Cancelled before the files were known: look for what earlier versions of the program have left.
         if (!download.count && download.created.size === 0)
           void download.done.catch(() => discardInterrupted(request)).catch(error => log.info(`[hf-cache] what has arrived of ${repoId} stays: ${error.message}`))
         download.report(cancelled())
@@ -312,7 +312,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       }
       download.state = 'failed'
       const isFull = whenFull(error)
-      // What cannot end must not keep others from writing.
+      // A download that cannot end must not keep the disk full.
       if (isFull)
         await takeBack(download)
       else
@@ -321,7 +321,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
     }
   }
 
-  /** A full disk harms everybody who writes there, so what cannot end does not begin. */
+  /** Fails if the disk has too little room: a full disk harms every program that writes there. */
   async function reserveRoom(download: Download, cacheFolder: string, files: RepositoryFile[]): Promise<void> {
     const { repository } = download
     await mkdir(cacheFolder, { recursive: true })
@@ -329,17 +329,17 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
     const needed = files.reduce((sum, { size }) => sum + size, 0) - present.reduce((sum, size) => sum + size, 0)
     const { dev } = await stat(cacheFolder)
     const { bavail, blocks, bsize } = await statfs(cacheFolder)
-    // From here on without a pause, so that two that begin at once know of each other.
+    // No `await` from here on, so that two downloads that begin at once count each other.
     const promised = [...downloads.values()].filter(({ disk }) => disk === dev).reduce((sum, { stillToWrite }) => sum + stillToWrite, 0)
     const free = Math.max(0, bavail * bsize - promised - RESERVED_BYTES)
     const gigabytes = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`
-    // Some disks far away do not tell how large they are.
+    // Some network drives do not tell their size.
     if (blocks > 0 && needed > free)
       throw new Error(`The disk has too little room: ${gigabytes(needed)} are missing, and ${gigabytes(free)} are free beside other downloads and a reserve`)
     Object.assign(download, { disk: dev, stillToWrite: needed })
   }
 
-  /** Goes on after each pause. */
+  /** Downloads a file, and goes on after each pause. */
   async function bringFile(step: FileStep): Promise<void> {
     const { download, file } = step
     while (true) {
@@ -373,7 +373,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       if (!file.sha256 || await sha256OfFile(partial, { log, signal }) === file.sha256)
         return renamePatiently(partial, blob)
       await rm(partial, { force: true })
-      // What came before a cut may have been the damaged part.
+      // Try once more if the damage may lie in what came before a cut.
       if (isLast || !isContinued)
         throw new Error(`The file has arrived damaged: ${file.path}`)
       download.stillToWrite += file.size
@@ -382,7 +382,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
 
   async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {
     let offset = await sizeOf(partial)
-    // More than there can be belongs to something else.
+    // A partial file that is too long belongs to something else.
     if (file.size > 0 && offset > file.size)
       offset = 0
     if (file.size > 0 && offset === file.size)
@@ -391,11 +391,11 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       log.info(`[hf-cache] resuming ${file.path} from byte ${offset}`)
 
     const { statusCode: status, headers, body } = await request(offset)
-    // A server need not know parts, and may send another one than it was asked for.
+    // A server may send the whole file, or another part than it was asked for.
     const isContinued = status === 206 && String(headers['content-range']).startsWith(`bytes ${offset}-`)
     if (!isContinued && status !== 200) {
       await body.dump()
-      // Only these say that what has arrived is of no use; a server that is busy says so for a while.
+      // Only 206 and 416 say that the partial file is of no use; the errors of a busy server pass.
       if (offset === 0 || ![206, 416].includes(status))
         throw new Error(explainHubStatus(status))
       await rm(partial, { force: true })
@@ -412,7 +412,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
     try {
       for await (const piece of body as AsyncIterable<Uint8Array>) {
         arrived += piece.length
-        // It could go on until the disk is full.
+        // The server could go on until the disk is full.
         if (isTooLong())
           break
         download.stillToWrite -= piece.length
@@ -426,7 +426,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       }
     }
     finally {
-      // What came before a cut reaches the disk as well.
+      // Also writes what came before a cut.
       output.end()
       await isWritten
     }
@@ -451,7 +451,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       throw new DownloadInterrupted()
   }
 
-  /** Contents stay to which other models of the repository lead. */
+  /** Deletes what a download has made, except for contents that other models of the repository need. */
   async function takeBack({ created, repository: { folder }, note }: Pick<Download, 'created' | 'repository' | 'note'>): Promise<void> {
     // An earlier try may have spelled the repository otherwise.
     const needed = new Set([...await findNeededContents(folder, [...created])].map(path => comparablePath(path)))
@@ -460,7 +460,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
     await notes.remove(note)
   }
 
-  /** By the repository alone, or by the file that was asked for. */
+  /** `reference` names the repository alone, or the requested file, too. */
   function find(reference: string): Download | undefined {
     const { repoId, specificFile } = parseModelRef(reference)
     const download = downloads.get(nameOf(repoId))
@@ -475,7 +475,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
     download.wake?.()
   }
 
-  /** For changes of what lies in the cache: refused during a download of the repository, and the next one waits for their end. */
+  /** Changes files of the cache. Refused during a download of the repository; the next download waits for the end of the change. */
   async function changeRepository<T>(repoId: string, change: () => Promise<T>): Promise<T> {
     const name = nameOf(repoId)
     if (downloads.has(name))

@@ -3,7 +3,7 @@ import { explainHubStatus } from '../../shell/modelHub.ts'
 import { assertMayLead, outsideFetch, outsideRequest } from '../../shell/outsideFetch.ts'
 
 const MAX_REDIRECTS = 5
-/** After that the line is dead, as it is when the machine has slept. What has arrived stays. */
+/** After such a silence the connection counts as dead, as when the machine has slept. */
 const SILENCE_LIMIT_MS = 60_000
 
 /** A file of a public repository. `blob` names its content, mostly by another hash than `sha256`. */
@@ -48,7 +48,7 @@ export async function listRepository(repoId: string, commit: string, signal?: Ab
       if (type === 'file' && isPathWithin(path) && blob && isPlainName(blob))
         files.push({ path, size: lfs?.size ?? size, blob, sha256: lfs?.oid })
     }
-    // Long lists come in pages; the next one is asked for at the same place as the first.
+    // Long lists come in pages, which are all requested from the address of the first.
     const next = /<([^>]+)>;\s*rel="next"/.exec(response.headers.get('link') ?? '')?.[1]
     page = next && `${modelAddress(repoId)}/tree/${commit}${new URL(next, page).search}`
   }

@@ -3,7 +3,7 @@ import { readdir, readlink, rm, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { PARTIAL_ENDING } from './cachedRepository.ts'
 
-/** The first one last: by it a model is found, and can be removed once more if this breaks off. */
+/** Deletes the first file last: a model is found by it, and can be removed again if this breaks off. */
 export async function removeAll(paths: string[]): Promise<void> {
   for (const path of paths.toReversed())
     await rm(path, { force: true })
@@ -15,8 +15,8 @@ export function isWithin(path: string, folder: string): boolean {
 }
 
 /**
- * Their contents go first, unless another entry leads to the same: without an entry nobody would find them again.
- * So does what a download has left half; none may run in this repository meanwhile.
+ * Deletes the contents first, unless another entry needs them: without an entry nobody would find them
+ * again. Unfinished downloads are deleted, too: none may run in this repository meanwhile.
  */
 export async function removeEntries(entries: string[], repository: string): Promise<void> {
   const needed = await findNeededContents(repository, entries)
@@ -26,13 +26,13 @@ export async function removeEntries(entries: string[], repository: string): Prom
   await removeAll([...entries, ...halves])
 }
 
-/** To which the entries of a repository lead, apart from some. */
+/** The contents that a repository's entries need, apart from the entries in `apart`. */
 export async function findNeededContents(repository: string, apart: string[]): Promise<Set<string>> {
   const entries = await filesOf(join(repository, 'snapshots'))
   return contentsOf(entries.filter(path => !apart.includes(path)), repository)
 }
 
-/** A symbolic link leads to its content, a hard link is the same file. What was moved or copied to its place has none. */
+/** A symbolic link leads to its content, a hard link is the same file. An entry that was moved or copied to its place has no other content. */
 async function contentsOf(entries: string[], repository: string): Promise<Set<string>> {
   const idOf = (path: string) => stat(path, { bigint: true }).then(({ dev, ino, nlink }) => nlink > 1n ? `${dev} ${ino}` : undefined, () => undefined)
   const blobs = await filesOf(join(repository, 'blobs'))

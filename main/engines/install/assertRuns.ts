@@ -8,7 +8,7 @@ const PATIENCE_MS = 20_000
 /** Something that a program answers at once, such as its version. */
 export interface ProgramQuestion { program: string, option: string, env?: NodeJS.ProcessEnv }
 
-/** A build may be for a newer system or another processor. One that is only slow has not failed. */
+/** Fails if the program cannot run, such as a build for a newer system or another processor. A program that is only slow has not failed. */
 export async function assertRuns({ program, option, env }: ProgramQuestion, signal: AbortSignal): Promise<void> {
   try {
     await promisify(execFile)(program, [option], { env, cwd: dirname(program), windowsHide: true, timeout: PATIENCE_MS, signal })

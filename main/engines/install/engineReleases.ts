@@ -23,7 +23,7 @@ const PATIENCE_MS = 60_000
 
 type Answer = Awaited<ReturnType<typeof outsideFetch>>
 
-/** For small answers. The engine can do nothing else meanwhile, so they come soon or not at all. */
+/** For small answers. The engine's other work waits for them, hence the time limit. */
 async function ask<T>(address: string, read: (response: Answer) => Promise<T>, { headers = {}, server = 'GitHub' }: { headers?: Record<string, string>, server?: string } = {}): Promise<T> {
   try {
     return await read(await outsideFetch(address, { headers, signal: AbortSignal.timeout(PATIENCE_MS) }))
@@ -41,14 +41,14 @@ export function engineReleases(project: string) {
     await response.body?.cancel()
     if (response.status === 404)
       return undefined
-    // A web page would be from a network that blocks GitHub.
+    // Only GitHub answers in JSON; a web page comes from a network that blocks GitHub.
     const isLimit = [403, 429].includes(response.status) && /json/.test(response.headers.get('content-type') ?? '')
     throw new Error(`Failed to fetch GitHub releases: ${isLimit ? 'GitHub takes no more requests from this network for now. Try again in an hour.' : response.statusText || response.status}`)
   }, { headers: { 'accept': 'application/vnd.github+json', 'user-agent': applicationName } })
 
   return {
     latest: () => askApi<EngineRelease>('/latest'),
-    /** From its own record come the digests of what is downloaded; meanwhile another one may have become the latest. */
+    /** For the digests of a chosen release, which may no longer be the latest. */
     withTag: (tag: string) => askApi<EngineRelease>(`/tags/${encodeURIComponent(tag)}`),
     /** The newest come first, on page 1. */
     page: async (page: number) => await askApi<EngineRelease[]>(`?per_page=${RELEASES_PER_PAGE}&page=${page}`) ?? [],

@@ -28,7 +28,7 @@ export interface SetupRequest extends EngineSetupRequest {
 
 const CANCELLED = { status: 499, message: 'Download cancelled' }
 
-/** Installations that the page begins and then only hears of. Each ends with one event, whatever happens. `Build` is what an engine takes beside. */
+/** Installations that the page begins without waiting for an answer. Each ends with one event, whatever happens. `Build` is what only this engine takes. */
 export function createEngineSetup<Build extends object>({ name, installAndStart, settings, downloads, tell, log }: SetupOptions<Build>) {
   const joined = createJoinedTasks()
 

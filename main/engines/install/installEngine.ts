@@ -17,11 +17,11 @@ export interface EngineInstall {
   folder: string
   /** Of a release, or chosen by the user on this disk. All are unpacked into one folder; later ones win. */
   archives: (ReleaseAsset | string)[]
-  /** Who offers the archives, as users know it. */
+  /** Name of the server that offers the archives, as users know it. */
   server?: string
   /** Puts the engine's new folder together from what was in the archives, by moving files. Answers how to find out whether it runs. */
   assemble: (unpacked: string, next: string) => Promise<ProgramQuestion>
-  /** Runs before the old files go: whoever uses them has to end. */
+  /** Ends what uses the old files, before they are deleted. */
   beforeReplace: () => Promise<unknown>
   /** From 0 to 100 for each archive. */
   onProgress?: (percent: number) => void
@@ -72,7 +72,7 @@ export async function installEngine({ folder, archives, server = 'GitHub', assem
     await removePatiently(work, log)
   }
 
-  /** After a cut line the next attempt goes on with what has arrived. */
+  /** After a lost connection the next attempt goes on with what has arrived. */
   async function fetchArchives(): Promise<string[]> {
     const assets = archives.filter(archive => typeof archive !== 'string').map(asset => ({ ...asset, sha256: digestOf(asset) }))
     const earlier = await readdir(downloads).catch(() => [])
@@ -94,12 +94,12 @@ export async function installEngine({ folder, archives, server = 'GitHub', assem
   }
 }
 
-/** The end of the program may have left some of it. What has been downloaded stays for the next attempt. */
+/** Deletes what an interrupted installation has unpacked. Downloaded files stay for the next attempt. */
 async function discardUnpacked(folder: string): Promise<void> {
   await Promise.all(['unpacked', 'next'].map(name => rm(join(workFolder(folder), name), { recursive: true, force: true })))
 }
 
-/** An earlier run may have ended in the middle of something: its processes go, and the engine that it was about to replace comes back. */
+/** An earlier run may have ended in the middle of something: ends its processes, and restores the engine that it was about to replace. */
 export async function tidyEngine(folder: string, log: DesktopLogger): Promise<void> {
   await cleanupGhostProcesses(folder, log)
   await restoreFolder(folder, log)

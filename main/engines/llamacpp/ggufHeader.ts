@@ -31,7 +31,7 @@ const damaged = () => new Error('The file is damaged')
 export async function readGGUFHeader(path: string, hasEnough: (header: GGUFHeader, key: string) => boolean = () => false): Promise<GGUFHeader> {
   await using file = await open(path)
   let bytes = Buffer.alloc(0)
-  /** Of the next byte, within `bytes` or beyond them. */
+  /** Position of the next byte, within `bytes` or beyond their end. */
   let at = 0
   let fileOffset = 0
   let textLength = 0
@@ -69,7 +69,7 @@ export async function readGGUFHeader(path: string, hasEnough: (header: GGUFHeade
     if (type !== TEXT)
       throw damaged()
     for (let index = 0; index < length; index++) {
-      // A model may know some hundred thousand words: too many to wait for each, or to read all of the length, whose upper half is empty.
+      // Skips words without an `await` for each, since a model may know some hundred thousand. The upper half of their length is always empty.
       if (at + 8 <= bytes.length) {
         at += 8 + bytes.readUInt32LE(at)
         continue

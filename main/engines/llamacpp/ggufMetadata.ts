@@ -36,7 +36,7 @@ function describeGGUFModel(header: GGUFHeader): GGUFModelMetadata {
   }
 }
 
-/** The words that a model knows make most of the header, and come after what counts here. */
+/** The tokenizer's words make up most of the header, and come after all that is needed here. */
 const hasEnough = (header: GGUFHeader, key: string) => key.startsWith('tokenizer.') && `${header['general.architecture']}.context_length` in header
 
 /** Reads each file once, as long as it stays the same. Never fails: what cannot be read is a model like any other. */

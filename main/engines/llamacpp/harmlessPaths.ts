@@ -5,7 +5,7 @@ import { link, mkdir, symlink } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 
-/** From here on the server takes the rest for a comment, or for other settings. */
+/** After these signs the server takes the rest of a value for a comment, or for other settings. */
 const VALUE_END = /[#;\r\n]/g
 
 export const linkFolder = (engineFolder: string): string => join(engineFolder, 'links')

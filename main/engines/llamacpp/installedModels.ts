@@ -17,11 +17,11 @@ export interface ModelFile {
   mmprojPath?: string
   /** The user's own template for chats. */
   chatTemplatePath?: string
-  /** Another one when the content of these files has changed. */
+  /** Changes with the content of these files. */
   version: string
 }
 
-/** Of a model in several parts only the first stands for it. */
+/** A model in several parts is listed by its first one alone. */
 const isLaterPart = (name: string) => /-(?!00001)\d{5}-of-/.test(name)
 
 interface FoundModels {

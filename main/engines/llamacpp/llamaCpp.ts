@@ -80,7 +80,7 @@ export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyT
 
   return {
     service,
-    /** For those who download models in other ways. */
+    /** For downloads through the model hub's channels. */
     modelDestination: models.downloads.destination,
     register(channels: ChannelRegistry) {
       handleAll(channels, handlers)

@@ -44,7 +44,7 @@ function archivePattern(variant: LlamaCppVariant, { platform, arch }: Machine): 
   return new RegExp(`^llama-b\\d+-bin-win-${kind}-${processor}\\.zip$`)
 }
 
-/** What one downloads of a build; nothing when it lacks something. */
+/** The archives of a build that the variant needs; nothing when one is missing. */
 export function archivesOfBuild({ assets }: EngineRelease, variant: LlamaCppVariant, machine: Machine): ReleaseAsset[] | undefined {
   const main = assets.find(({ name }) => archivePattern(variant, machine).test(name))
   const cuda = main && /-win-(cuda-.+)$/.exec(main.name)?.[1]

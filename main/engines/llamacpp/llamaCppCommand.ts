@@ -4,7 +4,7 @@ import { addressOf } from '#shared/addresses.ts'
 
 interface CommandOptions {
   presetPath: string
-  /** Empty. Else the server also offers, and deletes, what other programs have downloaded. */
+  /** An empty folder. Otherwise the server would also offer, and delete, what other programs have downloaded. */
   cacheFolder: string
   log: Pick<DesktopLogger, 'warn'>
 }
@@ -22,17 +22,17 @@ export function llamaCppCommand(config: Config, { presetPath, cacheFolder, log }
       ...['--models-preset', presetPath],
       ...['-t', String(threads)],
       '--no-webui',
-      // It refuses 0, by which the user wants the memory back at once.
+      // The server refuses 0, by which users ask for the memory back at once.
       ...['--sleep-idle-seconds', String(Math.max(1, Math.ceil(keepAliveTimeoutMinutes * 60)))],
       ...['--cors-origins', chooseOrigin(config, log)],
-      // Errors only: without them nobody knows why it has ended.
+      // Logs errors at least, since they say why the server has ended.
       ...captureServiceLogs ? [] : ['--log-verbosity', '1'],
     ],
     env: { ...process.env, LLAMA_CACHE: cacheFolder, ...Object.fromEntries(variables.map(([name, value]) => [name.trim(), String(value)])) },
   }
 }
 
-/** Of several allowed pages the server takes one, or all that there are. */
+/** The server admits pages of one origin, or of all. */
 function chooseOrigin({ allowedNetworkOrigins = '', allowZideZareziAccess }: Config, log: CommandOptions['log']): string {
   const listed = allowedNetworkOrigins.split(',').map(origin => origin.trim()).filter(Boolean)
   if (listed.includes('*'))

@@ -24,7 +24,7 @@ import { llamaCppCommand } from './llamaCppCommand.ts'
 import { llamaServer } from './llamaServer.ts'
 import { createServedModels } from './servedModels.ts'
 
-/** How soon a model that was answering somebody is looked at again. */
+/** How soon the server is told again of a changed model that was answering. */
 const RENEWAL_INTERVAL_MS = 2000
 
 export interface LlamaCppStart {
@@ -68,7 +68,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
   async function findServedModels(): Promise<ServedModel[]> {
     const { modelsPath, embeddingModelIds, modelCtxSizes } = settings.read()
     const models: ServedModel[] = []
-    // One after the other: each that is read takes a megabyte of memory meanwhile.
+    // One after the other: reading a model's header takes a megabyte of memory.
     for (const model of (await findModelFiles(modelsPath, log)).models) {
       const { isEmbedding, architecture, poolingType } = await readMetadata(model.path)
       models.push({
@@ -85,7 +85,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
     const config = settings.read()
     port = config.port
     const cacheFolder = join(folder, 'cache')
-    // One that the user has chosen may lie on a disk that is away, and an empty one would look as if all models were deleted.
+    // Never creates a folder that the user has chosen: while its disk is away, all models would look deleted.
     const own = [cacheFolder, settings.defaultModelsPath]
     await Promise.all(own.map(path => mkdir(path, { recursive: true })))
     const models = await findServedModels()
@@ -158,7 +158,7 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
         ...machine.platform !== 'darwin' && { variant },
         serviceVersion,
         serviceStatus: isHealthy ? 'running' : 'stopped',
-        // It may have started since it was asked for its health.
+        // The server may have started since its health was checked.
         ...(engine.isStarting || (wasStarting && !isHealthy)) && { isStarting: true },
         port: engine.isRunning ? port : config.port,
         deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
@@ -247,12 +247,12 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
         ...modelCtxSizes && { modelCtxSizes },
         ...modelFile && { modelFile },
       })
-      // With the sizes come all models that the page knows: who is no longer among the first is for chats again.
+      // `modelCtxSizes` names all models that the page knows: those that are not in `embeddingModelIds` are for chats.
       if (embeddingModelIds)
         settings.setEmbeddingModels(embeddingModelIds, Object.keys(modelCtxSizes ?? {}))
       if (!await isInstalled())
         return withInfo('LLaMA.cpp model configs saved')
-      // The server only learns this one when it starts.
+      // The server reads this setting only when it starts.
       if (engine.isRunning && settings.read().keepAliveTimeoutMinutes !== earlier)
         await launch(signal)
       else
@@ -283,10 +283,10 @@ export function createLlamaCppService({ userDataPath, settings, guard, log, mach
         await installAndStart({}, signal)
     }),
 
-    /** Settings are about to be emptied; it may be started again. */
+    /** Called before the settings are emptied. The server may be started again afterwards. */
     rest: () => queue.runInstead(stopServer),
 
-    /** The program ends. Whether the server starts with the next one stays as it is. */
+    /** Called when the program ends. Whether the server starts with the next run of the program stays as it is. */
     async stop() {
       queue.close()
       await stopServer()

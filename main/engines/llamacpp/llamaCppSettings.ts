@@ -6,7 +6,7 @@ import { isPort } from '../process/freePorts.ts'
 
 const KEY = 'llamacppService'
 
-/** What is stored of the server, and what holds where nothing is. Each change reads anew, so that none undoes another. */
+/** The server's stored settings, with defaults for what is missing. Each change reads them anew, so that none undoes another. */
 export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigStore, userDataPath: string }) {
   const stored = (): LlamaCppServiceConfig => store.get(KEY, {})
   const defaultModelsPath = join(userDataPath, 'models')
@@ -36,12 +36,12 @@ export function createLlamaCppSettings({ store, userDataPath }: { store: ConfigS
     defaultModelsPath,
     read,
     update,
-    /** By these the models are found again after the next installation, and by the providers of all workspaces. */
+    /** Keeps the folder and the port: by these the next installation finds the models, and so do the providers of all workspaces. */
     remove() {
       const { modelsPath, port } = stored()
       store.set(KEY, { modelsPath, port })
     },
-    /** Beside those whose files say it themselves. `judged` are all on which somebody has decided; the others stay as they are. */
+    /** For models whose files do not say that they embed texts. `judged` are all that the page has judged; the others stay as they are. */
     setEmbeddingModels(ids: string[], judged: string[]) {
       const others = read().embeddingModelIds.filter(id => !judged.includes(id))
       update({ embeddingModelIds: [...new Set([...others, ...ids])].sort() })

@@ -1,5 +1,5 @@
 const HEALTH_TIMEOUT_MS = 2000
-/** A model that ends gets ten seconds. */
+/** The server gives a model ten seconds to end. */
 const RELOAD_TIMEOUT_MS = 30_000
 
 /** What the program asks the running server for; it is on this machine. */
@@ -24,12 +24,12 @@ export function llamaServer(port: number) {
 
   return {
     isHealthy: () => isWell({ ifSilent: false }),
-    /** Of one that has started: it may be too busy to answer in time. */
+    /** For a server that has started: it may be too busy to answer in time. */
     isThere: () => isWell({ ifSilent: true }),
 
     /**
-     * Which of these models somebody waits for. Only loaded ones are asked: a question would load or wake the others.
-     * While the server reads a long prompt on a slow machine it does not even answer this.
+     * Which of these models are at work. Only loaded ones are asked: a question would load or wake the
+     * others. A server that does not answer is reading a long prompt, and counts as busy.
      */
     async findBusyModels(ids: string[]): Promise<Set<string>> {
       const listed = await askFor<{ data: { id: string, status?: { value: string } }[] }>('/v1/models').catch(() => undefined)
@@ -44,7 +44,7 @@ export function llamaServer(port: number) {
       return new Set(busy.flat())
     },
 
-    /** Lets it read its preset again. Models that are still the same go on. */
+    /** Makes the server read its preset again. Unchanged models go on. */
     async reload(): Promise<void> {
       const response = await ask('/models?reload=1', RELOAD_TIMEOUT_MS)
       const text = await response.text()
@@ -52,7 +52,7 @@ export function llamaServer(port: number) {
         throw new Error(`LLaMA.cpp could not read its models again: ${text}`)
     },
 
-    /** The next one who needs the model gets it as its files are then. Refused when it is not loaded. */
+    /** Unloads a model, so that its next use reads the changed files. Refused when the model is not loaded. */
     async unload(model: string): Promise<void> {
       const response = await ask('/models/unload', RELOAD_TIMEOUT_MS, { method: 'POST', body: JSON.stringify({ model }) })
       await response.body?.cancel()

@@ -23,7 +23,7 @@ export function createModelsDownloads({ engine, downloader, notifyToWindow, log 
   async function activate(snapshotFolder: string, reference: string): Promise<void> {
     const brought = (await engine.listModels()).filter(({ path }) => path.startsWith(snapshotFolder + sep))
     const { specificFile } = parseModelRef(reference)
-    // Other files of the same commit may lie there from before.
+    // The folder may hold other models of the same commit.
     const model = brought.find(({ path }) => specificFile !== undefined && path === join(snapshotFolder, specificFile)) ?? brought[0]
     if (!model)
       return log.warn(`No GGUF/GGML file found in ${snapshotFolder} after download.`)
@@ -31,7 +31,7 @@ export function createModelsDownloads({ engine, downloader, notifyToWindow, log 
     await engine.startIfStopped()
   }
 
-  /** Both ways of downloading end in it. One after the other: the second must not start a server that is starting. */
+  /** Used by both ways of downloading. One model after the other: the second must not start a server that is starting. */
   const destination = {
     format: 'gguf',
     cacheFolder: () => join(engine.modelsFolder(), 'hub'),

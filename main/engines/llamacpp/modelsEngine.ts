@@ -3,7 +3,7 @@ import type { InstalledLocalModel, LlamaCppModelConfigs } from '#shared/engines/
 /** What the work on model files needs of the rest of the engine. */
 export interface ModelsEngine {
   modelsFolder: () => string
-  /** What lies there now, not what was found a while ago. */
+  /** Looks through the folder anew each time. */
   listModels: () => Promise<Pick<InstalledLocalModel, 'id' | 'path' | 'isEmbedding' | 'mmprojPath'>[]>
   /** The template in the model's own header. */
   readChatTemplate: (path: string) => Promise<string | undefined>

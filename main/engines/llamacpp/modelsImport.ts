@@ -24,7 +24,7 @@ export async function importModelFile(filePath: string, { folder, log }: { folde
   }
   await mkdir(folder, { recursive: true })
   const outcomes: ImportOutcome[] = []
-  // The first one last: by it the engine finds the model, and half of one would count as whole.
+  // The first part last: the engine finds the model by it, and would take half of one for whole.
   for (const part of parts.toReversed())
     outcomes.push(await bringFile(part, join(folder, basename(part)), log))
   const outcome = outcomeOf(outcomes)

@@ -5,7 +5,7 @@ export const isWeights = (path: string): boolean => /\.gg(?:uf|ml)$/i.test(path)
 export const isProjector = (path: string): boolean => isWeights(path) && /mmproj/i.test(basename(path))
 export const isModelFile = (path: string): boolean => isWeights(path) && !isProjector(path)
 
-/** One that was imported with a model. It belongs to this model alone, whatever else lies in the folder. */
+/** A projector that was imported with a model. It belongs to this model alone, whatever else lies in the folder. */
 export const ownProjectorPath = (modelPath: string): string => `${modelPath}.mmproj`
 
 /** The user's own template for chats, in place of the model's. */

@@ -36,7 +36,7 @@ async function removeFromCache(files: string[], repository: string): Promise<voi
   const isPresent = await Promise.all(left.map(pathExists))
   const usable = left.filter((_, index) => isPresent[index])
   if (!usable.some(isModelFile)) {
-    // Another engine may have its own form of the model here.
+    // Another engine may use the same model in its own format.
     if (!usable.some(path => path.endsWith('.safetensors')))
       return rm(repository, { recursive: true, force: true })
     await removeEntries(left.filter(isWeights), repository)

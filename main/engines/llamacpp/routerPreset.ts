@@ -5,11 +5,11 @@ import { isEmbeddingArchitecture } from './ggufMetadata.ts'
 const DEFAULT_CONTEXT = 8192
 /** Most models that embed read a text at once or not at all; the server's own limit is 512 words, which some languages reach on half a page. */
 const EMBEDDED_AT_ONCE = 2048
-/** Earlier conversations that the server need not read again. By itself it would keep 8 GB of them. */
+/** Earlier conversations that the server need not read again. By default it would keep 8 GB of them. */
 const KEPT_CONVERSATIONS_MIB = 2048
 
 export interface ServedModel extends ModelFile {
-  /** Those that embed texts are loaded in another way. */
+  /** Only for models that embed texts, which are loaded in another way. */
   embedding?: Pick<GGUFModelMetadata, 'architecture' | 'poolingType'>
   contextSize?: number
 }
@@ -35,7 +35,7 @@ export function presetSection({ id, path, mmprojPath, chatTemplatePath, embeddin
   return lines.join('\n')
 }
 
-/** Without one the server has a vector for each word and none for the text. Models that were made for chats end a text with what they think of it. */
+/** Without pooling the server has a vector for each word and none for the text. In models that were made for chats the last word stands for the whole text. */
 function poolingOf({ architecture, poolingType }: NonNullable<ServedModel['embedding']>): string {
   if (architecture === 'llama-embed' && poolingType === 'none')
     return 'mean'
@@ -46,5 +46,5 @@ export function presetText(sections: string[], parallelSequences: number): strin
   return [`version = 1\n\n[*]\nc = ${DEFAULT_CONTEXT}\nnp = ${parallelSequences}\njinja = true\ncache-ram = ${KEPT_CONVERSATIONS_MIB}`, ...sections].join('\n\n')
 }
 
-/** The server ends at once over some names, and would offer others under a changed one. */
+/** Some names make the server end at once, and others it would change. */
 export const hasServableName = ({ id }: Pick<ModelFile, 'id'>): boolean => !/[\]:\r\n]/.test(id) && id === id.trim()

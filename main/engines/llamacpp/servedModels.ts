@@ -14,7 +14,7 @@ interface Served {
 /** The models that the server knows of, and the file from which it learns that. */
 export function createServedModels({ engineFolder, log }: { engineFolder: string, log: Pick<DesktopLogger, 'warn'> }) {
   const path = join(engineFolder, 'models-preset.ini')
-  /** What the server has read. */
+  /** The models as the server has last read them. */
   let served = new Map<string, Served>()
   let parallel = 0
 
@@ -38,8 +38,8 @@ export function createServedModels({ engineFolder, log }: { engineFolder: string
     },
 
     /**
-     * Tells a running server what has changed. A changed model that is answering somebody stays as it
-     * is, since its reply would be cut; then the answer is false, and one has to come again later.
+     * Tells a running server what has changed. A changed model that is answering stays as it is, since its
+     * reply would be cut; then this returns false, and the caller has to try again later.
      */
     async renew(models: ServedModel[], port: number): Promise<boolean> {
       const next = await describe(models)
@@ -53,7 +53,7 @@ export function createServedModels({ engineFolder, log }: { engineFolder: string
         await writeFile(path, text)
         await server.reload()
       }
-      // The server compares its options alone, and not the files to which they lead.
+      // The server notices changed options, but not changed files: unload their models.
       for (const [id, { section }] of changed.filter(([id]) => !busy.has(id))) {
         if (next.get(id)?.section === section)
           await server.unload(id)

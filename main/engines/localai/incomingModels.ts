@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 
 const KEPT_MS = 90 * 24 * 60 * 60 * 1000
 
-/** What is on its way to an Ollama server, on the disk of its models. Beside their usual folder, since llama.cpp lists all that lies there. */
+/** Keeps downloads for Ollama servers, on the disk of their models. Beside the default folder, since llama.cpp lists all that lies there. */
 export function incomingFolder(settings: Pick<LocalAISettings, 'read' | 'defaultModelsPath'>): string {
   const { modelsPath } = settings.read()
   return join(modelsPath === settings.defaultModelsPath ? dirname(modelsPath) : modelsPath, 'incoming-models')

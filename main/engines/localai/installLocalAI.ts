@@ -98,7 +98,7 @@ async function assemble(unpacked: string, next: string, machine: System, isRocm:
   return { program: localAIProgram(next, machine), option: '-v' }
 }
 
-/** The folder's name has the version in it. The engine would also try the libraries for other cards. */
+/** Deletes the libraries for other cards, which the engine would try, too. Their folders' names have a version in them. */
 async function keepRocmAlone(libraries: string): Promise<void> {
   const names = await readdir(libraries).catch(() => [])
   if (!names.some(name => name.startsWith('rocm')))
@@ -106,7 +106,7 @@ async function keepRocmAlone(libraries: string): Promise<void> {
   await Promise.all(names.filter(name => /^cuda_v\d+$/.test(name)).map(name => rm(join(libraries, name), { recursive: true })))
 }
 
-/** Asked for its version, the program also tells that of whichever server runs in its usual place. */
+/** The output may also name the version of a server that runs at the usual address. */
 export function parseLocalAIVersion(output: string): string | undefined {
   return (/client version is (\d+\.\d+\.\d+)/.exec(output) ?? /version is (\d+\.\d+\.\d+)/.exec(output))?.[1]
 }

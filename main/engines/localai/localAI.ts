@@ -34,7 +34,7 @@ export function ollamaModelsPath(home = homedir(), { env, platform }: Pick<NodeJ
   return env.OLLAMA_MODELS || (platform === 'linux' ? '/usr/share/ollama/.ollama/models' : join(home, '.ollama/models'))
 }
 
-/** One that belongs to another user of the system is of no use. */
+/** A folder counts only if the user may write there. */
 const describeLocation = async (location: string): Promise<ModelsLocation> => ({ location, exists: await access(location, constants.W_OK).then(() => true, () => false) })
 
 /** The engine Local AI, a build of Ollama, with all its channels. */
@@ -43,7 +43,7 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
   const service = createLocalAIService({ userDataPath, settings, guard, log, machine, runCommand })
   const setup = createLocalAISetup({ service, notifyToWindow })
 
-  /** What its models consist of is the engine's own affair, which changes with its versions. */
+  /** Only the server changes models, since their files differ between its versions. */
   function requireServer() {
     const address = service.address()
     if (!address)
@@ -91,7 +91,7 @@ export function createLocalAI({ userDataPath, store, guard, downloader, notifyTo
 
   return {
     service,
-    /** For those who download models in other ways. */
+    /** For downloads through the model hub's channels. */
     modelDestination: createLocalAIDestination({ settings, localAddress: service.address, ensureRunning: setup.ensureRunning, downloader, log }),
     discardInterrupted: (reference: string) => downloader.discardInterrupted({ reference, cacheFolder: incomingFolder(settings), format: 'gguf' }),
     register(channels: ChannelRegistry) {

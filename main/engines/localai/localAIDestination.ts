@@ -23,7 +23,7 @@ interface DestinationOptions {
   log: DesktopLogger
 }
 
-/** Ends at once when the work is called off, even where what it waits for goes on. */
+/** Fails at once when the signal aborts, even if the work itself goes on. */
 async function orAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   signal.throwIfAborted()
   const aborted = Promise.withResolvers<never>()
@@ -34,7 +34,7 @@ async function orAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
 
 /** Models of the hub's downloads for Local AI, and for Ollama servers elsewhere. */
 export function createLocalAIDestination({ settings, localAddress, ensureRunning, downloader, log }: DestinationOptions): DestinationOf {
-  /** It may stop and move to another port while a download takes hours. */
+  /** Looked up again after the download: in those hours the engine may stop or move to another port. */
   async function findServer({ targetOllama, setUpEngine, signal, tell }: DestinationRequest) {
     if (targetOllama)
       return ollamaServer(targetOllama)
@@ -53,7 +53,7 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
     return name && join(dirname(modelPath), name)
   }
 
-  /** Other files of the same commit may lie there from before. */
+  /** Finds the model's file when the reference names none. */
   async function findModel(snapshotFolder: string): Promise<string> {
     const file = (await readdir(snapshotFolder, { recursive: true })).find(isModelFile)
     if (!file)
@@ -61,10 +61,10 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
     return file
   }
 
-  /** Which servers a file is for. After a failure the next try begins with it, until the user closes that. */
+  /** The servers that a file is for. After a failure the next try uses the same file, until the user closes the job. */
   const receivers = new Map<string, Set<string>>()
 
-  /** The last one who needs the file deletes it. */
+  /** Deletes the file once no other server needs it. */
   async function letGo(modelPath: string, receiver: string, repoId: string): Promise<void> {
     const others = receivers.get(modelPath)
     others?.delete(receiver)

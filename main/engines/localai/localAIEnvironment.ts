@@ -4,7 +4,7 @@ import { allowedOrigins } from '#shared/engines/allowedOrigins.ts'
 interface EnvironmentOptions {
   port: number
   modelsPath: string
-  /** An Ollama of the user may keep its models there as well. */
+  /** An Ollama of the user may keep its models in this folder, too. */
   isShared?: boolean
   inherited?: NodeJS.ProcessEnv
   platform?: string
@@ -25,7 +25,7 @@ export function localAIEnvironment(config: LocalAIServiceConfig, { port, modelsP
     OLLAMA_MAX_LOADED_MODELS: String(config.maxLoadedModels ?? 3),
     OLLAMA_ORIGINS: allowedOrigins(config),
     OLLAMA_MODELS: modelsPath,
-    // At each start it deletes what no model names, and a newer Ollama names its models where this one does not look.
+    // At each start the engine deletes files that no model names, and it does not see the models of a newer Ollama.
     ...isShared && { OLLAMA_NOPRUNE: '1' },
     OLLAMA_HOST: `${isOnNetwork ? '0.0.0.0' : '127.0.0.1'}:${port}`,
   }

@@ -21,7 +21,7 @@ import { localAIEnvironment } from './localAIEnvironment.ts'
 import { chooseVariant } from './localAIVariants.ts'
 import { ollamaServer } from './ollamaServer.ts'
 
-/** It tries all libraries for graphics cards before it answers. */
+/** The engine tries all libraries for graphics cards before it answers. */
 const START_PATIENCE_MS = 60_000
 
 export interface LocalAIStart {
@@ -61,7 +61,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     const config = settings.read()
     const { modelsPath } = config
     await mkdir(modelsPath, { recursive: true })
-    // Looked for last, when nothing of the engine itself holds it any more.
+    // Chosen last, when the old process no longer holds the port.
     const port = await findFreePort(config.port)
     running = { host: `${config.makeServiceAvailableOnNetwork ? '0.0.0.0' : '127.0.0.1'}:${port}`, port, modelsPath }
     log.info(`Starting Local AI on ${running.host} with the models in ${modelsPath}`)
@@ -88,7 +88,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
       await installLocalAI({ folder, variant, machine, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log })
       version.forget()
     }
-    // Also when it cannot start now: the next start of the program tries again.
+    // Saved even if the engine cannot start now: the next start of the program tries again.
     settings.update({ ...variant && { variant }, autoRun: true })
   }
 
@@ -141,10 +141,10 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
 
   return {
     installAndStart: (request: LocalAIStart = {}) => queue.run(signal => installAndStart(request, signal)),
-    /** Starts nothing anew: who uses it meanwhile would lose a reply or a download. */
+    /** Never restarts a running engine, which would cut replies and downloads. */
     ensureRunning: (request: LocalAIStart = {}): Promise<IpcStatusResult<LocalAIStarted>> => queue.run(async signal => isRunning() && running ? { status: 200, data: running } : installAndStart(request, signal)),
     getInfo,
-    /** For this program's own requests; nothing while the engine does not run. */
+    /** For this program's own requests; absent while the engine does not run. */
     address: () => isRunning() && running ? `http://127.0.0.1:${running.port}` : undefined,
 
     init: () => queue.run(signal => engine.atProgramStart(async () => {
@@ -205,10 +205,10 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
       }
     }),
 
-    /** Settings are about to be emptied; it may be started again. */
+    /** Called before the settings are emptied. The engine may be started again afterwards. */
     rest: () => queue.runInstead(engine.stop),
 
-    /** The program ends. Whether the engine starts with the next one stays as it is. */
+    /** Called when the program ends. Whether the engine starts with the next run of the program stays as it is. */
     async stop() {
       queue.close()
       await engine.stop()

@@ -6,7 +6,7 @@ import { isPort } from '../process/freePorts.ts'
 
 const KEY = 'localAIService'
 
-/** What is stored of the engine, and what holds where nothing is. Each change reads anew, so that none undoes another. */
+/** The engine's stored settings, with defaults for what is missing. Each change reads them anew, so that none undoes another. */
 export function createLocalAISettings({ store, userDataPath }: { store: ConfigStore, userDataPath: string }) {
   const stored = (): LocalAIServiceConfig => store.get(KEY, {})
   const defaultModelsPath = join(userDataPath, 'models')
@@ -18,7 +18,7 @@ export function createLocalAISettings({ store, userDataPath }: { store: ConfigSt
       return { ...config, modelsPath: config.modelsPath || defaultModelsPath, port: isPort(config.port) ? config.port : LOCAL_AI_DEFAULT_PORT }
     },
     update: (changes: LocalAIServiceConfig) => store.set(KEY, { ...stored(), ...changes }),
-    /** The models are found again after the next installation. */
+    /** Keeps the models' folder, so that the next installation finds the models. */
     remove: () => store.set(KEY, { modelsPath: stored().modelsPath }),
   }
 }

@@ -16,7 +16,7 @@ function blobPath(modelsPath: string, digest: string): string {
 interface BlobPlace {
   modelsPath: string
   digest: string
-  /** The program may delete the file elsewhere, and the model stays. */
+  /** Linked hard: the model stays when the file is deleted. */
   isOurs?: boolean
   log: Pick<DesktopLogger, 'info' | 'warn'>
 }
@@ -28,7 +28,7 @@ export async function placeBlob(sourcePath: string, { modelsPath, digest, isOurs
   if (await pathExists(target))
     return log.info(`Local AI has ${digest} already`)
   await mkdir(dirname(target), { recursive: true })
-  // A link whose file has moved away.
+  // Replaces a link whose file has moved away.
   if (await lstat(target).catch(() => undefined))
     await rm(target)
   const source = await realpath(sourcePath)

@@ -27,7 +27,7 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
     headers: { ...typeof init?.body === 'string' && { 'content-type': 'application/json' }, ...token && { authorization: `Bearer ${token}` } },
   })
 
-  /** It has done what it was asked for only if its last word says so; also an answer that began well may end with an error. */
+  /** Returns whether the server has done its work. Only the last line says so: an answer that began well may end with an error. */
   async function follow(path: string, request: object, { signal, onProgress }: FollowOptions): Promise<boolean> {
     const response = await ask(path, { method: 'POST', body: JSON.stringify(request), signal })
     if (!response.ok)

@@ -10,7 +10,7 @@ interface SetupOptions {
   notifyToWindow: NotifyToWindow
 }
 
-/** Installations that the page begins and then only hears of. Each ends with one event, whatever happens. */
+/** Installations that the page begins without waiting for an answer. Each ends with one event, whatever happens. */
 export function createLocalAISetup({ service, notifyToWindow }: SetupOptions) {
   const joined = createJoinedTasks()
 
@@ -32,7 +32,7 @@ export function createLocalAISetup({ service, notifyToWindow }: SetupOptions) {
         : { status: 500, message: message ?? 'Failed to start Ollama during force update' })
     }, 'update', request),
 
-    /** For a model that is on its way to it. Answers its address. */
+    /** Starts the engine for a model that is being downloaded, and returns its address. */
     async ensureRunning(onProgress: (percent: number) => void): Promise<string> {
       const { status, message, data } = await service.ensureRunning({
         onProgress(percent) {

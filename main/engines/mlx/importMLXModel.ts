@@ -8,7 +8,7 @@ import { isAllowedFile } from '../hfcache/hfCacheDownloader.ts'
 /** The folder holds something else; another engine may know it. */
 export class NoMLXModel extends Error {}
 
-/** In place of a commit. */
+/** Stands in place of a commit in the cache. */
 const IMPORTED = 'local-import'
 
 async function isConverted(folder: string): Promise<boolean> {

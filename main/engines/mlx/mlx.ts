@@ -125,7 +125,7 @@ export function createMLX({ userDataPath, store, guard, downloader, notifyToWind
 
   return {
     service,
-    /** For those who download models in other ways; nothing where the engine is not offered. */
+    /** For downloads through the model hub's channels; absent where the engine is not offered. */
     modelDestination: isMLXOffered(machine) ? modelDestination : undefined,
     register(channels: ChannelRegistry) {
       handleAll(channels, handlers)

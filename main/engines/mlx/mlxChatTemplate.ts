@@ -2,7 +2,7 @@ import { readFile, realpath, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { renamePatiently } from '../../shell/system/files.ts'
 
-/** Numbers stay as they are written: some of these files hold larger ones than fit into a number here. */
+/** Keeps numbers as they are written: some of these files hold larger ones than JavaScript can. */
 const { rawJSON } = JSON as unknown as { rawJSON: (text: string) => unknown }
 const keepNumber = (_: string, value: unknown, context?: { source?: string }) => typeof value === 'number' && context?.source ? rawJSON(context.source) : value
 

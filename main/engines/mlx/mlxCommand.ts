@@ -10,7 +10,7 @@ interface CommandOptions {
   inherited?: NodeJS.ProcessEnv
 }
 
-/** By these the program finds its own files. */
+/** The program finds its own files by these variables. */
 export const bundleVariables = (folder: string) => ({ MLXK_PYTHON: join(folder, 'python/bin/python3'), RESOURCES_PATH: folder })
 
 /** How the server is started. */
@@ -29,7 +29,7 @@ export function mlxCommand(config: MLXServiceConfig & { port: number, modelsPath
       MLX_HOST: `${enableNetworkAccess ? '0.0.0.0' : '127.0.0.1'}:${port}`,
       MLX_MODELS_PATH: modelsPath,
       HF_HOME: basename(modelsPath) === 'hub' ? dirname(modelsPath) : modelsPath,
-      // Whoever has it set for other programs would lead this one away from its models.
+      // A value that the user has set for other programs would lead the server away from its models.
       HF_HUB_CACHE: hubFolder,
       ...bundleVariables(folder),
     },

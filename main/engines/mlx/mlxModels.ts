@@ -24,7 +24,7 @@ export function repositoryFolder(hubFolder: string, modelId: string): string {
   return join(hubFolder, `models--${modelId.replace('/', '--')}`)
 }
 
-/** All models of a cache that the engine can run, the newest first. Those on their way are none yet. */
+/** All models of a cache that the engine can run, the newest first. Unfinished downloads are left out. */
 export async function findMLXModels(modelsPath: string): Promise<InstalledLocalModel[]> {
   const hubFolder = await findHubFolder(modelsPath)
   const names = await readdir(hubFolder).catch(() => [])

@@ -18,7 +18,7 @@ import { installedMLXVersion, installMLX, mlxProgram } from './installMLX.ts'
 import { mlxCommand } from './mlxCommand.ts'
 import { findHubFolder } from './mlxModels.ts'
 
-/** At its first start the system examines all of its libraries. */
+/** At the first start the system examines all libraries of the server. */
 const START_PATIENCE_MS = 60_000
 const HEALTH_TIMEOUT_MS = 500
 
@@ -110,7 +110,7 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
         port: engine.isRunning ? port : config.port,
         isInstalled: isHere,
         serviceVersion,
-        // Its process tells it: while it reads a long prompt it may not answer.
+        // Known from the process: a server that reads a long prompt may not answer.
         serviceStatus: engine.isRunning && !engine.isStarting ? 'running' : 'stopped',
         ...engine.isStarting && { isStarting: true },
         deviceNetworkHost: config.enableNetworkAccess ? deviceNetworkIp() : undefined,
@@ -185,10 +185,10 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
         await start(signal)
     }),
 
-    /** Settings are about to be emptied; it may be started again. */
+    /** Called before the settings are emptied. The server may be started again afterwards. */
     rest: () => queue.runInstead(engine.stop),
 
-    /** The program ends. Whether the server starts with the next one stays as it is. */
+    /** Called when the program ends. Whether the server starts with the next run of the program stays as it is. */
     async stop() {
       queue.close()
       await engine.stop()

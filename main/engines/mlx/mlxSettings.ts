@@ -6,7 +6,7 @@ import { isPort } from '../process/freePorts.ts'
 
 const KEY = 'mlxService'
 
-/** What is stored of the server, and what holds where nothing is. Each change reads anew, so that none undoes another. */
+/** The server's stored settings, with defaults for what is missing. Each change reads them anew, so that none undoes another. */
 export function createMLXSettings({ store, userDataPath }: { store: ConfigStore, userDataPath: string }) {
   const stored = (): MLXServiceConfig => store.get(KEY, {})
 
@@ -16,7 +16,7 @@ export function createMLXSettings({ store, userDataPath }: { store: ConfigStore,
       return { ...config, host: config.host || '127.0.0.1', modelsPath: config.modelsPath || join(userDataPath, 'models'), port: isPort(config.port) ? config.port : MLX_DEFAULT_PORT }
     },
     update: (changes: MLXServiceConfig) => store.set(KEY, { ...stored(), ...changes }),
-    /** The models are found again after the next installation. */
+    /** Keeps the models' folder, so that the next installation finds the models. */
     remove: () => store.set(KEY, { modelsPath: stored().modelsPath }),
   }
 }

@@ -14,12 +14,12 @@ interface EngineDownloadsOptions {
   log: Pick<DesktopLogger, 'info' | 'error'>
 }
 
-/** Downloads of models that an engine is asked for by its own channels. Each is known by what it was asked for with. */
+/** Downloads of models through an engine's own channels. Each is known by the address that was requested, or else by the model's id. */
 export function createEngineDownloads({ name, destination, downloader, onProgress, log }: EngineDownloadsOptions) {
-  /** What the user wants. A failed one stays here, since what has arrived waits for the next try. */
+  /** Downloads that the user wants, failed ones included: what has arrived of them waits for the next try. */
   const wanted = new Map<string, AbortController>()
 
-  /** From now on it can be called off. A setup installs the engine before it asks for the download itself. */
+  /** Makes a download cancellable, even while its engine is still being installed. */
   function want(key: string): AbortSignal {
     const work = wanted.get(key) ?? new AbortController()
     wanted.set(key, work)
@@ -31,7 +31,7 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
   return {
     want,
 
-    /** Without data the user has called it off. */
+    /** Answers without data if the user has cancelled the download. */
     async download({ modelId, downloadUrl = modelId, projector, signal = want(downloadUrl) }: { modelId: string, downloadUrl?: string, projector?: string, signal?: AbortSignal }): Promise<IpcStatusResult<{ modelPath: string }>> {
       log.info(`Downloading ${name} model: ${modelId} from ${downloadUrl}`)
       try {
@@ -57,7 +57,7 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
       }
     },
 
-    /** Also of one that has failed or was interrupted: what has arrived goes. */
+    /** Also deletes what failed and interrupted downloads have left. */
     cancel(key: string): IpcStatusResult {
       wanted.get(key)?.abort()
       if (wanted.delete(key))

@@ -29,7 +29,7 @@ export type DestinationOf = (request: DestinationRequest) => Promise<ModelDestin
 
 interface ModelHubJobsOptions {
   downloader: HFCacheDownloader
-  /** An engine without one takes no models. */
+  /** An engine without a destination takes no models. */
   destinations: Partial<Record<ModelEngine, ModelDestination | DestinationOf>>
   /** Deletes what an earlier run of the program has left of a download. */
   discardInterrupted?: (reference: string) => Promise<void>
@@ -75,7 +75,7 @@ function describe(progress: HFDownloadProgress): JobRecord {
 /** Downloads of models for all engines, each told to the window under its own name. */
 export function createModelHubJobs({ downloader, destinations, discardInterrupted, end, notifyToWindow, log }: ModelHubJobsOptions) {
   const jobs = new Map<string, Job>()
-  /** What has arrived of them waits for the next try. */
+  /** What has arrived of failed jobs waits for the next try. */
   const failed = new Map<string, Job>()
 
   function tell(job: Job, record: JobRecord): void {
@@ -94,7 +94,7 @@ export function createModelHubJobs({ downloader, destinations, discardInterrupte
     if (running && running.modelUrl !== modelUrl)
       return { status: 409, message: `Download already in progress for ${jobId}` }
     if (running) {
-      // The page may have been loaded anew and not know of it.
+      // The page may have been reloaded and not know of the job.
       notifyToWindow(MODEL_HUB_IPC_CHANNELS.ON_DOWNLOAD_PROGRESS, running.last)
       control(jobId, 'paused', downloader.resumeDownload)
       return running.done
@@ -181,7 +181,7 @@ export function createModelHubJobs({ downloader, destinations, discardInterrupte
     return { status: 200, message: 'Cancellation requested', data: { jobId: job.jobId, modelId: job.modelId } }
   }
 
-  /** Before its own download another engine may be bringing the same file. */
+  /** Checks the phase, since another engine may be downloading the same file before this job does. */
   function control(jobId: string, phase: ModelHubDownloadPhase, change: (download: { modelId: string }) => boolean): boolean {
     const job = jobs.get(jobId)
     return job?.last.phase === phase && change({ modelId: job.modelUrl })

@@ -22,7 +22,7 @@ export interface EngineStart {
   env: NodeJS.ProcessEnv
   port: number
   isHealthy: () => Promise<boolean>
-  /** How long it may take to become so. */
+  /** How long the engine may take to become healthy. */
   patienceMs?: number
   /** Writes the engine's output into the log. */
   captureLogs?: boolean
@@ -30,7 +30,7 @@ export interface EngineStart {
 }
 
 interface EngineProcessOptions {
-  /** As users know it. */
+  /** The engine's name for users. */
   name: string
   /** Whether users can give it another port. */
   hasPortSetting?: boolean
@@ -42,7 +42,7 @@ interface EngineProcessOptions {
 /** The one process of an engine, which may start others; they all end together. */
 export function createEngineProcess({ name, hasPortSetting, startsWithProgram = false, guard, log }: EngineProcessOptions) {
   let running: ChildProcess | undefined
-  /** Whoever has a prompt for the engine waits meanwhile. */
+  /** Prompts for the engine wait meanwhile. */
   let isStarting = startsWithProgram
 
   async function start({ program, args, env, port, isHealthy, patienceMs = HEALTH_PATIENCE_MS, captureLogs, signal }: EngineStart): Promise<void> {
@@ -67,7 +67,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
       const finish = (reason: string) => {
         if (ending !== undefined)
           return
-        // The last words may be where to read on; what went wrong stands before them.
+        // The last line may only point to the program's help; the error stands before it.
         const said = lastWords.trim().split('\n').filter(line => !/\busage\b|--help/i.test(line)).at(-1)
         ending = [reason, said && withoutSecrets(said)].filter(Boolean).join(': ')
         if (running === child) {
@@ -77,7 +77,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
         resolve()
       }
       child.once('error', error => finish(error.message))
-      // Its last words may come after its end; what it had started may keep its output open for ever.
+      // The last output may come after the exit; processes that the engine has started may keep it open for ever.
       const outputEnd = new Promise(resolve => child.once('close', resolve))
       child.once('exit', (code, killedBy) => void Promise.race([outputEnd, wait(HEALTH_INTERVAL_MS)]).then(() => finish(killedBy ?? `exit code ${code}`)))
     })
@@ -101,7 +101,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
     }
   }
 
-  /** Answers when nothing of it is left that would hold its port or its files. */
+  /** Returns when no process of the engine holds its port or its files any more. */
   async function stop(): Promise<void> {
     const child = running
     if (!child)
@@ -129,7 +129,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
       isStarting = true
       return endStarting(work)
     },
-    /** A failed installation may have let the engine make way already. The earlier one is in its place again then, and goes on. */
+    /** A failed installation may have stopped the engine already. Then the earlier version is back in its place, and is started again. */
     async whileInstalling<T>(install: () => Promise<T>, startAgain: () => Promise<unknown>): Promise<T> {
       const wasRunning = running !== undefined
       try {
@@ -141,7 +141,7 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
         throw error
       }
     },
-    /** For a newer program. Whoever has a prompt for this one waits for that. */
+    /** Stops the engine for a newer version, for which prompts wait. */
     async makeWay(): Promise<void> {
       isStarting ||= running !== undefined
       await stop()

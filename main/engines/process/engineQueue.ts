@@ -1,4 +1,4 @@
-/** An engine does one thing at a time, in the order in which it was asked. The end of the program passes all of it, and so does `runInstead`. */
+/** An engine does one thing at a time, in the order in which it was asked. Only the end of the program and `runInstead` stop earlier tasks. */
 export function createEngineQueue() {
   let work = new AbortController()
   let last: Promise<unknown> = Promise.resolve()
@@ -15,13 +15,13 @@ export function createEngineQueue() {
 
   return {
     run,
-    /** What was asked for before is told to stop: an installation may take an hour. */
+    /** Stops all earlier tasks first: an installation may take an hour. */
     runInstead<T>(task: () => Promise<T>): Promise<T> {
       work.abort(new Error('It was called off'))
       work = new AbortController()
       return run(() => task())
     },
-    /** What runs is told to stop, and nothing else begins. */
+    /** Stops the running task, and begins no other. */
     close: () => work.abort(new Error('The program is ending')),
   }
 }

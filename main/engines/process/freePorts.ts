@@ -25,10 +25,10 @@ export async function isPortFree(port: number): Promise<boolean> {
 
 export const isPort = (port: unknown): port is number => Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65535
 
-/** Those of our engines, and of programs that users run beside them. */
+/** The ports of our engines, and of programs that users run beside them. */
 const KNOWN_PORTS = [11434, 11435, 11445, 11454, 11464, 11932]
 
-/** The wish, or else the first free one that nobody will look for somebody else at. */
+/** The wished port, or else the first free one that no other program is known to use. */
 export async function findFreePort(wish: number): Promise<number> {
   if (await isPortFree(wish))
     return wish

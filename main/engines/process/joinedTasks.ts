@@ -1,4 +1,4 @@
-/** A page that was loaded anew begins the same once more, and joins it. */
+/** Never begins a task twice at once, for instance when a reloaded page asks for it again. */
 export function createJoinedTasks() {
   const running = new Set<string>()
 

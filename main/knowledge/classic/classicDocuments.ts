@@ -26,7 +26,7 @@ export async function insertVectors(db: Database, vectors: KnowledgeStackVectorI
     SELECT "chunkId", "embedding"::vector FROM json_to_recordset($1::json) AS vector ("chunkId" text, "embedding" text)`, [toJson(vectors.map(({ chunkId, vector }) => ({ chunkId, embedding: vectorText(vector) })))])
 }
 
-/** With their vectors, where they bring them; answers their ids. Places at 0 are stored as none, which older versions read so. */
+/** Stores chunks, with the vectors that they bring, and answers their ids. A place of 0 is stored as null for older versions. */
 export async function insertChunks(db: Database, documentId: string, chunks: KnowledgeStackChunkInput[]): Promise<string[]> {
   const rows = chunks.map(({ vector, ...chunk }) => ({ ...chunk, id: chunk.id || newId(), scrubbedChunk: chunk.scrubbedChunk ? chunk.scrubbedChunk.trim() : null }))
   await db.query(`
@@ -43,7 +43,7 @@ export async function insertChunks(db: Database, documentId: string, chunks: Kno
   return rows.map(({ id }) => id)
 }
 
-/** Search finds what was there before until the new document is in its place. What was left out of searches stays so. */
+/** Replaces a document. Until the new one is in its place, search finds the old one. A document that was left out of searches stays so. */
 export async function replaceDocument(db: Database, stackId: string, document: KnowledgeStackDocumentInput, chunks: KnowledgeStackChunkInput[]): Promise<string> {
   const { rows } = await db.query<{ ignored: boolean | null }>('DELETE FROM "knowledgeStackDocuments" WHERE "knowledgeStackId" = $1 AND "itemId" = $2 RETURNING "ignored"', [stackId, document.itemId])
   const id = await upsertDocument(db, stackId, { ...document, ignored: document.ignored || rows[0]?.ignored || false })

@@ -1,4 +1,4 @@
-/** What is read from a classic store. Stores carry the same as functions, which may be missing, or anybody's: they are never called. */
+/** The queries that read a classic store. Such a store also holds them as functions, but these are never called: they may be missing, or made by anybody. */
 
 const JOINED = `"knowledgeStackDocuments" document JOIN "knowledgeStackChunks" chunk ON chunk."documentId" = document."id"`
 const SEARCHED = `document."knowledgeStackId" = $1 AND document."ignored" IS NOT TRUE`
@@ -9,7 +9,7 @@ const HITS = 'TABLE ("chunkId" text, "knowledgeStackId" text, "chunkText" text, 
 const WORDS = `websearch_to_tsquery('english', $2)`
 const IN_INDEX = { matches: `chunk."searchVector" @@ ${WORDS}`, rank: `ts_rank_cd(chunk."searchVector", ${WORDS})` }
 
-/** For words that the index does not know, since their scripts have no blanks. They come as a further parameter. */
+/** A condition for words that the index does not know, since their scripts have no blanks. The words are a further parameter. */
 function inTexts(words: string) {
   return {
     matches: `NOT EXISTS (SELECT FROM unnest(${words}::text[]) word WHERE strpos(lower(chunk."chunkText"), lower(word)) = 0) AND ($2 = '' OR ${IN_INDEX.matches})`,
@@ -17,7 +17,7 @@ function inTexts(words: string) {
   }
 }
 
-/** Longer vectors have an index of half the precision, which only serves those who ask in the same way. */
+/** Longer vectors have an index of half the precision, which only serves queries of the same precision. */
 export const hasHalfPrecision = (dimensions: number): boolean => dimensions > 2000
 export const vectorExpression = (vector: string, dimensions: number): string => hasHalfPrecision(dimensions) ? `(${vector}::halfvec(${dimensions}))` : vector
 
@@ -132,7 +132,7 @@ export const VIEW_QUERIES = {
         sum(length(chunk."chunkText")) AS "totalOriginalSize", sum(length(coalesce(chunk."scrubbedChunk", chunk."chunkText"))) AS "totalScrubbedSize"
       FROM ${JOINED} WHERE document."knowledgeStackId" = $1 AND document."itemId" = $2`,
   },
-  /** Unlike an item's figures, these take an empty scrubbed text for none. */
+  /** Unlike in an item's figures, an empty scrubbed text counts as none here. */
   getPiiAnalytics: {
     parameters: 'knowledge_stack_id text',
     returns: 'TABLE ("totalChunks" integer, "scrubbedChunks" integer, "unscrubbedChunks" integer, "totalOriginalSize" bigint, "totalScrubbedSize" bigint, "scrubCoveragePercentage" numeric)',

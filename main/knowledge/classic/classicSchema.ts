@@ -1,10 +1,10 @@
 import { hasHalfPrecision, searchQueries, vectorExpression, VIEW_QUERIES } from './classicQueries.ts'
 
 const DEFAULT_DIMENSIONS = 384
-/** The database keeps the ids below for what it comes with. */
+/** The database uses lower ids for what it comes with. */
 const FIRST_OWN_ID = 16384
 
-/** All that a classic store holds. On one that is there it renews functions and triggers, whoever made them; tables and rows stay. */
+/** The schema of a classic store. In a store that exists, functions and triggers are renewed, whoever made them; tables and rows stay. */
 export function createPgliteSchema(vectorDimensions = DEFAULT_DIMENSIONS): string {
   const { keyword, semantic, hybrid } = searchQueries(vectorDimensions)
   const functions = { keywordSearchKnowledgeStack: keyword, semanticSearchKnowledgeStack: semantic, hybridSearchKnowledgeStack: hybrid, ...VIEW_QUERIES }

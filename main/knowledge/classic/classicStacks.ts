@@ -20,7 +20,7 @@ interface ClassicStacksOptions {
 
 const RESTS_AFTER_MS = 3 * 60_000
 
-/** Beside a store: it goes once all workspaces can say that they do not need it. */
+/** A file with this ending marks a store to delete as soon as all workspaces can say that they do not need it. */
 const UNNEEDED = '.unneeded'
 
 export type ClassicStacks = ReturnType<typeof createClassicStacks>
@@ -31,12 +31,12 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
   const { ask, stop } = createRestingThread<ClassicStoreFunctions, { userDataPath: string }>({ module: new URL('./classicStoreService.ts', import.meta.url), settings: { userDataPath }, log, restsAfterMs: RESTS_AFTER_MS })
   const copies = createRestingThread<StoreCopyFunctions>({ module: new URL('./storeCopies.ts', import.meta.url), settings: undefined, log, restsAfterMs: 10_000 })
 
-  /** The stacks of workspaces that are about to change or go, which cannot be read any more when they are gone. */
+  /** The stacks of workspaces that are about to change or to be deleted, since they cannot be read afterwards. */
   const stacksOf = new Map<string, string[]>()
 
   const markOf = (stackId: string) => folders.classicStore(stackId) + UNNEEDED
 
-  /** All workspaces share the stores. One whose disk is away cannot be asked and may need them. */
+  /** All workspaces share the stores. A workspace whose disk is away cannot be asked and may need them. */
   async function deleteUnneeded(stackIds: string[]): Promise<void> {
     const unneeded = new Set(stackIds.filter(id => existsSync(folders.classicStore(id))))
     for (const { path, isThere } of unneeded.size > 0 ? await listDatabases() : []) {
@@ -72,12 +72,12 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
 
   return {
     handlers,
-    /** Lets go of the stores. An export goes on with its copy. */
+    /** Closes the stores. An export goes on with its copy. */
     closeStores: stop,
     async stop(): Promise<void> {
       await Promise.all([stop(), copies.stop()])
     },
-    /** Deletes what had to stay earlier. */
+    /** Deletes unneeded stores that had to stay earlier. */
     async init(): Promise<void> {
       const names = await readdir(folders.classicStores).catch(() => [])
       await deleteUnneeded(names.filter(name => name.endsWith(UNNEEDED)).map(name => name.slice(0, -UNNEEDED.length)))

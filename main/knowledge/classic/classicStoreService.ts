@@ -24,7 +24,7 @@ export interface ClassicStoreFunctions extends ClassicStoreOperations {
   deleteStore: (request: { knowledgeStackId: string }) => void
   /** Writes the store into a compressed tar archive, as it is. */
   packStore: (request: { knowledgeStackId: string, outputPath: string }) => void
-  /** A store that is there stays: another workspace may have the same stack. Answers whether one has come. */
+  /** Keeps a store that exists, since another workspace may have the same stack. Answers whether the archive was taken in. */
   importStore: (request: { knowledgeStackId: string, carriedId: string, archive: string }) => boolean
 }
 
@@ -33,7 +33,7 @@ const MOST_OPEN = 4
 /** Softens how much the first ranks of a list weigh against the later ones. */
 const RANK_OFFSET = 60
 
-/** Marks a store that is made ready beside its place, to be there as a whole or not at all. */
+/** Marks a store that is still being prepared, so that it appears as a whole or not at all. */
 const UNFINISHED = '.arriving'
 
 const DOCUMENT = `
@@ -45,10 +45,10 @@ async function select<Row>(db: PGlite | Transaction, text: string, ...params: un
   return (await db.query<Row>(text, params)).rows
 }
 
-/** The database answers sums as texts, and none for no rows. */
+/** The database answers sums as texts, and null when there are no rows. */
 const toNumbers = <Row extends object>(row: Row): Row => Object.fromEntries(Object.entries(row).map(([name, value]) => [name, Number(value ?? 0)])) as Row
 
-/** Whoever names nothing needs no store. */
+/** An empty list is answered without opening a store. */
 function unlessEmpty<Name extends string, Request extends Record<Name, unknown[]>, Answer>(name: Name, nothing: Answer, work: (request: Request) => Promise<Answer>) {
   return (request: Request): Answer | Promise<Answer> => request[name].length === 0 ? nothing : work(request)
 }
@@ -71,7 +71,7 @@ async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, sear
     ? []
     : await select<{ chunkId: string, cosine: number }>(db, `SELECT "chunkId", 1 - ("embedding" <=> $1::vector) AS "cosine" FROM "knowledgeStackVectors" WHERE "chunkId" = ANY($2::text[])`, vectorText(queryEmbedding!), rows.map(({ chunkId }) => chunkId))
   const cosines = new Map(compared.map(({ chunkId, cosine }) => [chunkId, cosine]))
-  // What is found by words alone holds all of them, in whatever form.
+  // A hit of a keyword search holds all words, in whatever form.
   const shareWords = searchType === 'keyword' ? () => 1 : createWordShare(queryText)
   return rows.map(({ chunkOrder, scrubbedChunk, ...row }) => ({
     ...row,
@@ -81,7 +81,7 @@ async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, sear
   }))
 }
 
-/** A link would lead the database to files that are none of its own, and whoever follows it in circles. */
+/** A link could lead the database to files outside of the store, and this function in circles. */
 async function assertPlainFiles(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (entry.isDirectory())
@@ -91,7 +91,7 @@ async function assertPlainFiles(folder: string): Promise<void> {
   }
 }
 
-/** Makes a store that comes from elsewhere the one of a stack here. */
+/** Adapts an imported store to the stack that takes it over. */
 async function settle(folder: string, carriedId: string, stackId: string): Promise<void> {
   await assertPlainFiles(folder)
   const { db, dimensions } = await openClassicStore(folder)
@@ -109,10 +109,10 @@ async function settle(folder: string, carriedId: string, stackId: string): Promi
 export function createService({ settings: { userDataPath }, log }: ThreadSurroundings<{ userDataPath: string }>): ThreadService<ClassicStoreFunctions> {
   const folders = knowledgeFolders(userDataPath)
   const turns = pLimit(1)
-  /** The one that was used last stands last. */
+  /** The open stores; the one that was used last stands last. */
   const open = new Map<string, ClassicStore>()
 
-  // What the end of the program has cut off.
+  // Deletes stores that were unfinished when the program ended.
   void turns(async () => {
     const names = await readdir(folders.classicStores).catch(() => [])
     await Promise.all(names.filter(name => name.endsWith(UNFINISHED)).map(name => rm(join(folders.classicStores, name), { recursive: true, force: true })))
@@ -161,7 +161,7 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
       await rm(folders.classicStore(knowledgeStackId), { recursive: true, force: true })
     }),
     packStore: ({ knowledgeStackId, outputPath }) => turns(async () => {
-      // Of two that are open, one would write over what the other has written.
+      // Packing opens the store again, and two open databases would overwrite each other's changes.
       await close(knowledgeStackId)
       await writeFile(outputPath, (await packStore(folders.classicStore(knowledgeStackId))).stream())
     }),

@@ -22,7 +22,7 @@ export const packStore = (folder: string): Promise<Blob> => work(folder, db => d
 
 const [CONTROL, LOG] = ['global/pg_control', 'pg_wal']
 
-/** In this order the log makes up for all that changes in a store in use while it is copied. */
+/** Copies the control file first and the log last: the log then makes up for all changes while a store in use is copied. */
 async function copyFiles(folder: string, copy: string): Promise<void> {
   await cp(join(folder, CONTROL), join(copy, CONTROL))
   await cp(folder, copy, { recursive: true, force: false, filter: path => path !== join(folder, LOG) })
@@ -52,11 +52,11 @@ async function clean<T>(folder: string, copy: string, change: (db: Database) => 
   await copyStore(folder, copy)
   return work(copy, async (db) => {
     await change(db)
-    // Vectors hold no texts, and making their index anew may take minutes.
+    // Leaves out the vectors: they hold no texts, and making their index anew may take minutes.
     for (const table of ['knowledgeStackDocuments', 'knowledgeStackChunks'])
       await db.exec(`VACUUM FULL "${table}"`)
     const { rows: [current] } = await db.query<{ name: string }>('SELECT pg_walfile_name(pg_current_wal_lsn()) AS name')
-    // Old parts of the log wait there under the names of coming ones, with all that was written into them.
+    // Deletes old parts of the log: the database keeps them under the names of coming ones, with all that was written into them.
     for (const name of await readdir(join(copy, LOG))) {
       if (/^[\dA-F]{24}$/.test(name) && name > current!.name)
         await rm(join(copy, LOG, name))
@@ -66,7 +66,7 @@ async function clean<T>(folder: string, copy: string, change: (db: Database) => 
   })
 }
 
-/** Answers nothing when the store is damaged: it may go as it is. A sound one changes while it is packed, and nobody would know that the archive is broken. */
+/** Answers nothing for a damaged store, which may be packed as it is. A sound store may not: it changes meanwhile, and nobody would know that the archive is broken. */
 function unlessDamaged<T>(cleaned: Promise<T>, log: ThreadLog): Promise<T | undefined> {
   return cleaned.catch((error) => {
     const reason = error instanceof StoreInUse ? error : whenFull(error)
@@ -82,5 +82,5 @@ export async function copyCleaned(folder: string, copy: string, log: ThreadLog):
   return await unlessDamaged(clean(folder, copy, async () => {}, async () => true), log) ?? false
 }
 
-/** For other machines: without the paths of this one, too. */
+/** Packs a store for other machines: without deleted texts and without the paths of this machine. */
 export const packCleaned = (folder: string, copy: string, log: ThreadLog): Promise<Blob | undefined> => unlessDamaged(clean(folder, copy, forgetPaths, db => db.dumpDataDir('gzip')), log)

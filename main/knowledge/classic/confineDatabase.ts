@@ -17,14 +17,14 @@ function isOfPackage(library: Buffer): boolean {
  * commands and libraries of its own, which the package would run with the user's rights.
  */
 export function confineDatabase(): void {
-  // The package looks it up here; who imports it by name still has it.
+  // The database package calls `spawnSync` through this object.
   childProcess.spawnSync = () => {
     throw new Error('A knowledge store may not start programs')
   }
   WebAssembly.Module = new Proxy(WebAssembly.Module, {
     construct(Module, [source]: [ArrayBuffer | ArrayBufferView<ArrayBuffer>]) {
       const bytes = ArrayBuffer.isView(source) ? Buffer.from(source.buffer, source.byteOffset, source.byteLength) : Buffer.from(source)
-      // Libraries begin with a section of this kind. What has none only wraps a function of the package.
+      // Libraries begin with a section of kind 0. A module without one only wraps a function of the package.
       if (bytes[8] === 0 && !isOfPackage(bytes))
         throw new Error('A knowledge store may not bring libraries')
       return new Module(source)

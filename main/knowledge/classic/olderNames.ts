@@ -13,7 +13,7 @@ function idOf(record: unknown): string | undefined {
   return exportId ?? importId ?? knowledgeStackId
 }
 
-/** Sources and archives are the same for old and new stacks. Whoever asks for them by the older names hears of them by those, too. */
+/** Old and new stacks share the requests for sources and archives. A caller who uses their older names also gets the events under older names. */
 export function createOlderNames({ notifyToWindow: notify }: { notifyToWindow: NotifyToWindow }) {
   const askedByOlderName = new Set<string | undefined>()
 

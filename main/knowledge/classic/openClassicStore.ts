@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { versionFile } from '../knowledgeFolders.ts'
 import { createPgliteSchema } from './classicSchema.ts'
 
-/** These hold nothing as a rule, and archives know no empty folders. The database does not start without them. */
+/** The database does not start without these folders. They are mostly empty, and archives leave out empty folders. */
 const FOLDERS = [
   'pg_commit_ts',
   'pg_dynshmem',
@@ -26,7 +26,7 @@ const FOLDERS = [
   'pg_wal/summaries',
 ]
 
-/** The library's earlier versions kept everything in the second one. */
+/** Earlier versions of the library kept everything in "template1". */
 const DATABASES = ['postgres', 'template1']
 
 /** The index looks at a few neighbours only, and goes on while too few of them belong to what is searched. */
@@ -50,7 +50,7 @@ async function readDimensions(db: PGlite): Promise<number | undefined> {
 
 export interface ClassicStore { db: PGlite, dimensions: number }
 
-/** Nothing when the database is there and has no tables, as after an end of the program that cut its making off. */
+/** Answers nothing when the database has no tables, as when the program ended while making it. */
 async function findClassicStore(folder: string): Promise<ClassicStore | undefined> {
   const version = await readFile(versionFile(folder), 'utf8').catch((error: Error) => {
     throw new Error(`PGLite database not found at ${folder}: ${error.message}`)
@@ -67,7 +67,7 @@ async function findClassicStore(folder: string): Promise<ClassicStore | undefine
       }
     }
     finally {
-      // Of two that are open, one would write over what the other has written.
+      // The next attempt opens the same folder, and two open databases would overwrite each other's changes.
       if (!store)
         await db.close()
     }
@@ -84,7 +84,7 @@ export async function openClassicStore(folder: string): Promise<ClassicStore> {
 
 /** A store that is there keeps its rows and the length of its vectors. */
 export async function createClassicStore(folder: string, vectorDimensions?: number): Promise<ClassicStore> {
-  // One that cannot be opened now is left alone: new tables would hide the old ones.
+  // A store that cannot be opened now is left alone: new tables would hide the old ones.
   const existing = existsSync(versionFile(folder)) && await findClassicStore(folder)
   if (existing) {
     await existing.db.exec(createPgliteSchema(existing.dimensions))

@@ -13,7 +13,7 @@ export interface StoreCopyFunctions {
   packCleaned: (folder: string, outputPath: string) => boolean
 }
 
-/** What takes seconds and needs only a copy of a store, so that searches in it go on. */
+/** Does what takes seconds and needs only a copy of a store, so that searches in the store go on. */
 export function createService({ log }: ThreadSurroundings): ThreadService<StoreCopyFunctions> {
   return {
     async packCleaned(folder, outputPath) {

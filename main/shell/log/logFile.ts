@@ -10,7 +10,7 @@ export type FileLevel = 'error' | 'warn' | 'info' | 'verbose' | 'debug' | 'silly
 /** A full or read-only disk must not end the program; the console still has the lines. */
 const warn = (error: unknown) => console.warn('The log file cannot be written:', (error as Error).message)
 
-/** Whoever tidies up may have taken the folder away meanwhile. */
+/** Makes the folder anew when a clean-up has removed it. */
 function append(path: string, line: string): void {
   try {
     appendFileSync(path, line)
@@ -45,7 +45,7 @@ export function createLogFile() {
     const text = formatWithOptions({ colors: false, depth: 6 }, ...args)
     const line = `[${new Date().toISOString()}] [${level}] ${scope ? `(${scope}) ` : ''}${text}\n`
     try {
-      // The log's viewer may have emptied it meanwhile.
+      // The log's viewer may have emptied the file meanwhile.
       if (size > SIZE_LIMIT)
         size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
       if (size > SIZE_LIMIT) {

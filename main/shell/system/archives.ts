@@ -32,7 +32,7 @@ function run(program: string, args: string[], takeInput?: (input: Writable) => v
 
 const failure = ({ status, errorText }: Outcome) => new Error(errorText || `exit code ${status}`)
 
-/** Windows has no program for it that every user may run. */
+/** Windows has no `unzip` that every user may run. */
 export async function unzip(archive: string, destination: string, log: Log, platform = process.platform): Promise<void> {
   log.info(`Extracting ${archive} to ${destination}...`)
   try {
@@ -60,7 +60,7 @@ async function unzipWithProgram(archive: string, destination: string, log: Log):
     throw failure(outcome)
 }
 
-/** On Windows the search path may lead to one that takes "C:\…" for another computer. */
+/** On Windows the search path may lead to a `tar` that takes "C:\…" for another computer. */
 const tarProgram = () => process.platform === 'win32' ? join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe') : 'tar'
 
 /** A tar archive, compressed in any way that the system's program knows, or with zstd, for which it may lack the means. */
@@ -89,7 +89,7 @@ async function untarZstd(archive: string, destination: string): Promise<Outcome>
   let damage: Error | undefined
   const outcome = await run(tarProgram(), ['-xf', '-', '-C', destination], (input) => {
     pipeline(createReadStream(archive), createZstdDecompress(), input).catch((error: NodeJS.ErrnoException) => {
-      // The program leaves as soon as it has the last file, or tells itself what it does not like.
+      // These errors only say that `tar` has ended: it had the last file, or reports itself what is wrong.
       if (!['EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'].includes(error.code ?? ''))
         damage = error
     })

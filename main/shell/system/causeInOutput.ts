@@ -7,7 +7,7 @@ export function causeInOutput(output: string): string {
   const lines = stripVTControlCharacters(output).trim().split('\n')
   if (/^Node\.js v\d/.test(lines.at(-1)!))
     return errorOfNode(lines) ?? lastOf(lines)
-  // Some hold a code alone.
+  // Some of npm's lines hold only an error code.
   const linesOfNpm = lines.filter(line => /^npm (?:error|ERR!) \S+ +\S/.test(line))
   return linesOfNpm.length > 0 ? linesOfNpm.slice(0, MAX_LINES).join('\n') : lastOf(lines)
 }

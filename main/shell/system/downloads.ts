@@ -9,7 +9,7 @@ import { renamePatiently, whenFull } from './files.ts'
 const MAX_REDIRECTS = 5
 const REPORT_INTERVAL = 250
 
-/** A dead line must not hold for long what waits for the file. */
+/** A dead connection must not hold up for long those who wait for the file. */
 export const DOWNLOAD_LIMITS = { headersTimeout: 60_000, bodyTimeout: 60_000 }
 
 type ReportProgress = (percent: number) => void
@@ -21,9 +21,9 @@ export interface DownloadOptions {
   isResumable?: boolean
   /** The digest that the whole file must have, as hexadecimal text. Anything else is deleted and fails. */
   sha256?: string
-  /** The same by the longer digest. */
+  /** The same as `sha256`, for sources that name this digest. */
   sha512?: string
-  /** In bytes, where it is known beforehand: who sends more is not listened to. */
+  /** In bytes, where it is known beforehand: a transfer that exceeds it is stopped. */
   size?: number
 }
 
@@ -119,13 +119,13 @@ export function createDownloads({ log, limits = DOWNLOAD_LIMITS }: { log: Thread
       if (!digest || await digestOf(unfinished.path, { log, signal }) === digest)
         return
       await unfinished.remove()
-      // What came before a cut may have been the damaged part.
+      // A download that continued an earlier part is tried once more: that part may have been the damaged one.
       if (isLast || !isContinued)
         throw new Error('The file is damaged or has been changed: its checksum is another one')
     }
   }
 
-  /** Answers whether it has gone on with what was there. */
+  /** Answers whether the transfer has continued an earlier part. */
   async function transfer(url: string, unfinished: UnfinishedFile, options: TransferOptions): Promise<boolean> {
     const { report, signal, digest, size: knownSize } = options
     const earlier = await unfinished.read()
@@ -147,7 +147,7 @@ export function createDownloads({ log, limits = DOWNLOAD_LIMITS }: { log: Thread
       const isContinued = earlier !== undefined && statusCode === 206
       if (!isContinued && statusCode !== 200) {
         await body.dump()
-        // All of the file is there already, or what is there does not fit it any more. The digest tells.
+        // The earlier part is the whole file already, or no longer fits the server's file. The digest tells.
         if (statusCode === 416 && earlier && digest)
           return true
         if (statusCode === 416 && earlier) {
@@ -161,12 +161,12 @@ export function createDownloads({ log, limits = DOWNLOAD_LIMITS }: { log: Thread
         await unfinished.begin(header('etag') ?? header('last-modified'))
       const size = knownSize ?? received + Number(header('content-length'))
       await using file = await open(unfinished.path, isContinued ? 'a' : 'w')
-      // One piece after the other, so that a cut takes none with it that has arrived.
+      // Each piece is written as it arrives, so that a cut loses none.
       for await (const piece of body as AsyncIterable<Uint8Array>) {
         await file.writeFile(piece)
         received += piece.length
         report?.(size > 0 ? received / size * 100 : 0)
-        // Its digest cannot be right any more.
+        // A file that is too long cannot have the right digest.
         if (knownSize && received > knownSize)
           break
       }
@@ -190,7 +190,7 @@ function unfinishedFile(destinationPath: string, digest?: string) {
       const [size, version] = await Promise.all([stat(path).then(found => found.size, () => 0), readFile(versionPath, 'utf8').catch(() => '')])
       return size > 0 && version && (!digest || version === digest) ? { size, version } : undefined
     },
-    /** Without a version nobody could tell whether the rest still belongs to it. A weak one says too little. */
+    /** Without a version nobody could tell whether the rest of the file still belongs to this part. A weak version says too little. */
     async begin(serverVersion: string | undefined) {
       const version = digest ?? serverVersion
       await rm(versionPath, { force: true })

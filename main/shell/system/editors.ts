@@ -29,7 +29,7 @@ const KNOWN_EDITORS: Editor[] = [
   { id: 'emacs', name: 'Emacs', command: 'emacs', icon: 'tabler:code', macApps: ['Emacs'], windowsPrograms: ['runemacs.exe', 'emacs.exe'] },
 ]
 
-/** Each with what has to stand before the command that it runs. */
+/** The terminals, each with what has to stand before the command that it runs. */
 const TERMINALS: Record<string, string[]> = {
   'x-terminal-emulator': ['-e'],
   'konsole': ['-e'],
@@ -65,7 +65,7 @@ interface EditorStart { command: string, args: string[] }
 async function startInTerminal(launcher: string, { platform, find }: Surroundings): Promise<EditorStart | undefined> {
   if (platform === 'darwin')
     return { command: 'osascript', args: [...MAC_TERMINAL, launcher] }
-  // A script would take "&" in a file's name for a command.
+  // Only programs: a script would take "&" in a file's name for a command.
   if (platform === 'win32')
     return /\.exe$/i.test(launcher) ? { command: 'conhost.exe', args: [launcher] } : undefined
   const found = await Promise.all(Object.entries(TERMINALS).map(async ([name, args]) => ({ command: await find(name), args })))

@@ -73,7 +73,7 @@ export async function removeAll(...paths: string[]): Promise<void> {
 async function removeWhatCan(path: string): Promise<string[]> {
   const remove = () => rm(path, { recursive: true, force: true }).then(() => [], (error: Error) => [error.message])
   const reasons = await remove()
-  // Where a link leads is not ours.
+  // Links are not followed: what lies there is not ours.
   const isFolder = reasons.length > 0 && await lstat(path).then(found => found.isDirectory(), () => false)
   const names = isFolder ? await readdir(path).catch(() => []) : []
   const inside: string[] = []

@@ -12,14 +12,14 @@ const LIMIT_MS = 8000
 const MARK = '_SEARCH_PATH_'
 /** What start-up files print stands before it or after it. */
 const COMMAND = `echo ${MARK}; command env; echo ${MARK}; exit`
-/** Nothing that these would do belongs into a shell that only tells its environment. */
+/** Keeps start-up files from updating and from starting tmux: the shell shall only tell its environment. */
 const QUIET = { DISABLE_AUTO_UPDATE: 'true', ZSH_TMUX_AUTOSTARTED: 'true', ZSH_TMUX_AUTOSTART: 'false' }
 
 let known: { path: Promise<string | undefined>, time: number } | undefined
 
 /** Answers nothing when the shell does not say it in time; then all that it has started ends. */
 function ask(shell: string, limitMs: number): Promise<string | undefined> {
-  // Without input nobody can be asked anything, and in a session of its own there is no terminal either.
+  // Without input or a terminal, no start-up file can wait for an answer of the user.
   const child = spawn(shell, ['-ilc', COMMAND], { env: { ...process.env, ...QUIET }, stdio: ['ignore', 'pipe', 'ignore'], detached: true })
   return new Promise((resolve) => {
     const limit = setTimeout(() => {
@@ -27,9 +27,9 @@ function ask(shell: string, limitMs: number): Promise<string | undefined> {
         process.kill(-child.pid!, 'SIGKILL')
       }
       catch {
-        // It has just ended.
+        // The shell has just ended.
       }
-      // What has left its group lives on, and may keep the output open.
+      // Does not wait for the output to end: programs that have left the shell's group may keep it open.
       end()
     }, limitMs)
     let output = ''
@@ -40,7 +40,7 @@ function ask(shell: string, limitMs: number): Promise<string | undefined> {
     }
     child.stdout.setEncoding('utf8').on('data', (text) => {
       output += text
-      // What a start-up file leaves running may keep the output open.
+      // Does not wait for the output to end: programs that a start-up file leaves running may keep it open.
       if (output.split(MARK).length > 2)
         end()
     })
@@ -60,7 +60,7 @@ function ownShell(): string {
 
 async function readPath(log?: Log): Promise<string | undefined> {
   const deadline = performance.now() + LIMIT_MS
-  // Not every shell understands the command, and a start-up file may end in another one.
+  // Not every shell understands the command, and a start-up file may start another shell.
   for (const shell of new Set([ownShell(), '/bin/zsh', '/bin/bash'])) {
     const path = performance.now() < deadline ? await ask(shell, deadline - performance.now()) : undefined
     if (path)
@@ -79,7 +79,7 @@ export async function loginShellPath(log?: Log): Promise<string | undefined> {
   return known.path
 }
 
-/** The user has just installed something. */
+/** Call this when the user has just installed something. */
 export function forgetLoginShellPath(): void {
   known = undefined
 }

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 const isWindows = process.platform === 'win32'
 
-/** What a server gets to end by itself at each step. */
+/** How long a server may take to end by itself at each step. */
 const PATIENCE_MS = 1500
 
 /**
@@ -28,7 +28,7 @@ for group in $groups; do kill -KILL -"$group"; done 2>/dev/null
 `
 
 interface ProcessGuardOptions {
-  /** What processes get after the program has ended, before they are told: their input has ended too, and some then tidy up by themselves. */
+  /** How long processes may outlive the program before they are told to end: their input has ended too, and some then tidy up by themselves. */
   secondsToNotice?: number
 }
 

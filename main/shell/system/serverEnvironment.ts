@@ -4,7 +4,7 @@ import { comparablePath } from './nativePaths.ts'
 
 const project = resolve(import.meta.dirname, '../../..')
 
-/** What npm, the program and its scripts have set; the user's tools would take it for theirs. How a company reaches its packages stays. */
+/** Variables that npm, the program and its scripts have set: the user's tools would take them for theirs. Those by which a company reaches its packages stay. */
 const OWN_VARIABLE = /^(?:npm_(?!config_(?:registry|cafile|proxy|https_proxy)$).*|PORT|NODE_ENV|INIT_CWD|SQLITE_TMPDIR)$/i
 
 export const withoutOwnVariables = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_VARIABLE.test(name)))

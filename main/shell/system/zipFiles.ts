@@ -22,19 +22,19 @@ import { damaged, DEFLATED, directoryRecord, endRecords, fileHeader, findContent
 export interface ZipSource {
   /** Ends with "/" for an empty folder. */
   name: string
-  /** In bytes where a name on the way is no UTF-8, as old archives leave them on Linux: no text leads there. */
+  /** As bytes where a name on the way is not UTF-8, as old archives leave them on Linux: no text names such a file. */
   path: string | Buffer
-  /** Where it leads, when it goes in as a link. */
+  /** Where the link leads, when the file goes in as one. */
   link?: string
 }
 
-/** Hears of what may not be read, which then stays out. Without it the whole work fails. */
+/** Called for each file that may not be read and is left out. Without this function, such a file makes the whole work fail. */
 type OnUnreadable = (path: string) => void
 
 interface Search {
   signal: AbortSignal
   followsLinks: boolean
-  /** Those that stay below the folder where the search began are answered as links. */
+  /** Links that stay below `root` are answered as links. */
   keepsLinks: boolean
   onUnreadable?: OnUnreadable
   /** Where the search began. */
@@ -48,7 +48,7 @@ interface Search {
  * followed where no stranger has written: they may lead to anything. Those to files of the same folder always are.
  */
 export async function* listFiles(folder: string, prefix: string, signal: AbortSignal, options: Partial<Pick<Search, 'followsLinks' | 'keepsLinks' | 'onUnreadable'>> = {}): AsyncGenerator<ZipSource> {
-  // Fails when its disk is gone: below it, what is missing is passed over.
+  // Fails when the folder's disk is gone: `listBelow` only passes over what is missing.
   await stat(folder)
   yield* listBelow(folder, prefix, { followsLinks: false, keepsLinks: false, ...options, signal, root: folder, origins: [] })
 }
@@ -101,7 +101,7 @@ async function follow(path: string | Buffer, folder: string | Buffer, search: Se
   const kind = await stat(path).catch(() => undefined)
   if (!kind)
     return undefined
-  // Only asked for links: some drives of Windows cannot tell it.
+  // Real paths are only asked for links: some drives of Windows cannot tell them.
   const [target, origin, root] = await Promise.all([path, folder, search.root].map(place => realpath(place, PATH_ENCODING))) as [string, string, string]
   if (kind.isFile())
     return search.followsLinks || isInside(target, root) ? { kind, search } : undefined
@@ -112,7 +112,7 @@ async function follow(path: string | Buffer, folder: string | Buffer, search: Se
 /** Windows also answers so for files that another program holds. */
 const FORBIDDEN = ['EACCES', 'EPERM', 'EBUSY']
 
-/** What was deleted since its folder was read costs nobody the archive. */
+/** A file that was deleted since its folder was read does not make the archive fail. */
 function passOver(path: string | Buffer, onUnreadable?: OnUnreadable) {
   return (error: NodeJS.ErrnoException): undefined => {
     if (onUnreadable && FORBIDDEN.includes(error.code ?? ''))
@@ -199,7 +199,7 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
 /** Where an entry belongs below the folder. Nothing may leave it. */
 function placeOf(folder: string, name: string, platform: NodeJS.Platform): string | undefined {
   const segments = name.replace(/\/$/, '').split('/')
-  // A name that was stored in another form may still have a sign that leads elsewhere.
+  // A name that was stored in encoded form may still hold a backslash. On Windows that also separates folders, and could lead elsewhere.
   const isMisleading = (segment: string) => !segment || segment === '.' || segment === '..' || segment.includes('\0') || (platform === 'win32' && segment.includes('\\'))
   if (segments.some(isMisleading))
     return undefined
@@ -229,7 +229,7 @@ function keepApart(names: string[], platform: NodeJS.Platform): string[] {
     let own = name
     while (!name.endsWith('/') && (isFolder(comparable(own)) || (files.get(comparable(own)) ?? name) !== name)) {
       own = own.replace(/[^/]*$/, '_$&')
-      // No system takes a longer one, and thousands of such names would take hours.
+      // No system takes a longer name, and thousands of such names would take hours.
       if (own.length > name.length + LONGEST_NAME)
         throw damaged()
     }
@@ -259,7 +259,7 @@ export async function readZip(path: string, folder: string, { isWanted, linksWit
     for (const [index, entry] of entries.entries()) {
       const target = placeOf(folder, names[index]!, platform)
       if (entry.name.endsWith('/')) {
-        // Some archivers also name the folder itself.
+        // Some archivers also list the root folder itself, for which there is no target.
         if (target)
           await mkdir(target, { recursive: true, mode: 0o700 })
         continue
@@ -289,12 +289,12 @@ async function unpackFile(path: string, archive: FileHandle, entry: ZipEntry, ta
     transform(bytes: Buffer, _, done) {
       found = crc32(bytes, found)
       length += bytes.length
-      // What says less than it holds could fill the disk.
+      // A file that is larger than its entry says could fill the disk.
       done(length > size ? damaged() : null, bytes)
     },
   })
   const unpack = method === DEFLATED ? createInflateRaw() : new PassThrough()
-  // Of the rights, only the owner's to start it comes back.
+  // Of the stored rights, only the owner's right to start the file is restored.
   await pipeline(packed, unpack, measure, createWriteStream(target, { flags: 'wx', mode: 0o600 | mode & 0o100 }), { signal }).catch((error: NodeJS.ErrnoException) => {
     throw error.code?.startsWith('Z_') ? damaged() : error
   })

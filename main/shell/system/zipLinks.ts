@@ -17,7 +17,7 @@ export async function readInnerLink(path: string, root: string): Promise<string 
   if (text === undefined)
     return undefined
   const target = resolve(folder, text)
-  // Some name the whole way, which begins elsewhere when the root lies behind a link.
+  // Some links hold an absolute path, which begins elsewhere when the root lies behind a link.
   const start = [root, await realpath(root)].find(start => isInside(target, start))
   if (start === undefined)
     return undefined
@@ -28,7 +28,7 @@ export async function readInnerLink(path: string, root: string): Promise<string 
 /** A link that was unpacked as the file that holds its text. It may lead to nothing outside of a folder of the archive. */
 export interface UnpackedLink { name: string, path: string, within: string }
 
-/** Its text, and the name in the archive to which it leads. */
+/** The link's text, and the name in the archive to which the link leads. */
 async function readUnpacked({ name, path, within }: UnpackedLink): Promise<{ text: string, goal: string } | undefined> {
   const { size } = await lstat(path)
   const text = size < LONGEST ? (await readFile(path, 'utf8')).split('/').map(decodeWindowsPathSegment).join('/') : ''
@@ -37,10 +37,10 @@ async function readUnpacked({ name, path, within }: UnpackedLink): Promise<{ tex
   return text && !posix.isAbsolute(text) && isInside(goal, within, '/') ? { text, goal } : undefined
 }
 
-/** Whether it only goes up at its beginning. Behind another link, "l/.." is not the folder that holds "l" and may lead out. */
+/** Whether the path only goes up at its beginning. Behind another link, "l/.." is not the folder that holds "l" and may lead out. */
 const isStraight = (text: string) => !text.replace(/^(?:\.\.?(?:\/+|$))+/, '').split('/').includes('..')
 
-/** Makes links of them, once all other files are there. What the system refuses comes as a copy, if it leads to a file; all others are left out. */
+/** Turns unpacked links into real ones, once all other files are there. Where the system refuses a link to a file, that file is copied. Other refused links are left out, and so are those that lead outside. */
 export async function makeLinks(links: UnpackedLink[], placeOf: (name: string) => string | undefined): Promise<void> {
   const found: { path: string, target: string, text: string }[] = []
   for (const link of links) {

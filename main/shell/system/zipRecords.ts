@@ -97,7 +97,7 @@ export async function readDirectory(archive: FileHandle, platform: NodeJS.Platfo
     const isFromUnix = directory.readUInt8(place + 5) === UNIX
     const name = directory.toString('utf8', place + 46, extraPlace)
     const entry: ZipEntry = {
-      // Unix has it in names; some archivers of Windows put it between them.
+      // On Unix a name may hold a backslash; some archivers of Windows put one between names.
       name: (isFromUnix && platform !== 'win32' ? name : name.replaceAll('\\', '/')).split('/').map(decodeWindowsPathSegment).join('/'),
       mode: isFromUnix ? directory.readUInt16LE(place + 40) : 0,
       method: directory.readUInt16LE(place + 10),

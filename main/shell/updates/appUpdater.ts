@@ -13,7 +13,7 @@ const { ON_AVAILABLE, ON_DOWNLOADED, ON_ERROR, ON_NOT_AVAILABLE, ON_PROGRESS, ON
 const ANSWER_LIMIT_MS = 30_000
 
 interface AppUpdaterOptions {
-  /** The one that runs. */
+  /** The version that runs. */
   version: string
   userDataPath: string
   publicKey: string
@@ -31,7 +31,7 @@ const hasNoNetwork = () => Object.values(networkInterfaces()).flat().every(addre
 export function createAppUpdater({ version, userDataPath, publicKey, notifyToWindow, log, machine = process, isOffline = hasNoNetwork }: AppUpdaterOptions) {
   const folders = createReleaseFolders({ userDataPath, log })
   const leaving = new AbortController()
-  // The page forgets these when it is loaded anew, and asks again.
+  // Kept here, since a reloaded page has forgotten these and asks again.
   let found: FoundRelease | undefined
   let progress: UpdateProgress | undefined
   let isReady = false
@@ -45,7 +45,7 @@ export function createAppUpdater({ version, userDataPath, publicKey, notifyToWin
     notifyToWindow(ON_ERROR, { message: error.message || 'Failed to check for updates', metadata: { component: 'appUpdater', errorName: error.name, stack: error.stack, platform: machine.platform } })
   }
 
-  /** Nothing when the server has none for this machine. */
+  /** Nothing when the server has no release for this machine. */
   async function findRelease(updateTrack: UpdateCheckOptions['updateTrack']): Promise<FoundRelease | undefined> {
     const feed = await findFeed(updateTrack, version, machine)
     const answer = await outsideFetch(`${feed}/${machine.arch}.json`, { cache: 'no-store', signal: AbortSignal.any([leaving.signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]) })
@@ -60,7 +60,7 @@ export function createAppUpdater({ version, userDataPath, publicKey, notifyToWin
     try {
       if (!found) {
         const release = await findRelease(updateTrack)
-        // An older one would not know the databases.
+        // An older version would not know the databases.
         if (!release || !isNewer(release.version, version))
           return notifyToWindow(ON_NOT_AVAILABLE, undefined)
         if (await folders.isInstalled(release.version))
@@ -103,7 +103,7 @@ export function createAppUpdater({ version, userDataPath, publicKey, notifyToWin
       notifyToWindow(ON_DOWNLOADED, infoOf(release))
     }
     catch (error) {
-      // A later check may find another one.
+      // A later check may find another release.
       found = undefined
       progress = undefined
       tellError(error as Error)

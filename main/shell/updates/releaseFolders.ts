@@ -41,24 +41,24 @@ export function createReleaseFolders({ userDataPath, log }: { userDataPath: stri
       const haveRun = await Promise.all(newestFirst.map(release => pathExists(join(release, 'dist', 'running'))))
       return newestFirst.find((_, index) => haveRun[index])
     },
-    /** After its start no version before this one can be used again: it would not know the databases. Of its own archive nobody has any more use. */
+    /** Once a version has started, no older one can be used again: it would not know the databases. The version's own archive goes, too. */
     removeOlderThan: (version: string) => removeWhere((name) => {
       const found = /^\d+\.\d+\.\d+/.exec(name)?.[0]
       return found !== undefined && name !== version && !isNewer(found, version)
     }),
 
-    /** What has arrived stays when the line is cut, and the next try goes on from there. */
+    /** A download that is cut off stays, and the next try continues it. */
     async install({ version, archive, size, sha512 }: Release, { feed, onProgress, signal }: InstallOptions): Promise<void> {
       const packed = join(folder, `${version}.tar`)
       const unfinished = `${folderOf(version)}.unfinished`
-      // Only one is on its way; a folder without any addition is a whole release.
+      // Removes archives of other versions and half unpacked releases. A folder named by its version alone is a whole release.
       await removeWhere(name => name.includes('.tar') ? !name.startsWith(`${version}.tar`) : name.endsWith('.unfinished'))
       try {
         if (!await pathExists(packed) || await sha512OfFile(packed, { log, signal }) !== sha512)
           await downloadFile(`${feed}/${archive}`, packed, { isResumable: true, size, sha512, signal, onProgress })
         signal.throwIfAborted()
         await untar(packed, unfinished, log)
-        // Else a power cut may leave the new name with empty files. Windows has no such command. Other disks may not answer.
+        // Without `sync`, a power cut may leave empty files under the new name. Only this disk is asked, since others may not answer. Windows has no such command.
         await promisify(execFile)('sync', ['-f', unfinished]).catch(() => {})
         signal.throwIfAborted()
         await renamePatiently(unfinished, folderOf(version))

@@ -10,7 +10,7 @@ const releaseSchema = z.object({
   releaseDate: z.string(),
   platform: z.string(),
   arch: z.string(),
-  /** Its file name, beside the description. */
+  /** The archive's file name, beside this description on the server. */
   archive: z.string().regex(/^\w[\w.-]*$/),
   size: z.number().positive(),
   sha512: z.string().regex(/^[0-9a-f]{128}$/),

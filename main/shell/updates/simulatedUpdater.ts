@@ -16,7 +16,7 @@ export function createSimulatedUpdater({ notifyToWindow, log }: { notifyToWindow
 
   const info = (): UpdateInfo => ({ version: '9.9.9', releaseDate: new Date().toISOString() })
 
-  /** One thing at a time: a new one ends the one before. */
+  /** Only one action waits at a time: a new one replaces it. */
   function after(delay: number, action: () => void) {
     clearTimeout(timer)
     timer = setTimeout(action, delay)

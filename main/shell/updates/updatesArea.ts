@@ -13,7 +13,7 @@ import { createSimulatedUpdater } from './simulatedUpdater.ts'
 
 const { APPLY, CHECK, DOWNLOAD, SIMULATE } = APP_UPDATER_IPC_CHANNELS
 
-/** A page that works has asked by then. */
+/** A page that works has asked for updates by then. */
 const PAGE_LIMIT_MS = 30_000
 
 /** While the program is being developed there is nothing to fetch, so its updates are played. */
@@ -22,7 +22,7 @@ const isSimulated = isDev || process.env.SIMULATE_UPDATES === 'true'
 /** A folder under version control: its owner keeps it up to date. */
 export const isKeptByOwner = existsSync(join(applicationFolder, '.git'))
 
-/** Without it the page shows nothing of updates. */
+/** Whether the page shows anything of updates. */
 export const offersUpdates = (): boolean => isSimulated || (hasAddress('assets') && Boolean(releaseKey) && !isKeptByOwner)
 
 interface UpdatesAreaOptions {
@@ -49,7 +49,7 @@ export function createUpdatesArea({ updater, store, restart, notifyToWindow, log
         channels.listen(APPLY, restart)
       },
       async init() {
-        // A version whose page does not work would else never be followed by one that does.
+        // Checks even if the page never asks: a version whose page does not work could otherwise never be replaced.
         timer = setTimeout(() => void updater.check(store.get<UpdateCheckOptions>('updateCheck', {})), PAGE_LIMIT_MS)
         await updater.init()
       },

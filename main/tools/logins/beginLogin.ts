@@ -42,7 +42,7 @@ export async function beginLogin(basics: LoginBasics, config: McpServerConfig): 
   let records: LoginRecords | undefined
   try {
     const endpoint = endpointOf(config)
-    // Somebody waits for the browser to open.
+    // Has a time limit, since the user waits for the browser to open.
     const promptFetch: FetchLike = (address, init) => serverFetch(endpoint)(address, { ...init, signal: AbortSignal.timeout(times.begin) })
     const response = await greet(endpoint, undefined, AbortSignal.timeout(times.begin))
     const asked = response.status === 401 ? extractWWWAuthenticateParams(response) : {}

@@ -12,7 +12,7 @@ import { serverFetch } from '../serverFetch.ts'
 import { createLoginProvider } from './loginProvider.ts'
 import { endpointOf, isPending, markIncomplete, readFlow, recordsOf } from './loginRecords.ts'
 
-/** Nothing when the server cannot say it now. */
+/** Whether the server takes a token; nothing when it cannot say so now. */
 async function isTokenTaken(endpoint: string, token: string, timeoutMs: number): Promise<boolean | undefined> {
   const response = await greet(endpoint, token, AbortSignal.timeout(timeoutMs)).catch(() => undefined)
   if (response?.ok)

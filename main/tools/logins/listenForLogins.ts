@@ -3,7 +3,7 @@ import type { LoginListener } from './loginListener.ts'
 import type { LoginRecords } from './loginRecords.ts'
 import { startLoginListener } from './loginListener.ts'
 
-/** Their services want this machine's name in the address to which a login comes back. */
+/** Services that want "localhost" in the address to which the browser returns after a login. */
 const WANT_LOCALHOST = ['slack.com']
 
 export function loopbackFor(endpoint: string): string {
@@ -25,7 +25,7 @@ export function listenForLogins(log: DesktopLogger) {
     catch (error) {
       if (!port)
         throw error
-      // The registration names a port that another program has now.
+      // Another program uses the registered port now: the next login registers anew.
       await records.remove('client')
       return startLoginListener({ hostname: loopbackFor(endpoint), log })
     }

@@ -6,7 +6,7 @@ import type { LoginListener } from './loginListener.ts'
 import type { LoginRecords } from './loginRecords.ts'
 
 export const loginTimes = {
-  /** So long after its start a login counts as running. */
+  /** How long a login counts as under way after its start. */
   pending: 30_000,
   verify: 8000,
   /** For each answer that a login needs before the browser opens. */

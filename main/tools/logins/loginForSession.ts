@@ -7,8 +7,9 @@ import { createLoginProvider, isAutomaticLogin } from './loginProvider.ts'
 import { endpointOf, isPending, readFlow, recordsOf } from './loginRecords.ts'
 
 /**
- * Whether a page or data of another kind stood in the place of a login. With a 403 it only refuses to register the
- * program: the user may have a registration of their own. With others it is busy.
+ * Whether the server has answered with a page or other data in the place of a login. With a 403 it only
+ * refuses to register the program: the user may have a registration of their own. With 429 or 5xx it is
+ * busy.
  */
 const isNoLogin = (message: string) => /Invalid OAuth error response|JSON|"issuer"/.test(message) && !/^HTTP (?:403|429|5)/.test(message)
 
@@ -23,7 +24,7 @@ export async function loginForSession(basics: LoginBasics, config: SessionServer
   const endpoint = endpointOf(config)
   const records = recordsOf(secrets, endpoint)
   const tokens = await records.get('tokens').catch(() => {
-    // It stays: the keyring that holds its key may only be locked.
+    // The stored login stays: the keyring that holds its key may only be locked.
     throw Object.assign(new Error('The server wants a login: the one that is kept cannot be read now.'), { needsLogin: true })
   })
   if (!tokens) {

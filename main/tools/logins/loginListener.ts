@@ -6,7 +6,7 @@ import { loginTexts } from './loginTexts.ts'
 
 export const CALLBACK_PATH = '/mcp/oauth/callback'
 
-/** What the user's browser shows when it comes back. */
+/** What the user's browser shows after a login. */
 export interface CallbackPage { status: number, title: string, message: string }
 
 interface LoginCallback {
@@ -18,7 +18,7 @@ interface LoginCallback {
 
 interface LoginListenerOptions {
   hostname: string
-  /** Where the service expects us from an earlier login. */
+  /** The port that the service knows from an earlier login. */
   port?: number
   log: { info: (...details: unknown[]) => void, error: (...details: unknown[]) => void }
 }

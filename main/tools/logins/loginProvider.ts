@@ -64,7 +64,7 @@ export function createLoginProvider({ secrets, openLink, running, listenFor }: L
     },
     tokens: () => records.read<OAuthTokens>('tokens'),
     async saveTokens(tokens) {
-      // Another look at the login may have tidied the registration away, without which nothing is ever renewed.
+      // Another session may have removed the registration meanwhile, without which no login can be renewed.
       if (own.client)
         await records.set('client', own.client)
       await records.set('tokens', tokens)
@@ -74,7 +74,7 @@ export function createLoginProvider({ secrets, openLink, running, listenFor }: L
       isWanted = false
     },
     async redirectToAuthorization(address) {
-      // The server chooses it: it must not open a file or start a program here.
+      // The server chooses this address, which must not open a file or start a program here.
       if (!/^https?:$/.test(address.protocol))
         throw new Error('The server names an address for its login that is no web page')
       await assertMayLead(endpoint, address.href)
@@ -95,7 +95,7 @@ export function createLoginProvider({ secrets, openLink, running, listenFor }: L
         own.verifier = undefined
       await records.remove(...{ all: ALL_RECORDS, client: ['client'], tokens: ['tokens', 'tokens_meta'], verifier: ['pkce'], discovery: ['discovery'] }[kind] as RecordName[])
     },
-    /** The first thing that a login asks for. Servers without one never get here, and need no listener. */
+    /** The library asks for this first, and only when the server wants a login: only then is a listener needed. */
     async discoveryState() {
       isWanted = true
       own.redirectUrl ??= (await listenFor(endpoint, records)).redirectUrl

@@ -28,7 +28,7 @@ export function createLogins({ secrets, openLink, log, times = loginTimes }: Log
 
   async function reopen(config: McpServerConfig): Promise<OAuthAnswer> {
     const { body: { lastAuthUrl } } = await status(config)
-    // One that was begun before the program's last start leads back to nobody.
+    // A login that was begun before the program's last start can no longer return here.
     if (!lastAuthUrl || !running.has(endpointOf(config)))
       return beginLogin(basics, config)
     openLink(lastAuthUrl)

@@ -9,7 +9,7 @@ import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { findLocalProvider } from './localAgentProviders.ts'
 import { AgentRequestError, requestAgents } from './requestAgents.ts'
 
-interface KeptOffer { configOptions: ACPConfigOption[], modes: ACPSessionMode[], /** In which a session begins when none is chosen. */ firstModeId?: string | null, commands: ACPAvailableCommand[] }
+interface KeptOffer { configOptions: ACPConfigOption[], modes: ACPSessionMode[], /** The mode in which a session begins when none is chosen. */ firstModeId?: string | null, commands: ACPAvailableCommand[] }
 
 /** Some agents send half a megabyte of commands; the browser's storage is small. */
 const MOST_COMMANDS = 200
@@ -31,7 +31,7 @@ export function keepOffer(agentId: string, { configOptions, modeState, available
       configOptions,
       modes: modeState.availableModes,
       firstModeId,
-      // They often come a moment after the session.
+      // Agents often list their commands a moment after the session begins.
       commands: availableCommands.length > 0 ? availableCommands.slice(0, MOST_COMMANDS).map(shorten) : kept?.commands ?? [],
     },
   }
@@ -55,7 +55,7 @@ async function readOffer(key: string, agentId: string, workspacePath: string | u
   }
   catch (error) {
     answers.delete(key)
-    // The user has stopped a prompt that waited for the same start.
+    // Status 499: the user has stopped a prompt that waited for the same start.
     if (!(error instanceof AgentRequestError && error.status === 499))
       errors[agentId] = (error as Error).message
   }

@@ -16,8 +16,9 @@ import { forgetRecentFolder } from './lastChoices.ts'
 import { requestAgents } from './requestAgents.ts'
 
 /**
- * By these names the desktop process finds the folders that it has made for a conversation. A copy of a workspace has the same
- * conversations: its agents work in the last folder, and what its chats tell of may lie in the others.
+ * The names by which the desktop process finds the folders that it has made for a conversation. A copy of a
+ * workspace has the same conversations: its agents work in the last folder, and files that its chats mention
+ * may lie in the others.
  */
 function folderIdsOf(conversationId: string, workspace?: Pick<WorkspaceRow, 'extras'>): string[] {
   return [conversationId, ...[workspace?.extras?.agentFolders ?? []].flat().map(copy => `${conversationId}-${copy}`)]
@@ -25,7 +26,7 @@ function folderIdsOf(conversationId: string, workspace?: Pick<WorkspaceRow, 'ext
 
 export const folderIdOf = (...place: Parameters<typeof folderIdsOf>): string => folderIdsOf(...place).at(-1)!
 
-/** Of several folders those above them show: nobody wants a window for each. */
+/** For several folders shows those above them, so that no window opens for each. */
 function showFolders(folders: string[]): void {
   const places = folders.length > 1 ? folders.map(path => path.replace(/[\\/][^\\/]*$/, '')) : folders
   new Set(places).forEach(revealPathInFileManager)
@@ -45,7 +46,7 @@ export async function tellKeptFiles(conversationIds: string[]): Promise<void> {
   })
 }
 
-/** Where an earlier workspace had its files, which the user has trusted, an arriving one may have brought others. */
+/** An arriving workspace may have put other files into a folder that the user has trusted for an earlier one. */
 export async function distrustArrivedFiles(db: WorkspaceDatabase): Promise<void> {
   const folders = await db.selectDistinct({ path: splits.workspacePath }).from(splits)
   folders.filter(({ path }) => path && !folderOfCopy(path)).forEach(({ path }) => forgetRecentFolder(path!))
@@ -59,7 +60,7 @@ async function readChats(workspace: WorkspaceRow) {
     .where(eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE)))
   return chats.map(({ conversationId, sessionId, workspacePath }) => {
     const folderIds = folderIdsOf(conversationId, workspace)
-    // With its workspace a chat may have brought files, and names their folder.
+    // A chat may have brought files along with its workspace: its path then names their folder.
     return { folderIds, usedIds: folderIds.filter((id, index) => index === folderIds.length - 1 || id === lastPartOf(workspacePath ?? '')), sessionId }
   })
 }

@@ -1,4 +1,4 @@
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 
-/** It was renamed, moved or deleted. */
+/** The folder was renamed, moved or deleted. */
 export const isFolderMissing = async (path: string | null): Promise<boolean> => Boolean(path) && isRunningAsApp && !await requireDesktopApi().isDirectory(path!)

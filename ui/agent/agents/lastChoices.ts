@@ -10,18 +10,18 @@ const MOST_FOLDERS = 12
 /** No list names a worktree of the program's: it belongs to its repository. */
 const putFirst = (folders: readonly string[], path: string) => [...new Set([withoutOwnWorktree(path), ...folders])]
 
-/** What the menu offers, the last one first. */
+/** The folders that the menu offers, the last one first. */
 export const recentFolders = useLocalStorage<string[]>('agentMode.recentFolders', [])
-// Older versions wrote worktrees into it.
+// Older versions also stored worktrees.
 recentFolders.value = [...new Set(recentFolders.value.map(withoutOwnWorktree))]
-/** All in which the user lets agents work. */
+/** All folders in which the user lets agents work. */
 export const trustedFolders = useLocalStorage<string[]>('agentMode.trustedFolders', [...recentFolders.value])
 
 // Agents and their models are the same in all workspaces.
 const lastAgentId = useLocalStorage('agentMode.lastAgentId', '')
 const choicesByAgent = useLocalStorage<Record<string, Pick<AgentModeSetup, 'modelId' | 'reasoning'>>>('agentMode.choicesByAgent', {})
 
-// Where agents work and what they may do there is chosen for each workspace anew: these go by its id.
+// Folders and modes are chosen for each workspace anew: these go by the workspace's id.
 const lastFolders = useLocalStorage<Record<string, string>>('agentMode.lastFolders', {})
 const lastModes = useLocalStorage<Record<string, Record<string, string | null>>>('agentMode.lastModes', {})
 const workspaceId = () => useWorkspacesStore().activeWorkspace?.id ?? ''
@@ -51,7 +51,7 @@ export function forgetRecentFolder(path: string): void {
     folders.value = folders.value.filter(folder => folder !== path)
 }
 
-/** The user lets agents work there. */
+/** Trusts a folder, and offers it in the menu. */
 export function rememberFolder(path: string): void {
   recentFolders.value = putFirst(recentFolders.value, path).slice(0, MOST_FOLDERS)
   trustedFolders.value = putFirst(trustedFolders.value, path)

@@ -10,7 +10,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 
 /** Model servers that can speak as Claude's program expects it. MLX cannot. */
 const API_STYLES: Partial<Record<VendorId, LocalApiStyle>> = { vornLocal: 'ollama', ollamaRemote: 'ollama', vornRemote: 'ollama', llamacpp: 'openai', lmStudio: 'openai', openaiCompatible: 'openai' }
-/** Others may do so, but few do. */
+/** Few servers of this kind speak as Claude's program expects. */
 const OFF_BY_DEFAULT: readonly string[] = ['openaiCompatible'] satisfies VendorId[]
 
 interface LocalProviderChoices { enabledIds: string[], disabledIds?: string[], selectedModels: Record<string, string> }
@@ -53,7 +53,7 @@ export const useLocalAgentProvidersStore = defineStore('localAgentProviders', ()
   return {
     providers,
     enabledProviders: computed((): ACPLocalProvider[] => providers.value.filter(({ isEnabled }) => isEnabled).map(({ isEnabled, ...provider }) => provider)),
-    /** Each workspace has its own. */
+    /** Each workspace has its own model servers. */
     load: () => Promise.all([load(), registry.loadLanguageModels()]),
     async setProviderEnabled(id: string, isEnabled: boolean): Promise<void> {
       const { enabledIds, disabledIds = [] } = choices.value

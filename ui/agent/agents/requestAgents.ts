@@ -9,7 +9,7 @@ type Answer<C extends keyof AgentsRequests> = NonNullable<ReturnType<AgentsReque
 /** The desktop process or the agent refuses. */
 export class AgentRequestError extends Error {
   readonly status: number
-  /** What is known all the same. */
+  /** What the answer tells in spite of the refusal. */
   readonly data: unknown
   constructor(status: number, message: string, data?: unknown) {
     super(message)
@@ -37,7 +37,7 @@ export function toAgentError(error: unknown): ACPErrorInstance {
   }
 }
 
-/** For a chat that is gone. A session that is not open needs no end; only who could not be asked is asked again. */
+/** Ends the session of a chat that is gone. A refusal is ignored, since a session that is not open needs no end. Other errors are thrown, for another try. */
 export async function endSession(sessionId: string): Promise<void> {
   await requestAgents('agents:terminateSession', { sessionId, isSplitDeleted: true }).catch((error) => {
     if (!(error instanceof AgentRequestError))

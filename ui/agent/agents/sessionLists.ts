@@ -26,7 +26,7 @@ async function findKnown(db: WorkspaceDatabase, ids: string[]): Promise<KnownIds
   return rows.flatMap(({ id, extras }) => [id, extras?.agentModeImportedSourceSessionId, ...Object.keys(extras?.agentModeLastReplies ?? {})])
 }
 
-/** What was said in a workspace with a passphrase must not open in another one. */
+/** Sessions of other workspaces with a passphrase, which must not open in this one. */
 async function findProtected(ids: string[]): Promise<KnownIds> {
   const { workspaces, activeWorkspace } = useWorkspacesStore()
   const others = workspaces.filter(({ id }) => id !== activeWorkspace?.id)
@@ -45,7 +45,7 @@ async function withoutKnown<T extends { sessionId: string }>(sessions: T[]): Pro
   return sessions.filter(({ sessionId }) => !known.has(sessionId))
 }
 
-/** What agents remember by themselves, page by page, for the folder that was asked for last. */
+/** The sessions that agents themselves remember, page by page, for the folder that was asked for last. */
 export function createSessionLists() {
   const lists = reactive<Record<string, SessionList>>({})
   const loading = reactive(new Map<string, symbol>())
@@ -55,7 +55,7 @@ export function createSessionLists() {
     if (!supportsACPSessionHistory(agentId) || (append && (!known?.nextCursor || loading.has(agentId))))
       return
     if (known && !append && !force) {
-      // Chats may have taken some of them over since.
+      // Chats may have taken over some of these sessions since.
       known.sessions = await withoutKnown(known.sessions)
       return
     }
@@ -64,7 +64,7 @@ export function createSessionLists() {
     try {
       const { sessions, nextCursor } = await requestAgents('agents:listSessions', { agentId: agentId as ACPAgentId, ...cwd && { workspacePath: cwd }, ...append && { cursor: known!.nextCursor! } })
       const fresh = await withoutKnown(sessions)
-      // Somebody has asked for another folder meanwhile.
+      // Another folder has been asked for meanwhile.
       if (loading.get(agentId) !== own)
         return
       const before = append ? known!.sessions : []

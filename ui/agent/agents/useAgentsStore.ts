@@ -12,7 +12,7 @@ import { requestAgents } from './requestAgents.ts'
 import { createSessionLists } from './sessionLists.ts'
 
 const useStore = defineStore('agents', () => {
-  /** As they were the last time, until they are found anew: that takes seconds. */
+  /** The agents of the last run, until they are found anew, which takes seconds. */
   const availableAgents = useLocalStorage<ACPAgentInfo[]>('agentMode.agents', [], { shallow: true })
   const localProviders = useLocalAgentProvidersStore()
   const { lists, listSessions, isLoadingSessions } = createSessionLists()
@@ -32,7 +32,7 @@ const useStore = defineStore('agents', () => {
   }
 
   async function detectAgents({ forceRefresh = false } = {}): Promise<void> {
-    // Programs are looked for once; a model server may have been started since.
+    // Programs are looked for once, model servers each time: one may have been started since.
     if (!isRunningAsApp || (isDetected && !forceRefresh && localProviders.enabledProviders.length === 0))
       return
     await (detection.value ??= detect(forceRefresh).finally(() => detection.value = undefined))

@@ -5,7 +5,7 @@ export interface PromptPill {
   kind: 'file' | 'folder' | 'command'
   label: string
   text: string
-  /** Of a file, below the agent's folder. */
+  /** The file's path below the agent's folder. */
   path: string | null
 }
 
@@ -28,7 +28,7 @@ function pillOfFile([text, name, spacedPath, plainPath]: RegExpMatchArray): Prom
   return { kind: path.endsWith('/') ? 'folder' : 'file', label: name!.replace(/\\(.)/g, '$1'), path: path.replace(/\/$/, ''), text }
 }
 
-/** For titles and other lines that nobody edits. */
+/** The prompt for titles and other lines that nobody edits. */
 export const readablePrompt = (text: string): string => text.replace(FILE, (...match) => `@${pillOfFile(match as unknown as RegExpMatchArray).label}`)
 
 function lineParts(line: string, isCommand: (name: string) => boolean): (string | PromptPill)[] {

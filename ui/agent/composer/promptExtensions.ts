@@ -11,7 +11,7 @@ export const promptExtensions = [
     content: 'inline*',
     parseHTML: () => [{ tag: 'p' }],
     renderHTML: () => ['p', { dir: 'auto' }, 0],
-    // Whatever else is held: the key that sends never comes here.
+    // Enter begins a new line with any modifier: the key that sends never comes here.
     addKeyboardShortcuts() {
       return Object.fromEntries(['Shift', 'Alt', 'Ctrl', 'Meta'].map(modifier => [`${modifier}-Enter`, () => this.editor.commands.splitBlock()]))
     },

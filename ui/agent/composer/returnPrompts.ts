@@ -10,7 +10,7 @@ export function takePrompt(splitId: string, text: string): void {
   if (field.value.startsWith(text))
     field.value = field.value.slice(text.length)
   const draft = useDraft(() => promptDraftKey(splitId))
-  // Nobody keeps it in step while another conversation shows.
+  // While another conversation shows, nothing else updates the draft.
   if (draft.value === text)
     draft.value = undefined
 }
@@ -18,7 +18,7 @@ export function takePrompt(splitId: string, text: string): void {
 /** What was chosen to go along with prompts. */
 export const filesOf = (prompts: readonly AgentModePrompt[]): string[] => prompts.flatMap(({ selectableAttachments = [] }) => selectableAttachments.filter(({ isSelected }) => isSelected).map(({ id }) => id))
 
-/** They go along with the next prompt, if the split still has them. */
+/** Selects files for the next prompt, if the split still has them. */
 export async function selectFiles(splitId: string, ids: readonly string[]): Promise<void> {
   if (ids.length === 0)
     return
@@ -31,7 +31,7 @@ export async function selectFiles(splitId: string, ids: readonly string[]): Prom
 export async function returnPrompts(splitId: string, prompts: readonly AgentModePrompt[]): Promise<void> {
   const field = useSplitPrompt(splitId)
   field.value = [...prompts.map(({ prompt }) => prompt), field.value].filter(text => text.trim()).join('\n\n')
-  // Nobody keeps it while another conversation shows.
+  // While another conversation shows, nothing else updates the draft.
   useDraft(() => promptDraftKey(draftOwner(splitId) ?? splitId)).value = field.value || undefined
   await selectFiles(splitId, filesOf(prompts))
 }

@@ -20,12 +20,12 @@ export interface AgentModeAddOn {
   icon: string
   /** Gets `splitId`. */
   button: Component
-  /** Where a menu stands for the button. */
+  /** For the menu that replaces the buttons where there is no room. */
   open: (splitId: string) => void
   isShown?: (splitId: string) => boolean
 }
 
-/** One that the chat's composer has, too. */
+/** An add-on that the chat's composer has, too. */
 function ofChat(id: string, label: string, icon: string): AgentModeAddOn {
   return { id, label, icon, button: lateComponent(composerAddOns().find(addOn => addOn.id === id)!.button), open: splitId => openAddOn(splitId, id) }
 }

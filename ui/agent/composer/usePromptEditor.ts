@@ -24,7 +24,7 @@ const LOOK_BACK = 300
 
 const textOf = (doc: Node, from = 0, to = doc.content.size): string => doc.textBetween(from, to, '\n', ({ attrs }) => attrs.text as string)
 
-/** Where a place in the text lies in the document. Inside a pill it is behind it. */
+/** Where a place in the text lies in the document. A place inside a pill counts as behind it. */
 function positionOf(doc: Node, place: number): number {
   let left = place
   let position: number | undefined
@@ -51,7 +51,7 @@ function positionOf(doc: Node, place: number): number {
 export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }: PromptEditorOptions) {
   const settings = useSettingsStore()
   let shown = text.value
-  /** Of its line. A pill is one strange character. */
+  /** What stands before the caret in its line. A pill is the single character U+FFFC. */
   const textBeforeCaret = ref('')
   const isInFirstLine = ref(true)
 
@@ -63,7 +63,7 @@ export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }:
       attributes,
       clipboardTextSerializer: slice => slice.content.textBetween(0, slice.content.size, '\n', ({ attrs }) => attrs.text as string),
       handleKeyDown: (_, event) => onKey(event),
-      // The split attaches it.
+      // The split itself attaches what is dropped.
       handleDrop: (_, { dataTransfer, altKey }) => !altKey && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list') === true,
       handlePaste({ state }, event) {
         if (settings.isVimModeEnabled && isVimNormalMode(state))
@@ -77,7 +77,7 @@ export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }:
     },
     onCreate({ editor }) {
       look(editor)
-      // Whoever puts a text at the caret finds it as in a plain field.
+      // Other components put texts at the caret, which they find here as in a plain field.
       Object.defineProperty(editor.view.dom, 'selectionStart', { get: () => textOf(editor.state.doc, 0, editor.state.selection.from).length })
       Object.assign(editor.view.dom, { setSelectionRange: (start: number) => editor.commands.setTextSelection(positionOf(editor.state.doc, start)) })
     },
@@ -94,7 +94,7 @@ export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }:
     isInFirstLine.value = $from.index(0) === 0
   }
 
-  /** The text is also changed elsewhere: by a prompt from the library, by filled variables, by a prompt that comes back. */
+  /** The text is also changed elsewhere: by a prompt from the library, by filled variables, by a prompt that could not be sent. */
   function follow(): void {
     if (text.value !== shown && editor.value)
       editor.value.chain().setContent(toPromptDocument(text.value, isCommand)).setTextSelection(Number.MAX_SAFE_INTEGER).run()
@@ -104,7 +104,7 @@ export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }:
   function insert(pasted: string): void {
     const { state, view, schema } = editor.value!
     const { content } = schema.nodeFromJSON(toPromptDocument(pasted, () => false))
-    // Its first and last line join those around them.
+    // The first and last pasted lines join those around them.
     view.dispatch(state.tr.replaceSelection(new Slice(content, 1, 1)).scrollIntoView())
   }
 
@@ -113,7 +113,7 @@ export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }:
     textBeforeCaret,
     isInFirstLine,
     focus: () => editor.value?.view.focus(),
-    /** In place of so many characters before the caret. */
+    /** Puts a pill in the place of so many characters before the caret. */
     insertPill(pill: PromptPill, replaced: number): void {
       const { from } = editor.value!.state.selection
       editor.value!.chain().insertContentAt({ from: from - replaced, to: from }, [{ type: 'pill', attrs: { ...pill } }, { type: 'text', text: ' ' }]).focus().run()

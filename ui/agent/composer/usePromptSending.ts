@@ -13,7 +13,7 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
   const { attachmentsStore } = useSplitAttachmentsStore(splitId)
   const isSending = ref(false)
 
-  /** What stood in the field when the user asked for it to be sent. */
+  /** The field's text when the user last asked for it to be sent. */
   let asked: string | undefined
 
   /** Whether a prompt was taken. */
@@ -26,7 +26,7 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
     if (!await agent.sendPrompt({ prompt: text, selectableAttachments }))
       return false
     takePrompt(splitId, text)
-    // It still stood before the one that was asked for meanwhile.
+    // The text that the user has asked to send meanwhile still began with this prompt.
     if (asked?.startsWith(text))
       asked = asked.slice(text.length)
     if (selectableAttachments.length > 0)
@@ -43,7 +43,7 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
     while (asked !== undefined) {
       const text = asked
       asked = undefined
-      // Whoever has changed or deleted it since does not want it sent.
+      // A text that the user has changed or deleted since is not sent.
       if (!prompt.value.startsWith(text) || !await sendText(text))
         break
     }

@@ -46,7 +46,7 @@ function previousWord(text: string, caret: number): number {
   return Math.max(at, 0)
 }
 
-/** At the same column, or at the end of a line that is shorter. */
+/** Moves to the same column, or to the end of a shorter line. */
 function otherLine(text: string, caret: number, start: number): Target {
   return { to: Math.min(start + caret - lineStart(text, caret), lineEnd(text, start)), isLinewise: true }
 }
@@ -99,7 +99,7 @@ export function createVimKeys() {
   function move(name: string, text: string, caret: number, count: number, character: string): Target | undefined {
     let target: Target | undefined
     for (let step = 0; step < count; step++) {
-      // After a "t" the caret stands before the sign that was found.
+      // After a "t" the caret stands before the sign that was found: the next search begins at that sign.
       const from = target ? target.to + (name === 't' ? 1 : 0) : caret
       const next = MOTIONS[name]!(text, from, character)
       if (!next)
@@ -135,7 +135,7 @@ export function createVimKeys() {
       return { caret: from }
     if (operator === 'c')
       return { edit: { from, to, insert: '' }, caret: from, mode: 'insert' }
-    // With a line goes the break behind it, or before the last one.
+    // A line is deleted with the line break behind it, the last line with the one before it.
     const [start, end] = !isLinewise ? [from, to] : to < text.length ? [from, to + 1] : [Math.max(from - 1, 0), to]
     const rest = text.slice(0, start) + text.slice(end)
     return { edit: { from: start, to: end, insert: '' }, caret: isLinewise ? firstLetter(rest, start) : start }
@@ -180,7 +180,7 @@ export function createVimKeys() {
   }
 
   return {
-    /** In normal mode. */
+    /** Handles a key in normal mode. */
     press(key: string, text: string, caret: number): VimStep {
       keys += keys === '' || /^\d+$/.test(keys) ? SHORTCUTS[key] ?? key : key
       const command = readCommand(keys)

@@ -13,7 +13,7 @@ import './vimMode.css'
 const key = new PluginKey<VimMode>('vimMode')
 
 const textOf = (doc: Node, end = doc.content.size): string => doc.textBetween(0, end, '\n', '\uFFFC')
-/** Each line begins and ends with a step that the text does not have. */
+/** The editor counts a position before and after each line, which the text does not have. */
 const positionOf = (text: string, place: number): number => place + 1 + (text.slice(0, place).match(/\n/g)?.length ?? 0)
 
 function edit({ tr, doc, schema }: EditorState, { from, to, insert }: VimEdit): Transaction {
@@ -69,13 +69,13 @@ export function vimMode(isOn: () => boolean): Extension {
 
   return Extension.create({
     name: 'vimMode',
-    // Its Enter, Backspace and Escape come before those of a plain editor.
+    // Handles Enter, Backspace and Escape before the plain editor does.
     priority: 1000,
     addProseMirrorPlugins: () => [new Plugin<VimMode>({
       key,
       state: {
         init: (_, { doc }) => doc.textContent ? 'normal' : 'insert',
-        // Whoever has sent the prompt writes the next one.
+        // An emptied field is in insert mode: after sending a prompt, the user writes the next one.
         apply: (tr, mode) => tr.getMeta(key) ?? (tr.docChanged && tr.doc.content.size === 2 ? 'insert' : mode),
       },
       props: {
@@ -88,5 +88,5 @@ export function vimMode(isOn: () => boolean): Extension {
   })
 }
 
-/** Nothing is written then, nor pasted. */
+/** In normal mode nothing is typed into the text, nor pasted. */
 export const isVimNormalMode = (state: EditorState): boolean => key.getState(state) === 'normal'

@@ -8,7 +8,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 export interface DiffSource {
   path: string
-  /** In the unified format. Its runs of changes are shown as they are, also when the texts are known. */
+  /** A unified diff. Its runs of changes are shown as they are, also when both texts are known. */
   diff?: string
   /** With both texts the lines between the changes can be opened. */
   oldText?: string
@@ -28,17 +28,17 @@ interface DiffView {
 }
 
 const MAX_MARKED_LINE = 500
-/** Lines stand ready so many pixels above and below what one sees. */
+/** How many pixels above and below the visible part have their lines ready. */
 const OVERSCROLL = 200
 const LINES_AT_ONCE = 5
-/** Pixels that what stands above and below a line may take. */
+/** Room in pixels for what stands above and below a line. */
 const MARGIN = 40
 /** Lines of different heights are laid out ten times slower: so long a difference is never wrapped. */
 const MAX_WRAPPED_LINES = 2000
-/** The colours of a longer text would hold up the page when they arrive. */
+/** A longer text stays without colours, which would block the page when they arrive. */
 const MAX_COLOURED_LINES = 5000
 
-/** Lines that are all of one height need no grid to stand beside their numbers. Only what stands between them does. */
+/** Lines of one height need no grid beside their numbers; only an annotation between them does. */
 const FLAT = { '--diff-code': 'flex', '--diff-column': 'block' }
 const STYLES = `
   :host { --diffs-bg: var(--ui-bg); --diffs-bg-context: var(--ui-bg); --diffs-bg-separator: var(--ui-bg-muted); }
@@ -62,7 +62,7 @@ const STYLES = `
 `
 const THEME = { dark: 'pierre-dark', light: 'pierre-light' }
 
-/** Colours come from beside the page. What they mark inside of lines holds for all differences at once. */
+/** A worker colours the lines. What it marks inside of changed lines is set for all differences at once. */
 function workers(lineDiffType: DiffDisplaySettings['lineDiff']) {
   const options = { theme: THEME, lineDiffType, maxLineDiffLength: MAX_MARKED_LINE }
   const pool = getOrCreateWorkerPoolSingleton({
@@ -101,7 +101,7 @@ function setTexts(): void {
 /** The package draws the buttons that open hidden lines without names, and only for the mouse. */
 function nameExpandButtons({ shadowRoot, parentElement }: HTMLElement): void {
   for (const button of shadowRoot?.querySelectorAll<HTMLElement>('[data-expand-button]:not([title])') ?? []) {
-    // "Up" is the upper end of the hidden lines. From there they are opened downwards, as the arrow shows.
+    // "Up" is the upper end of the hidden lines, which open downwards from there, as the arrow shows.
     const [end, action] = 'expandUp' in button.dataset ? ['up', 'expandDown'] : 'expandDown' in button.dataset ? ['down', 'expandUp'] : ['all-button', 'expandAll']
     const hidden = button.parentElement?.querySelector('[data-unmodified-lines]')?.textContent
     button.title = button.ariaLabel = [t(`agentMode.diff.${action}`), hidden].filter(Boolean).join(' — ')
@@ -112,7 +112,7 @@ function nameExpandButtons({ shadowRoot, parentElement }: HTMLElement): void {
       event.preventDefault()
       const place = button.closest<HTMLElement>('[data-expand-index]')?.dataset.expandIndex
       button.click()
-      // The keyboard must not go with the button, which is drawn anew or has nothing left to open.
+      // The button is drawn anew or has nothing left to open, so the focus moves to the next one.
       requestAnimationFrame(() => {
         const buttons = [...shadowRoot!.querySelectorAll<HTMLElement>(`[data-expand-index="${place}"] [data-expand-button]`)].filter(next => next.checkVisibility());
         (buttons.find(next => next.matches(`[data-expand-${end}]`)) ?? buttons[0] ?? parentElement)?.focus()
@@ -121,7 +121,7 @@ function nameExpandButtons({ shadowRoot, parentElement }: HTMLElement): void {
   }
 }
 
-/** A longer search for what two texts share would hold up the page. The package hands it on, but does not say so. */
+/** A longer search for what two texts share would block the page. The package passes this option on, though its types do not name it. */
 const SEARCH: object = { timeout: 1000 }
 
 /** Nothing when there is no change of lines to show. Throws when the search takes too long. */

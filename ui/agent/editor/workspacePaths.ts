@@ -1,6 +1,6 @@
 const ABSOLUTE = /^(?:[a-z]:)?[\\/]/i
 
-/** Without "." and "..", with slashes. Nothing for what leads above the root, or to another machine. */
+/** The path without "." and "..", with slashes. Nothing when it leads above the root, or to another machine. */
 function normalize(path: string): string | undefined {
   const text = path.trim().replaceAll('\\', '/')
   const [, drive = '', rest] = /^([a-z]:)?(\/.*)$/i.exec(text) ?? []
@@ -16,14 +16,14 @@ function normalize(path: string): string | undefined {
   return `${drive}/${parts.join('/')}`
 }
 
-/** Where a file lies that an agent names as it sees it from its folder. */
+/** The absolute path of a file that an agent names from its folder. */
 export function absolutePath(path: string, folder: string | null | undefined): string | undefined {
   if (ABSOLUTE.test(path))
     return normalize(path)
   return folder && path && !path.startsWith('~') ? normalize(`${folder}/${path}`) : undefined
 }
 
-/** A path as one reads it beside its folder's name. */
+/** The path of a file below its folder; other paths stay whole. */
 export function pathInFolder(path: string, folder: string | null | undefined): string {
   const [file, root] = [normalize(path), folder ? normalize(folder) : undefined]
   return file && root && file.startsWith(`${root}/`) ? file.slice(root.length + 1) : path

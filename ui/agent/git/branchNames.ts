@@ -1,6 +1,6 @@
 import { drawName, OWN_BRANCHES } from '#shared/git/drawName.ts'
 
-/** A branch of this name can stand for a new worktree. */
+/** A free name for the branch of a new worktree. */
 export function drawBranchName(taken: readonly string[]): string {
   let name = OWN_BRANCHES + drawName()
   while (taken.includes(name))
@@ -16,7 +16,7 @@ export function findBranchNameProblem(name: string, branches: readonly string[])
   return branches.includes(name) ? 'exists' : undefined
 }
 
-/** What one chooses from: the current branch first, without those of other worktrees. */
+/** The branches to choose from: the current one first, without those that were made for other worktrees. */
 export function listBranches(branches: readonly string[], current: string | null): string[] {
   return [...new Set([...current ? [current] : [], ...branches.filter(name => !name.startsWith(OWN_BRANCHES))])]
 }

@@ -10,5 +10,5 @@ export const noteWorkingTree = (splitId: string, tree: string): void => void tre
 /** The splits whose agents work in a tree now. */
 export const splitsAtWork = (tree: string): string[] => [...trees].filter(([id, other]) => other === tree && (useStreamingFlag(id).value || useSplitSubmittingFlag(id).value)).map(([id]) => id)
 
-/** Another branch would change all files under the hands of whoever works there. */
+/** Another branch would change all files under the hands of an agent that works there. */
 export const isAnotherAtWork = (splitId: string, tree: string): boolean => splitsAtWork(tree).some(id => id !== splitId)

@@ -6,9 +6,9 @@ interface LostWorktree {
   path: string
   /** The same folder in the main working tree. */
   workspacePath: string
-  /** Else it comes back on a new one. */
+  /** Else the worktree is restored on a new branch. */
   hasBranch: boolean
-  /** What brings it back. */
+  /** The request that restores the worktree. */
   changes: BranchChanges
 }
 
@@ -20,7 +20,7 @@ export async function findLostWorktree(workspacePath: string, saved: AgentModeGi
   if (!path || !gitRoot || !isWithin(workspacePath, path))
     return undefined
   const inMainTree = gitRoot + workspacePath.slice(path.length)
-  // What is saved with a conversation may come from anybody.
+  // A saved conversation may come from anybody, and name any folder.
   if (!isTrustedFolder(inMainTree))
     return undefined
   const listed = await requestWorkspaceGit('workspaceGit:listWorktrees', { workspacePath: gitRoot })
@@ -30,13 +30,13 @@ export async function findLostWorktree(workspacePath: string, saved: AgentModeGi
   if (known && !known.isMissing)
     return undefined
   const state = await requestWorkspaceGit('workspaceGit:getAgentModeState', { workspacePath: gitRoot })
-  // After a merge one often deletes both.
+  // After a merge, users often delete the worktree and its branch.
   const hasBranch = Boolean(branch && state.isOk && state.value.branches.includes(branch))
   return {
     path,
     workspacePath: inMainTree,
     hasBranch,
-    // Git may have forgotten it since; then a new branch goes on from the old one.
+    // Git may have forgotten the worktree since; then a new branch goes on from the old one.
     changes: { useWorktree: true, conversationWorktreePath: path, ...!known && hasBranch && { targetBranch: branch! } },
   }
 }

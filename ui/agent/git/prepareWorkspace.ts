@@ -42,7 +42,7 @@ function describeSetupFailure({ errorCode, message }: WorkspaceGitAgentModeSetup
 
 const turns = new Map<string, ReturnType<typeof pLimit>>()
 
-/** In a repository one split comes after the other, so that none begins in a tree that another is about to switch. */
+/** The splits of a repository take turns, so that none begins in a tree that another is about to switch. */
 function turnIn(gitRoot: string): ReturnType<typeof pLimit> {
   const turn = turns.get(gitRoot) ?? pLimit(1)
   turns.set(gitRoot, turn)
@@ -57,7 +57,7 @@ export async function prepareWorkspace(place: PromptPlace): Promise<PreparedWork
   const draft = useBranchDraft(splitId)
   const lost = await findLostWorktree(workspacePath, draft.saved)
   const repository = lost ? draft.saved : draft.repository ?? await draft.refresh(workspacePath)
-  // Nobody works in a worktree that is still to be made, which may take its hooks a while.
+  // A new worktree need not take turns: nobody works there yet, and its hooks may take a while.
   const inTurn = draft.useWorktree ? pLimit(1) : turnIn(repository?.gitRoot ?? workspacePath)
   if (lost) {
     if (!await askToRestoreWorktree(lost))
@@ -82,7 +82,7 @@ async function setUp(place: PromptPlace, draft: BranchDraft, dirtyResolution?: '
   const { changes } = draft
   if (!repository && changes)
     throw new Error(draft.problem || t('agentMode.git.setupFailed'))
-  // An agent also works where git does not.
+  // An agent can also work where git cannot.
   if (!repository?.isGitRepository)
     return { workspacePath }
   const { gitRoot, treeRoot, currentBranch: branch, headSha: commitSha } = repository
@@ -107,7 +107,7 @@ async function setUp(place: PromptPlace, draft: BranchDraft, dirtyResolution?: '
 }
 
 async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequest, signal: AbortSignal): Promise<WorkspaceGitAgentModeSetupResult> {
-  // The next prompt waits for the branch, too.
+  // Ends the user's hook, since the next prompt waits for the branch, too.
   const stop = () => void requestWorkspaceGit('workspaceGit:stopSetup', request)
   signal.addEventListener('abort', stop)
   const answer = await requestWorkspaceGit('workspaceGit:applyAgentModeSetup', request)
@@ -125,10 +125,10 @@ async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequ
   if (result.success || result.requiresDirtyResolution)
     return result
 
-  // Nobody has worked there yet.
+  // The new worktree and its branch hold no work yet.
   if (result.didCreateWorktree && result.didCreateBranch)
     await requestWorkspaceGit('workspaceGit:removeWorktree', { workspacePath: request.workspacePath, worktreePath: result.worktreePath!, deleteBranch: true, branchName: result.branch ?? undefined })
-  // It would be asked for once more, although it is there now.
+  // The branch was switched in spite of the failure: the next prompt need not ask for it again.
   else if (result.didSwitchBranch)
     draft.clear()
   throw new Error(describeSetupFailure(result, request))

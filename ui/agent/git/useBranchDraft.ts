@@ -20,12 +20,12 @@ const storedWish = z.object({ gitRoot: z.string(), chosenBranch: z.string().null
 /** On which branch a split's agent works, and what the user wants changed with the next prompt. Nothing is switched before. */
 export const useBranchDraft = defineScopedStore((splitId: string) => {
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)
-  /** As the last prompt left it. */
+  /** The split's branch and folder as the last prompt left them. */
   const saved = shallowRef<AgentModeGitState | null>(split?.extras?.agentModeGitState ?? null)
   const repository = shallowRef<WorkspaceGitAgentModeState | null>(null)
   const problem = ref<string | null>(null)
   const chosenBranch = ref<string | null>(null)
-  /** For a worktree it is always set, unless the split goes back into the one that it has. */
+  /** The name of a branch to create. A new worktree always needs one. */
   const newBranch = ref('')
   const useWorktree = ref(false)
   let lastRequest = 0
@@ -42,7 +42,7 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
     : undefined)
   /** A saved split goes on owning its draft while another conversation shows: its prompt may just be on its way. */
   const owner = computed<string | undefined>(before => draftOwner(splitId) ?? (before === splitId ? splitId : undefined))
-  // What the user wants waits with the prompt for which it was chosen.
+  // The chosen branch is kept with the draft of the prompt for which it was chosen.
   watch([owner, wish], ([now, text], [before]) => {
     if (now === undefined)
       return
@@ -60,7 +60,7 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
     }
   }, { immediate: true, flush: 'sync' })
 
-  /** Nothing when the folder cannot be read; `problem` says why. What the user wants stays as long as the repository does. */
+  /** Reads the folder's repository. Answers nothing when that fails; `problem` says why. The user's choice stays as long as the repository does. */
   async function refresh(workspacePath: string | null): Promise<WorkspaceGitAgentModeState | null> {
     const request = ++lastRequest
     const answer = workspacePath ? await requestWorkspaceGit('workspaceGit:getAgentModeState', { workspacePath }) : undefined
@@ -69,7 +69,7 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
       return read
     repository.value = read
     problem.value = answer?.isErr ? answer.error.message : null
-    // A new conversation has no folder yet when its draft comes back.
+    // When a draft is restored, a new conversation has no folder yet: the choice stays.
     if (read && lastRoot !== read.gitRoot) {
       lastRoot = read.gitRoot
       clear()
@@ -99,7 +99,7 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
       newBranch.value = isOn && !ownWorktree.value ? drawBranchName(repository.value?.branches ?? []) : ''
     },
     isInWorktree: computed(() => Boolean(repository.value?.treeRoot) && repository.value!.treeRoot !== repository.value!.gitRoot),
-    /** Nothing when the agent goes on where it is. */
+    /** What the next prompt changes; nothing when the agent goes on where it is. */
     changes,
     clear,
     refresh,

@@ -3,7 +3,7 @@ import type { ChangedPart, DiffSection, FolderChanges, PartAction } from './useF
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
-/** What takes changes away asks first: nothing brings them back. */
+/** Asks before changes are thrown away: nothing brings them back. */
 export function useChangeQuestions(changes: FolderChanges) {
   const { confirmAction } = useConfirmDialogs()
   const ask = (header: string, message: string, onConfirm: () => unknown, isAlwaysAsked = false) =>

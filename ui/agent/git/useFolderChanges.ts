@@ -25,13 +25,13 @@ export function useFolderChanges(folder: () => string) {
   /** The user has closed the file: none is shown until another one is opened. */
   let isFileClosed = false
   const diff = shallowRef<WorkspaceGitFileDiff>()
-  /** Of the file whose lines are held it is the version that these show. */
+  /** The versions of the files that the user has seen. A held file keeps the version that is shown. */
   const seen = shallowRef<SeenFiles>({})
   const steps = computed(() => useSteps(folder()).value)
   /** Lines are selected or commented on: their file stays as it is shown. */
   const isHeld = ref(false)
   const files = computed(() => status.value?.files ?? [])
-  /** What is staged and unstaged together. A conflict is staged by itself once it is solved. */
+  /** The files that are staged and unstaged all at once. A conflict is staged by itself once it is solved. */
   const plainFiles = computed(() => files.value.filter(file => !file.isConflicted))
   let lastDiff = 0
 
@@ -70,7 +70,7 @@ export function useFolderChanges(folder: () => string) {
 
   let reading: Promise<void> | undefined
   let isAskedAgain = false
-  /** One look at a time. Whoever asks meanwhile gets another one afterwards. */
+  /** Reads the status once at a time. A call meanwhile leads to one more reading afterwards. */
   function refresh(): Promise<void> {
     isAskedAgain = true
     return reading ??= (async () => {
@@ -101,7 +101,7 @@ export function useFolderChanges(folder: () => string) {
   }, { immediate: true })
   watch(isHeld, isHeld => isHeld || void refresh())
 
-  /** What has changed shows afterwards in any case. */
+  /** Tells when git has failed, and shows what has changed in any case. */
   async function run(failure: string, work: Promise<Result<unknown>>): Promise<void> {
     const done = await work
     if (done.isErr)
@@ -116,7 +116,7 @@ export function useFolderChanges(folder: () => string) {
   let isClosed = false
   onScopeDispose(() => isClosed = true)
 
-  /** Answers nothing when it is refused. */
+  /** Answers nothing when git refuses the step, or it is running already. */
   async function takeStep<T>(step: 'commit' | 'push', work: () => Promise<Result<T>>): Promise<T | undefined> {
     const current = steps.value
     if (current[step])
@@ -161,10 +161,10 @@ export function useFolderChanges(folder: () => string) {
     open,
     closeFile,
     stageFile: (file: WorkspaceGitFileEntry) => mayStage(file) && operate({ kind: 'stageFile', repoPath: file.repoPath }),
-    // Of a conflict git would forget the other side.
+    // Unstaging a conflict would make git forget its other side.
     unstageFile: (file: WorkspaceGitFileEntry) => file.hasStagedChanges && !file.isConflicted && operate({ kind: 'unstageFile', repoPath: file.repoPath }),
     revertFile: (file: WorkspaceGitFileEntry, seen: SeenFiles) => operate({ kind: 'revertFile', repoPath: file.repoPath, seen }),
-    /** Of a file as it was shown. Refused when it has changed since. */
+    /** Changes a part of a file as it was shown. Refused when the file has changed since. */
     changePart: (shown: WorkspaceGitFileDiff, section: DiffSection, action: PartAction, part: ChangedPart) =>
       operate({ kind: `${action}${'hunkIndex' in part ? 'Hunk' : 'Selection'}`, repoPath: shown.repoPath, shownDiff: shown[section].diff, ...part }),
     async toggleAll(): Promise<void> {
@@ -176,7 +176,7 @@ export function useFolderChanges(folder: () => string) {
     },
     revertAll: (seen: SeenFiles) => run('revertAllFailed', requestWorkspaceGit('workspaceGit:revertAll', { workspacePath: folder(), seen })),
     commit,
-    /** Or a push: a hook or a server may never end it. */
+    /** Stops a commit or a push, which a hook or a server may hold up without end. */
     stopCommit: async () => void await requestWorkspaceGit('workspaceGit:stopCommit', { workspacePath: folder() }),
     pushCommits,
   }

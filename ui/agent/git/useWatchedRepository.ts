@@ -11,7 +11,7 @@ export function useWatchedRepository(splitId: string): BranchDraft {
   const draft = useBranchDraft(splitId)
   const refresh = () => void draft.refresh(agent.setup.workspacePath)
   watch(() => agent.setup.workspacePath, refresh, { immediate: true })
-  // The split's own agent may also make a repository where there was none.
+  // The split's own agent is always watched: it may make a repository where there was none.
   watch(() => [agent.isStreaming, ...splitsAtWork(draft.repository?.treeRoot ?? '')].join(), refresh)
   useEventListener(window, 'focus', refresh)
   return draft

@@ -5,7 +5,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { dataOfReply } from '../session/storedTurn.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
 
-/** What the question before a deletion has to say. An agent goes back to the last reply above, and some go on from there with all that they know. */
+/** A warning before a deletion, if the agent will still know the deleted messages. Agents go back to the last reply above, but some keep all that they know. */
 export function describeMemory(splitId: string, ids: readonly string[]): string | undefined {
   const tree = useMessageTree(splitId)
   const canGoBack = supportsCheckpoints(useAgentModeStore(splitId).setup.agentId ?? '')

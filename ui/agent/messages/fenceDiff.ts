@@ -1,5 +1,5 @@
 const BEGINNING = /^\s*(?:diff --git |--- .+\n\+\+\+ )/
-/** Its lines, the headers of a file, and the empty ones whose blank got lost. */
+/** The lines of a diff: changes, the headers of a file, and empty lines whose leading blank got lost. */
 const LINE = /^(?:[-+ @\\]|diff --git |index |(?:new|old|deleted|similarity|rename|copy|Binary) |$)/
 
 /** Some agents answer with nothing but a diff. Read as Markdown, its lines would become lists. What the last line will be shows only when it is whole. */

@@ -39,7 +39,7 @@ export function useFileLinks(folder: () => string | null | undefined) {
     code.classList.add('file-link')
   }
 
-  /** Only the disk tells whether it is a folder. */
+  /** Only the disk tells whether a path leads to a folder. */
   async function openPath(path: string): Promise<void> {
     if (await globalThis.desktopApi?.isDirectory(path))
       revealPathInFileManager(path)
@@ -48,7 +48,7 @@ export function useFileLinks(folder: () => string | null | undefined) {
   }
 
   return {
-    /** Listen in the capturing phase, before the link hears of it. */
+    /** Shows what a click does. Listen in the capturing phase, before the link handles the event. */
     hint(event: Event): void {
       const link = fileLinkAt(event)
       const code = link ? null : pathCodeAt(event)

@@ -14,7 +14,7 @@ export function commandOf(toolArgs: unknown): string | undefined {
 const REMARKS = /^[^\S\n]*#.*$/gm
 /** Brackets, and what stands before a program in a loop or a condition. */
 const BEFORE_PROGRAM = /^(?:[({!]\s*|(?:do|then|else)\s+)+/
-/** Where a loop or a condition begins and ends. */
+/** Steps without a program, such as the beginning or end of a loop or a condition. */
 const NO_PROGRAM = /^(?:$|\[|(?:for|while|until|if|elif|case|do|done|then|else|fi|esac)\b)/
 
 /** The words of the first program that does something: changes of the folder and settings before it say little. */

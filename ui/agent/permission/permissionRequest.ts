@@ -5,7 +5,7 @@ import { readToolArguments } from '../messages/toolArguments.ts'
 import { commandOf } from '../messages/toolCommand.ts'
 
 const isReason = (key: string) => /^(?:reason|justification)$/i.test(key)
-/** How the agent itself decides is nothing to read. */
+/** Leaves out how the agent itself decides: the user need not read that. */
 const isInternal = (key: string) => /decision/i.test(key) || /execpolicy/i.test(key.replace(/[_-]/g, ''))
 
 export interface PermissionTexts { summary: string, reason: string, details: ToolArgument[] }
@@ -25,7 +25,7 @@ export interface PermissionChoice { option: ACPPermissionOption, label: string, 
 
 const KINDS = {
   allow_once: { label: 'allowOnce', keys: 'Enter' },
-  // What it permits from then on only the agent's own words say.
+  // Only the agent's own words say what is permitted from then on.
   allow_always: { label: undefined, keys: 'ModEnter' },
   reject_once: { label: 'deny', keys: 'ShiftEscape' },
 } as const

@@ -10,7 +10,7 @@ import { isMacPlatform } from '#ui/core/desktop.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
 import { permissionKeys } from './permissionRequest.ts'
 
-/** Whoever was about to press Enter or to click for something else has not read the request. */
+/** An earlier key or click was meant for something else: the user cannot have read the request yet. */
 const READING_TIME = 500
 
 /** Requests that the user has answered in words: the next Enter does not allow them, also after a look at another conversation. */
@@ -30,7 +30,7 @@ export function usePermissionKeys(splitId: string, request: () => ACPPermissionR
       answeredInWords.add(shown)
   }, { flush: 'sync' })
 
-  /** In this split's composer, or aimed at nothing while the split has the user's attention. */
+  /** Whether a key is meant for the request: pressed in this split's composer, or outside any field in the split that the user attends to. */
   function isMeant(): boolean {
     const focused = document.activeElement
     return focused?.matches('body, h1, article, .overflow-y-thin')
@@ -38,7 +38,7 @@ export function usePermissionKeys(splitId: string, request: () => ACPPermissionR
       : Boolean(focused?.closest(`[id="chatSplit-${splitId}"]`) && focused.matches('textarea, [contenteditable=true]'))
   }
 
-  // Before the composer hears of it.
+  // Runs in the capturing phase, before the composer gets the key.
   useEventListener(document, 'keydown', (event) => {
     const keys = request() && !event.defaultPrevented ? permissionKeys(event, isMacPlatform) : undefined
     if (!keys || !isActive(keys) || !hasBeenShown() || !isMeant() || !answer(keys))

@@ -7,7 +7,7 @@ export interface AgentModePlanProgress {
   completed: number
   inProgress: number
   pending: number
-  /** Of those that are completed. */
+  /** The share of completed steps. */
   percentage: number
   isAllDone: boolean
   totalElapsedMs: number

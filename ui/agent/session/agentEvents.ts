@@ -1,7 +1,7 @@
 import type { ACPPermissionRequest, ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
-/** Whoever has a session hears what its agent tells. */
+/** Is told what the agent of one session sends. */
 export interface SessionListener {
   onUpdate: (update: ACPStreamUpdate) => void
   onPermission: (request: ACPPermissionRequest) => void

@@ -16,10 +16,10 @@ interface AgentHistory { messages: HistoryMessage[], toolCalls: ReturnType<typeo
 /** What the program itself has put before a prompt. */
 const OWN_CONTEXT = /^\u200B?\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conversation>\s*)?(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
 
-/** What was attached comes back beside the prompt, in the words of the agent. */
+/** Agents tell an attachment as a piece of its own beside the prompt, in their own form. */
 const OWN_ATTACHMENT = /^\s*(?:\[|<context ref=")?vorn:\/\/attachments\//
 
-/** So the desktop process tells a piece without text. */
+/** What the desktop process sends for a piece without text. */
 const FILE = /^\[(?:Image|File)\]$/
 
 const hasText = ({ content }: { content: string }) => !FILE.test(content) && content.replace(OWN_CONTEXT, '').trim() !== ''

@@ -38,9 +38,9 @@ export interface AgentModeRememberedSession { agentId: string, sessionId: string
 /** What the screens see and do of the agent that works for a split. */
 export interface AgentModeMembers {
   readonly setup: AgentModeSetup
-  /** It came with the conversation. Neither agent nor git looks there, and the setup has no folder, until the user trusts it. */
+  /** A folder that came with the conversation. Until the user trusts it, `setup` has no folder, and neither agent nor git looks there. */
   readonly untrustedFolder: string | null
-  /** Before the first prompt only the choice is kept; afterwards the session follows it, one change after the other, and a prompt waits for them. */
+  /** Before the first prompt only keeps the choice. Afterwards also changes the session, one choice after the other, and prompts wait for that. */
   choose: (changes: Partial<AgentModeSetup>) => Promise<boolean>
 
   /** Brings messages and choices from the split's row, once; with `force` again. The split's body calls it when it shows. */
@@ -48,7 +48,7 @@ export interface AgentModeMembers {
   /** There may be messages: the last attempt to read them failed. */
   readonly isUnreadable: boolean
 
-  /** Of the session that runs, else of the one that the next prompt resumes. */
+  /** The id of the open session, else of the one that the next prompt resumes. */
   readonly sessionId: string | null
   readonly currentSession: ACPSessionInfo | null
   readonly isCreatingSession: boolean
@@ -66,13 +66,13 @@ export interface AgentModeMembers {
   reloadFromAgent: () => Promise<boolean>
   /** The saved session could not be resumed. */
   readonly isSessionLost: boolean
-  /** Lets go of the session; the next prompt begins another one. */
+  /** Forgets the session; the next prompt begins another one. */
   forgetSession: () => Promise<void>
 
   /** A turn runs, also while the agent waits for a permission. */
   readonly isStreaming: boolean
   readonly isCancelling: boolean
-  /** What happened in the turn that a message stands for, in order. Grows while the turn runs. */
+  /** The events of the turn for which a message stands, in order. There are more while the turn runs. */
   turnEventsOf: (messageId: string) => AgentModeTurnEvent[]
   /** Begins or resumes the session when there is none. Resolves to whether the prompt was taken: then the text may go from the composer. */
   sendPrompt: (prompt: AgentModePrompt) => Promise<boolean>
@@ -80,7 +80,7 @@ export interface AgentModeMembers {
   /** The same prompt gets another reply, on a branch of its own. */
   resendMessage: (messageId: string) => Promise<boolean>
 
-  /** The next prompt goes on from this reply, on a branch of its own; nothing brings it back to the end. Until then nothing is changed. */
+  /** The next prompt goes on from this reply, on a branch of its own; null takes that back. Until then nothing is changed. */
   rollBackTo: (messageId: string | null) => void
   readonly isRolledBack: boolean
   /** The next prompt leaves this message on another branch. */

@@ -52,11 +52,11 @@ import { createTurnWriter } from './turnWriter.ts'
 import { followUnaskedTurn, isWork } from './unaskedTurn.ts'
 
 interface TurnRequest extends AgentModePrompt {
-  /** This message gets another reply, and none is written for the prompt. */
+  /** The prompt that gets another reply: no new one is written. */
   answeredId?: string
 }
 
-/** What both messages remember of where the agent worked. */
+/** Where the agent worked, as the prompt and its reply remember it. */
 interface Place { agentId: string, agentModeWorkspacePath: string, agentModeGit?: Record<string, unknown> }
 
 /** Without a time the turn has ended with the answer. */
@@ -64,7 +64,7 @@ export type TurnAnswer = SendPromptAnswer & { endedAt?: number }
 
 interface Turn {
   request: Pick<SendPromptRequest, 'sessionId'>
-  /** Nothing: the agent has gone on by itself. */
+  /** Missing when the agent has gone on by itself. */
   userMessage?: MessageNode
   reply: MessageNode
   writer: ReturnType<typeof createTurnWriter>
@@ -95,7 +95,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const ids = placeOfSplit(splitId)
   const { tree, turnEvents } = messages
   const turn = useSplitTurn(splitId)
-  /** From the moment in which a prompt is written down, or the agent goes on by itself, until all is stored. What is sent meanwhile waits. */
+  /** True from the moment in which a prompt is written down, or the agent goes on by itself, until all of the reply is stored. New prompts wait meanwhile. */
   let isWorking = false
   /** A prompt that has waited is about to be written down. */
   let isGoingOn = false
@@ -107,7 +107,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const queuedPrompts = ref<AgentModeQueuedPrompt[]>([])
   keepQueue(splitId, queuedPrompts)
   let running: Turn | undefined
-  /** What the agent tells while no reply stands for it. */
+  /** What the agent sends before its reply is there. */
   let untold: ACPStreamUpdate[] = []
   let stoppedAt = 0
 
@@ -149,7 +149,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     extras: { isStreaming: true, ...place, agentModeData: { messageType: 'agent', agentId, ...modelOfSession(info), turnEvents: [] } satisfies AgentModeMessageData },
   })
 
-  /** Git ends what it has begun, also for who has stopped meanwhile: a worktree that was made belongs to the next prompt, which waits for it. */
+  /** Git completes what it has begun, even after a stop: a worktree that was made belongs to the next prompt, which waits for it. */
   const inGitOrder = createOrder()
   async function prepareFolder(signal: AbortSignal) {
     signal.throwIfAborted()
@@ -161,7 +161,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       return workspace
     }
     catch (error) {
-      // It may say where uncommitted changes are.
+      // The error may say where uncommitted changes are, so it is shown even after a stop.
       if (signal.aborted && error !== signal.reason)
         void session.fail(error)
       throw error
@@ -214,7 +214,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
   const writeTurn = (reply: MessageNode, startedAt?: number) => ({ reply, blocks: [], writer: createTurnWriter({ splitId, node: reply, startedAt, show: events => turnEvents.set(reply.id, events) }) })
 
-  /** Its reply stands below the last one that the session has written. */
+  /** Begins a turn without a prompt. Its reply stands below the last one that the session has written. */
   async function beginUnasked(last: MessageNode, info: ACPSessionInfo, signal: AbortSignal): Promise<Turn> {
     const { agentModeGit } = last.extras as Partial<Place>
     const reply = await appendReply(last, info, { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...agentModeGit && { agentModeGit } })
@@ -222,7 +222,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return { ...writeTurn(reply), request: { sessionId: info.id }, ...followUnaskedTurn({ session, sessionId: info.id, events: () => turnEvents.get(reply.id) ?? [], signal }) }
   }
 
-  /** The page was loaded anew in the middle of the turn. */
+  /** Goes on with a turn during which the page was loaded anew. */
   async function resume(reply: MessageNode, userMessage: MessageNode | undefined, signal: AbortSignal): Promise<Turn> {
     const sessionId = session.sessionId.value!
     await tree.updateMessageNode(reply.id, { extras: { isStreaming: true, status: null } })
@@ -230,7 +230,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return { ...writeTurn(reply, parseDatabaseTimestamp(reply.createdAt).getTime()), userMessage, request: { sessionId }, ...end }
   }
 
-  /** After the page was loaded anew: what the agent was writing goes on in its place, whole. */
+  /** After the page was loaded anew, goes on with the reply that the agent was writing, and shows all of it. */
   async function takeUp(): Promise<void> {
     await messages.open()
     const reply = tree.findNodeInTree(session.lastReplyOf(session.sessionId.value!) ?? '')
@@ -239,17 +239,17 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     const userMessage = parent?.role === USER_ROLE ? parent : undefined
     const since = !isCutOff ? undefined : userMessage ? 0 : turnEvents.get(reply.id)?.[0]?.timestamp
     const told = await session.takeUp(since)
-    // What stands there is not replaced by less.
+    // Unless the whole turn is known, the stored reply stays: it holds more.
     if (!told || since === undefined || turn.isBusy.value || (!userMessage && told[0]?.timestamp !== since))
       return
     isWorking = true
     untold = told
     occupy(async signal => run(await resume(reply!, userMessage, signal)))
   }
-  /** Until it is known whether the agent is still at work. */
+  /** Prompts wait until it is known whether the agent is still at work. */
   let takingUp: Promise<void> | undefined = session.sessionId.value && isRunningAsApp ? takeUp().finally(() => takingUp = undefined) : undefined
 
-  /** The session may have made room for another one a moment ago. */
+  /** Loads the session again if it was closed to make room for another one. */
   async function send(request: SendPromptRequest): Promise<SendPromptAnswer> {
     try {
       return await requestAgents('agents:sendPrompt', request)
@@ -259,13 +259,13 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
         throw error
       session.outdate()
       const { id } = await session.load(request.sessionId, setup.startRequest())
-      // Whoever stops the turn looks here.
+      // `endTurn` cancels the session with this id.
       request.sessionId = id
       return requestAgents('agents:sendPrompt', request)
     }
   }
 
-  /** From the first word of a turn until all of it is stored. */
+  /** Writes a turn, from its first word until all of it is stored. */
   async function run(current: Turn): Promise<boolean> {
     const { request, reply, writer, blocks } = current
     void setSplitStreamingFlag({ ...ids, isStreaming: true })
@@ -312,7 +312,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       plans.planMarkdown.value = plan
   }
 
-  /** Keeps the split busy until the work has ended, and then lets go on what waits. */
+  /** Keeps the split busy until the work has ended, and then sends what waits. */
   function occupy(work: (signal: AbortSignal) => Promise<boolean>): void {
     // At once: the second of two quick presses of Enter must find it.
     const release = turn.hold()
@@ -335,7 +335,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       // The agent may have gone on while its last reply was being stored; then the next prompt waits for that, too.
       if (!mayGoOn || !follow(missed))
         goOn(mayGoOn)
-      // Tears down a split that was left meanwhile, unless another turn has taken hold of it.
+      // Tears down the split when the user has left its conversation, unless another turn has begun.
       release()
     })
   }
@@ -364,11 +364,11 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return taken.promise
   }
 
-  /** The agent has gone on by itself, as Claude does when a command in the background has ended. Answers whether there is anything new. */
+  /** Begins a turn when the agent has gone on by itself, as Claude does when a command in the background has ended. Answers whether there is anything new. */
   function follow(updates: ACPStreamUpdate[]): boolean {
     const info = session.currentSession.value
     const lastId = info && session.lastReplyOf(info.id)
-    // Calls that stand in the last reply are told once more.
+    // Agents repeat calls that are already in the last reply.
     const known = new Set(turnEvents.get(lastId ?? '')?.map(({ toolCall }) => toolCall?.toolId))
     const news = updates.filter(update => update.type !== 'tool_call' || !known.has(update.toolCall.toolId))
     const last = news.some(isWork) && Date.now() - stoppedAt > ECHO_MS && lastId && (tree.findNodeInTree(lastId) ?? messages.findEnd())
@@ -382,7 +382,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
   const returnQueue = () => void returnPrompts(splitId, queuedPrompts.value.splice(0))
 
-  /** What waited goes out next. When the agent is gone it returns to where it was written. */
+  /** Sends the next prompt that waits. When the turn has failed, all of them return to the composer. */
   function goOn(isDone: boolean): void {
     const next = isDone ? queuedPrompts.value.shift() : undefined
     if (next) {
@@ -411,21 +411,21 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return true
   }
 
-  /** What a neighbour in sync was writing the last time one heard of it. */
+  /** The text that this field has last taken over from a split in sync. */
   let mirrored: string | undefined
 
-  /** What was written here by itself stays. A beginning of the text was taken over before both were linked. */
+  /** Takes over what is typed in a split in sync, but keeps a text that was written here. A field with just the beginning of the new text took that over before both were linked. */
   function mirror(text: string): void {
     const field = useSplitPrompt(splitId)
     if (text.startsWith(field.value) || field.value === mirrored)
       field.value = mirrored = text
   }
 
-  /** Takes out what the field has taken over of a prompt, also when one of them has gone on since. Other texts that only begin alike are the split's own. */
+  /** Removes from the field what it has taken over of a prompt, even when one of the two texts has grown since. Texts that only begin alike are the split's own. */
   function takeMirrored(prompt: string): void {
     const field = useSplitPrompt(splitId)
     const isLonger = field.value === mirrored && field.value.startsWith(prompt)
-    // When the prompt cannot go out, it belongs to this split.
+    // When the prompt cannot be sent, it returns here as this split's own text.
     mirrored = undefined
     if (!isLonger && !prompt.startsWith(field.value))
       return
@@ -433,7 +433,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     mirrored = field.value
   }
 
-  /** What a neighbour in sync is asked is asked here as well. */
+  /** A prompt to a split in sync goes to this split's agent, too. */
   onScopeDispose(syncedPrompts.on(async ({ prompt, originId, shouldSubmit, targetSplitIds, selectableAttachments }) => {
     if (!takesOverFrom(splitId, originId) || (targetSplitIds && !targetSplitIds.includes(splitId)))
       return
@@ -452,13 +452,13 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     if (isCancelling.value)
       return
     isCancelling.value = isWorking || startStage.value !== null
-    // An agent that has gone on by itself is at work before its reply stands.
+    // When the agent has gone on by itself, it is at work before its reply is there.
     const sessionId = running?.request.sessionId ?? (isWorking && session.sessionId.value)
     if (sessionId)
       await requestAgents('agents:cancelGeneration', { sessionId }).catch(error => logError('[agentMode] A turn could not be cancelled', error))
   }
 
-  /** Whoever stops the agent wants no next prompt to begin. */
+  /** Also returns the prompts that wait: after a stop none of them is to begin. */
   function stop(): Promise<void> {
     returnQueue()
     return endTurn()
@@ -476,9 +476,9 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return start({ prompt: getMessageContentText(answered.content), selectableAttachments: attachments, answeredId: answered.id })
   }
 
-  /** With its session ends all that the agent has left running. */
+  /** With the session ends all that the agent has left running, for which the split was kept. */
   function letGo(): void {
-    // Whoever holds it last tears it down while another conversation shows.
+    // Releasing a split that is not shown tears down its state.
     if (lastingSplitIds.delete(splitId))
       turn.hold()()
   }
@@ -518,7 +518,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
         note(running, update)
       else if (isWorking)
         untold.push(update)
-      // A prompt that is just starting would lose its own answer to another reply.
+      // While a prompt is just starting, another reply would take its answer.
       else if (!turn.isBusy.value)
         follow([update])
     },

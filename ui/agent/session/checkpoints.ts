@@ -6,7 +6,7 @@ import { updateConversationTextMessage } from '#ui/data/conversations/messages.t
 import { requestAgents } from '../agents/requestAgents.ts'
 import { dataOfReply } from './storedTurn.ts'
 
-/** Remembers the session as it is after a reply. Without it one can only go on from there, not go back. */
+/** Keeps a copy of the session after a reply, without which the user could not go back to it. */
 export async function keepCheckpoint(sessionId: string, findReply: () => MessageNode): Promise<void> {
   const data = dataOfReply(findReply())
   if (!data?.agentId || !supportsCheckpoints(data.agentId))

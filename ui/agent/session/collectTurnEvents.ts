@@ -46,7 +46,7 @@ export function createTurnCollector(idOfCall: (toolId: string) => string = gener
     }
     if (update.type === 'thought')
       return grow('thought', update.thought.description, timestamp, update.thought.subject)
-    // What is said after a change of plan is another paragraph.
+    // Text after a change of plan is another paragraph.
     isNewText = update.type === 'plan'
     if (update.type !== 'tool_call')
       return
@@ -79,7 +79,7 @@ export function createTurnCollector(idOfCall: (toolId: string) => string = gener
       changedCalls.clear()
       return changed
     },
-    /** They could not be stored: the next time brings them again. */
+    /** Puts back calls that could not be stored: the next write tries them again. */
     putBackCalls: (calls: readonly AgentModeTurnEvent[]) => calls.forEach(({ sequence }) => changedCalls.add(sequence!)),
   }
 }

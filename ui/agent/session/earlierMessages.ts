@@ -7,7 +7,7 @@ import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 const MOST_CHARACTERS = 60_000
 const SPEAKERS: Record<string, string> = { [USER_ROLE]: 'User', [ASSISTANT_ROLE]: 'Agent' }
 
-/** What was said while an agent was not there. Of a long conversation the end. */
+/** What was said while the agent was not there; of a long conversation only the end. */
 export function tellEarlier(lineage: readonly MessageNode[]): string | undefined {
   const said = lineage.flatMap((node) => {
     const text = SPEAKERS[node.role] && !isHiddenMessage(node) ? textOfMessage(node).trim() : ''
@@ -19,7 +19,7 @@ export function tellEarlier(lineage: readonly MessageNode[]): string | undefined
   return `<earlier_conversation>\nThis was said while you were not there:\n\n${end === said ? said : end.slice(end.indexOf('\n') + 1)}\n</earlier_conversation>`
 }
 
-/** The files that the user has given to an agent along with it. Those of an imported chat may hold anything; they have no folder. */
+/** The files that the user has given to an agent here. Prompts of an imported chat, which may hold anything, have no folder and are left out. */
 export function filesOfPrompts(lineage: readonly MessageNode[]): AttachmentReference[] {
   const prompts = lineage.filter(({ role, extras }) => role === USER_ROLE && extras?.agentModeWorkspacePath !== undefined)
   return prompts.flatMap(({ attachments }) => attachments?.filter(({ isSelected }) => isSelected !== false) ?? [])

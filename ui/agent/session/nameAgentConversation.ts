@@ -10,7 +10,7 @@ import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 interface AgentNamingRequest extends Omit<NamingRequest, 'findModel'> { agentId?: string | null }
 
 async function findModel({ agentId, chatSplitId }: AgentNamingRequest): Promise<ModelInfo | undefined> {
-  // Whoever works with a model of their own machine has chosen no other for it.
+  // For an agent on a local model, no other model gives the title unless the user has chosen it for titles.
   if (agentId && isLocalAgentId(agentId))
     return (await useModelSquadStore().findValidModelSquadAssignmentByTask('autoTitleGeneration'))?.modelInfo
   const found = await modelForTask(chatSplitId, 'autoTitleGeneration')

@@ -11,7 +11,7 @@ const TOOL_HINT = 'When you need persona memory details, call USER_MEMORY_RETRIE
 const shorten = (text: string) => text.length > PREVIEW_LENGTH ? `${beginningOf(text, PREVIEW_LENGTH)}…` : text
 const inOneLine = (text = '') => text.replace(/\s+/g, ' ').trim()
 
-/** What says no more than its title is not worth a call of the tool. */
+/** A memory that says hardly more than its title is told whole: it is not worth a call of the tool. */
 function isBrief(detail: string, { title, summary }: { title?: string, summary?: string }): boolean {
   const text = inOneLine(detail)
   return text.length < BRIEF_LENGTH || text.split(' ').length < BRIEF_WORDS || [title, summary].some(known => inOneLine(known).toLowerCase() === text.toLowerCase())

@@ -72,7 +72,7 @@ function isCommand(prompt: string, { availableCommands }: ACPSessionInfo): boole
 
 const WIDE_MENTION = new RegExp(`(?<=^|\\s)${formsOf('@')[1]}(\\S+)`, 'g')
 
-/** Agents also read a file that was named by hand, but know the narrow sign alone. Whatever names no file stays as it is. */
+/** Agents also read files that were named by hand, but only behind a narrow "@". Other words behind a wide one stay as they are. */
 function withNarrowMentions(prompt: string, { workspacePath }: ACPSessionInfo): string {
   const files = listingOf(workspacePath)?.files ?? []
   return prompt.replace(WIDE_MENTION, (text, path) => files.some(({ relativePath }) => relativePath === path) ? `@${path}` : text)
@@ -91,7 +91,7 @@ function hidePath(prompt: string, { agentId, availableCommands }: ACPSessionInfo
 
 interface PromptParts {
   prompt: string
-  /** What the session does not know of the conversation. */
+  /** The part of the conversation that the session does not know. */
   earlier?: string
   earlierFiles?: AttachmentReference[]
   attachments: AttachmentReference[]

@@ -24,7 +24,7 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
   const agents = useAgentsStore()
   const turn = useSplitTurn(splitId)
 
-  /** The history stands before anything makes room for it. */
+  /** Saves the agent's history before it deletes the messages that this replaces. */
   async function bring(sessionId: string): Promise<void> {
     await messages.open()
     const before = messages.tree.messageTree.value ? [...walkTree(messages.tree.messageTree.value)].slice(1).map(({ id }) => id) : []
@@ -73,7 +73,7 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     }
     catch (error) {
       logError('[agentMode] A session could not be brought over', error)
-      // Else the next prompt would go to an agent in that session's folder. The agent stays: its other sessions are to choose from now.
+      // Else the next prompt would go to that session's folder. The agent stays chosen, so that the user can pick another of its sessions.
       if (isElsewhere) {
         await setup.inOrder(session.forget)
         await setup.choose(changes.agentId === before.agentId ? before : { agentId: changes.agentId, workspacePath: before.workspacePath })

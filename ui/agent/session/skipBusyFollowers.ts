@@ -15,8 +15,9 @@ function nameSplits(ids: readonly string[]): string {
 }
 
 /**
- * Agents that still work get no prompt that is meant for all splits in sync: it would go out there later, when nobody thinks of it.
- * Answers who gets it, or nothing when the user would rather wait. Who only starts keeps it for afterwards.
+ * Finds the splits in sync that get a prompt, too; answers nothing when the user would rather wait. An agent
+ * at work gets none: it would go out later, when nobody thinks of it. An agent that only starts gets it
+ * afterwards.
  */
 export async function findReadyFollowers(splitId: string): Promise<{ ids: string[], tellSkipped: () => void } | undefined> {
   const followers = useActiveTextConversationSession().visibleSplits.map(({ id }) => id).filter(id => takesOverFrom(id, splitId))

@@ -15,7 +15,7 @@ import { fetchToolCallsOfMessages } from '#ui/data/conversations/messageSideRows
 import { keepOnSplit } from './keepOnSplit.ts'
 import { readStoredEvents, readToolCallRow, sortTurnEvents } from './storedTurn.ts'
 
-/** Another way of keeping the branch that is shown. It counts where the chat's own is missing. */
+/** The last message of the shown branch. It counts where the chat's own record of the branch is missing. */
 function leafOfBranchState({ extras }: SplitWithMessages): string | undefined {
   return (!extras?.activeLineagePath && extras?.agentModeBranchState?.activeLeafMessageId) || undefined
 }
@@ -29,7 +29,7 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
   let opening: Promise<void> | undefined
 
   const rollbackId = ref<string | null>(null)
-  /** Stands below the reply from which the next prompt goes on. */
+  /** The messages below the reply from which the next prompt goes on. */
   const leftBehind = computed(() => {
     const root = rollbackId.value && tree.messageTree.value
     const branch = root ? activeDescendants(root, tree.activeLineagePath.value).map(({ id }) => id) : []
@@ -42,7 +42,7 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
     for (const reply of replies) {
       const events = sortTurnEvents([...readStoredEvents(reply.extras?.agentModeData), ...(rows.get(reply.id) ?? []).flatMap(readToolCallRow)])
       const text = events.some(({ type, content }) => type === 'assistant_output' && content.trim()) ? '' : textOfMessage(reply)
-      // The next agent is told it, so it must show.
+      // The next agent is told the reply's text, so the user must see it, too.
       turnEvents.set(reply.id, text ? [...events, { id: `${reply.id}-text`, type: 'assistant_output', content: text, timestamp: events.at(-1)?.timestamp ?? 0 }] : events)
     }
   }
@@ -63,7 +63,7 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
     }
   }
 
-  /** What is being written is known better here than in the database. */
+  /** Reads the messages once, and with `force` again, but not during a reply, which the database does not know yet. */
   async function open(force = false): Promise<void> {
     if (force && !isStreaming.value)
       opening = undefined

@@ -60,7 +60,7 @@ export function createSplitPlans(splitId: string) {
     write(() => isNew ? insertAgentModePlans([{ id, chatSplitId: splitId, ...values }]) : updateAgentModePlan(id, values))
   }
 
-  /** What is still open stays so in the history. */
+  /** Moves the plan into the history. Steps that are still open stay so. */
   function end(): void {
     const plan = currentPlan.value
     const id = rowId

@@ -28,7 +28,7 @@ const MOST_SESSIONS = 30
 interface SplitSessionOptions extends SessionListener {
   /** The agent has changed its mode by itself, such as after a plan. */
   onModeChange: (modeId: string) => void
-  /** Or another setting, such as its model. */
+  /** The agent has changed another setting by itself, such as its model. */
   onSettingsChange: (session: ACPSessionInfo) => void
 }
 
@@ -42,7 +42,7 @@ const isUnknown = (error: unknown) => error instanceof AgentRequestError && erro
 export function createSplitSession(splitId: string, { onModeChange, onSettingsChange, ...listener }: SplitSessionOptions) {
   const conversation = useActiveTextConversationSession()
   const split = conversation.availableSplits.find(({ id }) => id === splitId)
-  // Some splits have lost their agent. Whoever takes them over begins anew, and is told what stands there.
+  // A split that has lost its agent begins a new session, which is told what was said before.
   const sessionId = ref((split?.agentId && split.agentSessionId) || null)
   const currentSession = shallowRef<ACPSessionInfo | null>(null)
   const isCreatingSession = ref(false)
@@ -50,21 +50,21 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   const lastError = shallowRef<ACPErrorInstance | null>(null)
   const place = placeOfSplit(splitId)
   const latestUsage = shallowRef<AgentModeUsage | null>(split?.extras?.agentModeLatestUsage ?? null)
-  /** By session, the last reply that was written in it. A copy of the split has other replies, so it finds none here. */
+  /** For each session, the last reply that was written in it. A copy of the split has other replies, so it finds none here. */
   let lastReplies = split?.extras?.agentModeLastReplies ?? undefined
-  /** It was begun with choices that it cannot change. */
+  /** The session was begun with choices that it cannot change. */
   let isOutdated = false
-  /** It has heard nothing that stands below this message, before the next prompt tells it. Null: nothing at all. */
+  /** The last message that the session knows: the next prompt tells it all below. Null: it knows none. Undefined: it knows all. */
   let heardUntil: string | null | undefined
-  /** It was open before this page was, and may lack what was chosen since. */
+  /** The session was open before this page was, and may lack what was chosen since. */
   let isFound = false
-  /** As it was asked for; the agent may write it in another way. */
+  /** The session's folder as it was asked for; the agent may write it in another way. */
   let openFolder: string | undefined
   let stopListening = () => {}
   const scope = getCurrentScope()!
   onScopeDispose(() => stopListening())
 
-  /** Says why something failed: above the composer, and to who has gone on to another conversation by then. */
+  /** Says why something failed above the composer, and in a note when the user has gone on to another conversation. */
   async function fail(error: unknown): Promise<void> {
     const problem = toAgentError(error)
     lastError.value = problem
@@ -137,14 +137,14 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     await keepOnSplit(splitId, { agentSessionId: id })
   }
 
-  /** The session knows of a reply, also while that is still being written. An empty id: it has heard nothing yet. */
+  /** Remembers the last reply that a session knows, also while it is being written. An empty id: the session has heard nothing yet. */
   async function keepLastReply(id: string, replyId: string): Promise<void> {
     const { [id]: _, ...others } = lastReplies ?? {}
     lastReplies = Object.fromEntries([...Object.entries(others), [id, replyId]].slice(-MOST_SESSIONS))
     await keepOnSplit(splitId, { extras: { agentModeLastReplies: lastReplies } })
   }
 
-  /** The agent goes on remembering it. */
+  /** Closes the session, which the agent goes on remembering. */
   async function close(): Promise<void> {
     const session = currentSession.value
     leave()
@@ -174,7 +174,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
       return await take(start, requestAgents('agents:loadSession', { ...start, sessionId: id }))
     }
     catch (error) {
-      // One that could not move is closed, too.
+      // A session that could not move to the folder is closed, too.
       await close()
       throw error
     }
@@ -210,7 +210,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
       }
     }
     const ended = last && Object.entries(lastReplies ?? {}).find(([, replyId]) => replyId === last.id)?.[0]
-    // Stopped and failed replies have none, and of old ones the agent keeps only some.
+    // Stopped and failed replies have no checkpoint, and of old ones the agent keeps only some.
     const checkpoints = replies.flatMap((reply) => {
       const id = dataOfReply(reply)?.checkpoint?.id
       return id ? [{ id, replyId: reply.id }] : []
@@ -224,7 +224,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     const ways = [
       ended && (() => load(ended, start)),
       ...checkpoints.map(checkpoint => () => restore(checkpoint)),
-      // It knows of the other branches, too, which is better than to know nothing.
+      // The current session also knows other branches, which is better than to know nothing.
       last && own && (() => load(own, start)),
     ]
     for (const way of ways) {
@@ -241,13 +241,13 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     return create(start)
   }
 
-  /** Whoever has stopped a prompt does not wait until its session stands, but the next prompt does. */
+  /** After a stop, the next prompt waits until the session of the stopped one has begun; the user does not. */
   const inTurn = createOrder()
 
   async function openFor(lineage: readonly MessageNode[], start: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
     signal.throwIfAborted()
     const startId = generateId()
-    // An agent that does not start would hold up the next prompt, too.
+    // An agent that does not start would block the next prompt, too.
     const stopStart = () => void requestAgents('agents:stopStart', { startId }).catch(error => logWarn('[agentMode] The start of an agent could not be stopped', error))
     signal.addEventListener('abort', stopStart)
     isCreatingSession.value = true
@@ -270,17 +270,17 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     await keepOnSplit(splitId, { agentSessionId: null, extras: { agentModeLastReplies: {}, agentModeLatestUsage: null } })
   }
 
-  /** After the page was loaded anew, the agent may still be at work. Answers what it has told from that time on, if its session is open. */
+  /** Finds a session that was open before the page was loaded anew: its agent may still be at work. Answers what the agent has told since the given time. */
   async function takeUp(since?: number): Promise<ACPStreamUpdate[] | undefined> {
     const id = sessionId.value!
     const found = scope.active ? await requestAgents('agents:takeUpSession', { sessionId: id, since }).catch(error => void logWarn('[agentMode] An open session could not be found', error)) : undefined
-    // Who has left the conversation meanwhile takes it up with the next store.
+    // When the user has left the conversation meanwhile, its next store takes up the session.
     if (!found || !scope.active || currentSession.value || isCreatingSession.value || sessionId.value !== id)
       return undefined
     const { permissionRequests, told, ...info } = found
     isFound = true
     adopt(info)
-    // The page before this one has not answered them, and the agent waits.
+    // The page before this one has not answered these requests, and the agent waits.
     permissionRequests.forEach(listener.onPermission)
     return told
   }
@@ -300,14 +300,14 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     takeUp,
     openFor: (...args: Parameters<typeof openFor>) => inTurn(() => openFor(...args)),
     load: (id: string, start: CreateSessionRequest) => inTurn(() => load(id, start)),
-    /** The next prompt begins another one. */
+    /** Forgets the session: the next prompt begins another one. */
     forget: () => inTurn(forget),
-    /** It was begun with choices that it cannot change: the next prompt loads it anew. */
+    /** The next prompt loads the session anew, since it cannot change what was chosen for it. */
     outdate: () => void (isOutdated = true),
     isNew: () => heardUntil === null,
     /** What the session does not know of the messages above a prompt. */
     findUnheard: (lineage: readonly MessageNode[]) => heardUntil === undefined ? [] : lineage.slice(lineage.findIndex(({ id }) => id === heardUntil) + 1),
-    /** A prompt has told it. */
+    /** A prompt has told the session all that it did not know. */
     noteTold: () => void (heardUntil = undefined),
     keepLastReply,
     lastReplyOf: (id: string) => lastReplies?.[id],

@@ -27,7 +27,7 @@ import { keepOnSplit } from './keepOnSplit.ts'
 
 type SetupKey = keyof AgentModeSetup
 
-/** These learn their model when their process starts. */
+/** Gemini and agents on local models learn their model when their process starts. */
 const takesModelAtStartOnly = (agentId: string) => agentId === 'gemini' || isLocalAgentId(agentId)
 
 function extrasOfSetup({ workspacePath, modelId, reasoning, modeId }: AgentModeSetup): Partial<ChatSplitExtras> {
@@ -48,7 +48,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   const split = conversation.availableSplits.find(({ id }) => id === splitId)
   const { extras } = split ?? {}
 
-  /** It came with the split or its project. Until the user trusts it, the split has none. */
+  /** A folder that came with the split or its project. Until the user trusts it, the split has none. */
   const untrustedFolder = ref<string | null>(null)
   function receiveFolder(path: string | null | undefined): string | null {
     if (!path || isTrustedFolder(path))
@@ -67,7 +67,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   /** What the screen shows may still be on its way to the agent. */
   const inForce: AgentModeSetup = { ...setup.value }
 
-  // Also when the question was answered in another split.
+  // The user may also trust the folder in another split.
   watch(() => untrustedFolder.value !== null && isTrustedFolder(untrustedFolder.value), (isTrusted) => {
     if (!isTrusted)
       return
@@ -78,7 +78,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   /** Changes and prompts reach the agent in the order in which the user made them. */
   const inOrder = createOrder()
 
-  /** A new session takes over what the last one had. What was chosen in this one may be offered in its folder alone. */
+  /** A new session takes over the last one's mode, if the agent offers it. A session that goes on keeps its own, which may be offered in its folder alone. */
   const startMode = ({ agentId, modeId }: AgentModeSetup) => session.sessionId.value ? modeId : offeredMode(agentId ?? '', modeId)
 
   function startRequest(start: AgentModeSetup = inForce): CreateSessionRequest {
@@ -95,7 +95,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     }
   }
 
-  /** The agent has decided by itself. What the user has chosen since is still on its way to it. */
+  /** Takes over what the agent has decided by itself. A newer choice of the user's is still on its way to the agent, and stays. */
   function take(key: 'modelId' | 'modeId', id: string): void {
     if (inForce[key] === id)
       return
@@ -105,7 +105,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     void keepOnSplit(splitId, { extras: extrasOfSetup(inForce) })
   }
 
-  /** Some agents take another model than the one that was chosen. Of one that they no longer offer the screen knows by itself. */
+  /** Shows the model that the agent has taken in place of the chosen one. One that is no longer offered is not shown in any case. */
   function takeModel({ agentId, configOptions }: ACPSessionInfo): void {
     const taken = deriveACPCurrentModelId(configOptions)
     if (taken && !takesModelAtStartOnly(agentId) && deriveACPModelOptions(configOptions).some(({ id }) => id === inForce.modelId))
@@ -136,17 +136,17 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     else if (isChanged('workspacePath') && sessionId) {
       if (canChangeFolder(inForce.agentId ?? ''))
         await session.load(sessionId, startRequest(next))
-      // Its session cannot go on anywhere: the next one is told what was said.
+      // When its folder is gone, the session cannot go on: a new one is told what was said.
       else if (await isFolderMissing(inForce.workspacePath))
         await session.forget()
       else
         throw new Error(t('agentMode.session.folderIsFixed'))
     }
     else if (session.currentSession.value && sessionId) {
-      // Also the same one: it takes back what the user has allowed for good since.
+      // Also sends the same mode again, which takes back what the user has allowed for good since.
       if (changes.modeId)
         session.adopt(await requestAgents('agents:setSessionMode', { sessionId, modeId: changes.modeId }))
-      // It stands, also when the model that was chosen with it is refused.
+      // The mode is set, even when the model that was chosen with it is refused.
       inForce.modeId = next.modeId
       const isOtherModel = isChanged('modelId')
       if (isOtherModel && (takesModelAtStartOnly(inForce.agentId ?? '') || !next.modelId))
@@ -170,7 +170,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     }
     catch (error) {
       void session.fail(error)
-      // What was chosen since stays.
+      // What the user has chosen anew since stays.
       for (const key of Object.keys(changes) as SetupKey[]) {
         if (setup.value[key] === changes[key])
           Object.assign(setup.value, { [key]: inForce[key] })
@@ -200,7 +200,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
   }
 
   async function firstFolder(): Promise<string | null> {
-    // Another conversation may open meanwhile.
+    // Read before the first `await`: another conversation may open meanwhile.
     const beside = conversation.availableSplits.findLast(({ id, workspacePath }) => id !== splitId && workspacePath)?.workspacePath
     const { currentProject } = await useConversationTextProjectsStore().collectInheritedOptions(conversation.activeConversation.projectId)
     const ofProject = currentProject?.extras?.workspacePath
@@ -223,19 +223,19 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     }
     const given = await takeOver(null)
     await agents.detectAgents()
-    // What is being written for one must reach no other.
+    // A prompt that is being written for one agent must reach no other.
     const isWritten = given && useSplitPrompt(splitId).value.trim()
     if (!isWritten && !agents.installedAgents.some(({ id }) => id === given))
       await takeOver(given)
   }
 
-  // Whoever has none yet installs one while this split is open.
+  // The user may install the first agent while this split is open.
   watch(() => agents.installedAgents.length, () => !setup.value.agentId && void begin())
 
   return {
     setup,
     untrustedFolder,
-    /** Before anything is done in the split's folder. Answers whether it may be. */
+    /** Asks whether the user trusts the split's folder, before anything is done there. */
     settleFolder: async (): Promise<boolean> => untrustedFolder.value === null || askToTrustFolder(untrustedFolder.value),
     choose,
     inOrder,
@@ -244,7 +244,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     startMode,
     /** Whether the agent stands as the screen showed it when the user pressed Enter. */
     isInForce: (shown: AgentModeSetup) => (Object.keys(shown) as SetupKey[]).every(key => shown[key] === inForce[key]),
-    /** A prompt may have made a folder of its own for the agent. Who has gone on to another one meanwhile stays there. */
+    /** Takes over the folder that a prompt has made for the agent, unless the user has gone on to another one meanwhile. */
     async takeFolder(workspacePath: string, former: string): Promise<void> {
       if (workspacePath === former || former !== (inForce.workspacePath ?? ''))
         return

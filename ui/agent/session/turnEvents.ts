@@ -24,6 +24,6 @@ export interface AgentModeMessageData {
   modelName?: string | null
   turnEvents?: (Pick<AgentModeTurnEvent, 'id' | 'type' | 'content' | 'timestamp' | 'sequence' | 'thought'> & { error?: string })[]
   checkpoint?: AgentModeCheckpoint | null
-  /** From the prompt to the end of the turn. Unknown while it goes on, and of turns that were cut off. */
+  /** From the prompt to the end of the turn. Missing while the turn runs, and for turns that were cut off. */
   durationMs?: number
 }

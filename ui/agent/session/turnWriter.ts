@@ -23,9 +23,9 @@ const WRITE_INTERVAL_MS = 1000
 export interface TurnOutcome {
   status: 'aborted' | 'error' | null
   errorMessage?: string
-  /** Why the agent ended before its end. */
+  /** Why the agent stopped before it was done. */
   endReason?: MessageExtras['endReason']
-  /** When it ended, if that was before now. */
+  /** When the turn ended, if that was before now. */
   endedAt?: number
   /** Files that the agent has sent. */
   attachments?: AttachmentReference[]
@@ -36,14 +36,14 @@ interface TurnWriterOptions {
   /** The reply, which stands empty. */
   node: MessageNode
   show: (events: AgentModeTurnEvent[]) => void
-  /** Before this, if the page was loaded anew meanwhile. */
+  /** When the turn began, if the page was loaded anew since. */
   startedAt?: number
 }
 
 /** Grows an agent's reply: on screen soon, in the database about once a second. */
 export function createTurnWriter({ splitId, node, show, startedAt = Date.now() }: TurnWriterOptions) {
   const tree = useMessageTree(splitId)
-  // The next page puts its calls in the place of those that this one has stored.
+  // After the page is loaded anew, calls have the same ids, and replace those that are stored already.
   const collector = createTurnCollector(toolId => `${node.id}-${toolId}`)
   let arrived: ACPStreamUpdate[] = []
   let showTimer: ReturnType<typeof setTimeout> | undefined

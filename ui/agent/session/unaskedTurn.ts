@@ -12,7 +12,7 @@ const OPENCODE_SILENCE_MS = 3000
 /** After this time a turn is given up that does not stop. */
 const STOP_LIMIT_MS = 3000
 
-/** Whether somebody is at work who tells this. */
+/** Whether an update shows that the agent is at work. */
 export function isWork(update: ACPStreamUpdate): boolean {
   return update.type === 'tool_call' || update.type === 'thought' || (update.type === 'agent_message' && (update.content.trim() !== '' || update.contentBlocks?.some(block => (block as { type?: string }).type !== 'text') === true))
 }
@@ -20,13 +20,13 @@ export function isWork(update: ACPStreamUpdate): boolean {
 interface UnaskedTurn {
   session: SplitSession
   sessionId: string
-  /** By a page before this one. */
+  /** The turn answers a prompt that an earlier page has sent. */
   isPrompted?: boolean
   events: () => readonly AgentModeTurnEvent[]
   signal: AbortSignal
 }
 
-/** A turn that no prompt of this page has begun has no answer which tells its end. The desktop process tells that of a prompt from before the page was loaded anew. Else Claude says what the turn has cost; of all others silence tells. */
+/** A turn that no prompt of this page has begun has no answer that tells its end. After a prompt of an earlier page the desktop process tells it. Else Claude's turn ends when it tells the cost, and that of other agents with a long silence. */
 export function followUnaskedTurn({ session, sessionId, isPrompted = false, events, signal }: UnaskedTurn) {
   const ended = Promise.withResolvers<{ stopReason: string | null }>()
   const end = () => ended.resolve({ stopReason: signal.aborted ? 'cancelled' : 'end_turn' })

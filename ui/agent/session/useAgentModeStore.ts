@@ -51,14 +51,14 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
     }
     catch (error) {
       void session.fail(error)
-      // Nobody has heard the answer. An agent that does not wait for it any more needs none.
+      // The answer did not get through, so the request shows again. A refusal means that the agent no longer waits for it.
       if (!(error instanceof AgentRequestError))
         permissions.value = [request, ...permissions.value]
     }
   }
 
   const agentId = computed(() => setup.setup.value.agentId ?? '')
-  /** Before there is a session, as the agent had it the last time. */
+  /** Until there is a session, the modes that the agent offered the last time. */
   const modeState = computed(() => {
     if (session.currentSession.value)
       return session.currentSession.value.modeState

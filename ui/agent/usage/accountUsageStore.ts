@@ -8,7 +8,7 @@ const FRESH_FOR_MS = 5 * 60_000
 
 export interface AccountUsage { status?: ProviderStatusResult, isFetching: boolean, error?: string }
 
-/** The service is overloaded or down: what it said before still holds. */
+/** The service is overloaded or down: its last numbers still hold. */
 const isPassing = (status: number) => status === 429 || status >= 500
 
 const hasAccountUsage = (agentId: string): agentId is UsageAgentId => (USAGE_AGENT_IDS as readonly string[]).includes(agentId)

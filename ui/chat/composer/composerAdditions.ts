@@ -5,16 +5,16 @@ import { additions } from '#ui/core/room.ts'
 
 /** A control in every split's composer. All its components get `splitId`. */
 export interface ComposerAddOn {
-  /** Stored with the place that the user gives it. */
+  /** The settings keep the add-on's place by this id. */
   id: string
   /** Its place until the user moves it; small numbers come first. */
   order: number
   group: 'model' | 'data' | 'tools'
-  /** The well in which it lies until the user moves it. */
+  /** Whether it lies in the visible well until the user moves it. */
   defaultVisible: boolean
-  /** Its button. It opens picker or dialog by `toggleAddOn`. */
+  /** Opens the picker or the dialog by `toggleAddOn`. */
   button: Lazy<Component>
-  /** Stands for the button where there is no room for it: message key and icon. Without it the button stays. */
+  /** Stands for the button in the menu of a narrow composer: message key and icon. Without an entry the button stays. */
   menuEntry?: { label: string, icon: string }
   /** Shown in a popover beside the button, or beside what hides it. Also gets `tab`; its event `close` closes it. */
   picker?: Lazy<Component>
@@ -26,7 +26,7 @@ export interface ComposerAddOn {
 
 /** Something above the text of every composer. It gets `splitId`, is always there, and shows itself when it has something to show. */
 export interface ComposerStrip {
-  /** "above": a line of its own between messages and composer. "inside": with the text, for what goes along with it. */
+  /** "above": a line of its own between messages and composer. "inside": with the text, for what is sent with it. */
   place: 'above' | 'inside'
   /** Small numbers come first. */
   order: number

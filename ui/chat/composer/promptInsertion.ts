@@ -12,7 +12,7 @@ export const PROMPT_SHORTCUT = '/'
 
 type TextField = HTMLElement & Pick<HTMLTextAreaElement, 'selectionStart' | 'setSelectionRange'>
 
-/** Editors can tell their caret as plain fields do. */
+/** Editors have `selectionStart`, too, as plain fields do. */
 function findField(fieldId: string): TextField | undefined {
   const field = document.getElementById(fieldId)
   return field && 'selectionStart' in field ? field as TextField : undefined
@@ -35,7 +35,7 @@ export function useActivePrompt(fieldId: string) {
     setActivePrompt(prompt: InsertablePrompt): void {
       activePrompt.value = prompt
     },
-    /** At the caret, before the picker takes the focus, or in place of the "/" that has been typed. */
+    /** Notes where the prompt will go: to the caret, before the picker takes the focus, or in place of the typed "/". */
     capturePromptInsertion({ shortcutAt }: { shortcutAt?: number } = {}): void {
       const index = shortcutAt ?? findField(fieldId)?.selectionStart ?? null
       insertion.value = { index, triggeredByShortcut: shortcutAt !== undefined }
@@ -50,7 +50,7 @@ export function useActivePrompt(fieldId: string) {
       })
       activePrompt.value = insertion.value = undefined
       typeInto(findField(fieldId) ?? null, text)
-      // Where it could not be typed, the caller assigns it only now, and drawing it moves the caret to its end.
+      // If the text could not be typed in, the caller assigns it only now, and drawing it moves the caret to its end.
       void nextTick().then(() => nextTick()).then(() => {
         findField(fieldId)?.focus()
         findField(fieldId)?.setSelectionRange(caretPosition, caretPosition)

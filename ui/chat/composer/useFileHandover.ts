@@ -8,10 +8,10 @@ import { useActiveTextConversationSession } from '../session/activeTextConversat
 const FORMATTED_TEXTS = ['text/html', 'text/rtf']
 const PICTURES = ['image/jpeg', 'image/png']
 
-/** Files that were copied as such. Other programs add a picture or a file of their own to formatted text, as tables do, which is meant as text. */
+/** Files that were copied as such. To formatted text, such as tables, other programs add a picture or a file of it, which is left out. */
 export function filesOfPaste(data: Pick<DataTransfer, 'types' | 'files' | 'getData'>): File[] {
   const pasted = [...data.files]
-  // A picture of a web page may bring its address along.
+  // A picture of a web page may come with its address as text.
   const hasWords = !/^(?:https?:\S+)?$/i.test(data.getData('text/plain').trim())
   const isText = data.types.some(type => FORMATTED_TEXTS.includes(type)) && (hasWords || !pasted.some(({ type }) => PICTURES.includes(type)))
   return isText ? [] : pasted
@@ -30,10 +30,10 @@ export function handOverPaste(splitId: string, event: ClipboardEvent): void {
   void handlePaste!(splitId, files)
 }
 
-/** What the page itself lets one drag, such as a conversation in the sidebar, is not for attaching. */
+/** Something of the page itself is dragged, such as a conversation in the sidebar: it is not attached. */
 let isOwnDrag = false
 
-/** The kind of the open conversation may want for itself what is dropped on its splits. */
+/** What is dropped on a split goes to the conversation's kind, if that wants it, else to the room that attaches files. */
 function takerOfDrops(ownerId: string) {
   const { activeConversation, availableSplits } = useActiveTextConversationSession()
   const isSplit = availableSplits.some(({ id }) => id === ownerId)
@@ -42,7 +42,7 @@ function takerOfDrops(ownerId: string) {
 
 /** Makes a split, or a form by its id, take what is dropped on it, as long as a room wants it. */
 export function useDropTarget(ownerId: string, target: Ref<HTMLElement | null>) {
-  /** Entering a child comes before leaving its parent. */
+  /** Counts the entered elements: entering a child comes before leaving its parent. */
   const depth = ref(0)
   const takes = ({ dataTransfer }: DragEvent) => !isOwnDrag && takerOfDrops(ownerId) !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
 

@@ -17,13 +17,13 @@ import { defineScopedStore } from '../split/scopedStore.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { draftOwner, promptDraftKey } from '../split/useStoredPrompt.ts'
 
-/** The files wait with the text. */
+/** Attached files are stored with the prompt's text. */
 const KEPT = ['modelInfo', 'systemPrompt', 'extras', ...SPLIT_CHOICES.filter(choice => choice !== 'attachments')] as const
 
 const storedModel = z.looseObject({ id: z.string(), providerId: z.string() }).nullish()
 const storedOptions = z.looseObject({
   origin: z.string().optional(),
-  /** Earlier versions had the page's address in place of the origin, and the model that was to get what waits beside the chosen one. */
+  /** Earlier versions stored the page's address in place of `origin`, and the model for the waiting prompt as `reader`. */
   address: z.string().optional(),
   reader: storedModel,
   modelInfo: storedModel,
@@ -31,10 +31,10 @@ const storedOptions = z.looseObject({
   userPersonaInfo: z.looseObject({ id: z.string() }).nullish(),
 })
 
-/** Without a waiting prompt every later new conversation begins with the usual choices. */
+/** Without a waiting prompt, only the first new conversation after a load gets the stored choices. */
 let isFirstSinceLoad = true
 
-/** What is chosen for a new conversation outlasts a reload of the page, and waits with its prompt while one looks elsewhere. Its row keeps it once it is saved. */
+/** Keeps the choices for a new conversation over a reload, and with its waiting prompt while the user is elsewhere. Once it is saved, its row has them. */
 export const useStoredOptions = defineScopedStore((splitId) => {
   const session = useActiveTextConversationSession()
   const { load, untilLoaded, wasChosen } = useSplitChoices(splitId)
@@ -42,7 +42,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   const [waitingText, waitingFiles] = [useDraft(() => promptDraftKey('new')), useDraft(() => 'files:new')]
   const isWaiting = () => Boolean(waitingText.value || waitingFiles.value)
   const route = useRoute()
-  /** What began it, but for its project. The address may be that of the next conversation already. */
+  /** The query that began the conversation, without the project. The address may already be that of the next conversation. */
   const origin = computed<string>((before) => {
     const { project, ...wishes } = route.query
     return before || (route.path === '/c/t/new' ? JSON.stringify(wishes) : '')
@@ -54,8 +54,8 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   const isOfThis = stored.origin === origin.value || stored.address === route.fullPath
   const { origin: storedOrigin, address, reader, userPersonaInfo, ...chosen } = split && (isFirstSinceLoad || isWaiting()) && isOfThis ? stored : {}
   const lastReader = stored.reader ?? stored.modelInfo
-  // What waits must not go to a model that it was not written for: neither in another conversation, nor when its persona is gone.
-  // A vapor conversation keeps no choices, but takes the text along.
+  // A waiting prompt must not go to a model that it was not written for: neither in another conversation,
+  // nor when its persona is gone. A vapor conversation gets the prompt without other choices.
   const taker = split ?? (session.activeConversation.isVapor && useSplitPrompt(splitId).value ? session.availableSplits.find(({ id }) => id === splitId) : undefined)
   if (taker && isWaiting() && lastReader && !taker.modelInfo)
     chosen.modelInfo = lastReader
@@ -67,7 +67,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   isFirstSinceLoad = false
   const waitedElsewhere = split && isWaiting() && !isOfThis ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
 
-  /** What nobody has chosen: the usual model, and what comes from the project. Next time it may be something else. */
+  /** What the user has not chosen: the usual model, and what comes from the project. Next time it may differ. */
   const given = shallowReactive<Partial<ChatSplit>>({})
   function noteGiven(keys: readonly (keyof ChatSplit)[]): void {
     const split = findSplit()
@@ -75,22 +75,22 @@ export const useStoredOptions = defineScopedStore((splitId) => {
       Object.assign(given, { [key]: copyRecord(split![key]) })
   }
   void untilLoaded().then(() => noteGiven(KEPT.filter(key => key !== 'modelInfo')))
-  /** That of new conversations when this one began. */
+  /** The model of new conversations when this one began. */
   const usualModel = shallowRef<RegistryModel>()
   watch(() => findSplit()?.modelInfo, (modelInfo) => {
     noteGiven(['modelInfo'])
     if (modelInfo)
       usualModel.value ??= useLanguageModelsRegistryStore().activeModel
   }, { immediate: true, flush: 'sync' })
-  /** The model that is to get what waits, in whichever chat that was written. */
+  /** The model that is to get the waiting prompt, in whichever split that was written. */
   const nextReader = computedAsync(async () => {
     const split = session.visibleSplits.find(({ id, attachments }) => useSplitPrompt(id).value || attachments?.length) ?? findSplit()
     return split?.personaInfo || split?.crewInfo ? await nextToAnswer(split.id) : split?.modelInfo
   })
 
-  /** A preset may bring another model. Whoever only looks at it finds what waits with its own choices again. */
+  /** Whether the user has chosen nothing here, where a preset may bring another model: then the waiting prompt keeps its own choices. */
   function isOnlySeen(split: ChatSplit, kept: object): boolean {
-    // Below the preset's own text it stands without the blanks around it.
+    // Below a preset's text the waiting prompt is stored without the blanks around it.
     const hasSameDraft = waitingText.value?.trim() === waitedElsewhere?.text?.trim() && waitingFiles.value === waitedElsewhere?.files
     return hasSameDraft && Object.keys(kept).every(key => ['modelInfo', 'userPersonaInfo'].includes(key)) && isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
   }

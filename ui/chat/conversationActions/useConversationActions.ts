@@ -19,7 +19,7 @@ export function useConversationActions() {
   const isBookmarked = computed(() => session.activeConversation.extras?.isBookmarked === true)
 
   function failToExport({ name }: Error, format: 'json' | 'zip'): void {
-    // "AbortError": the user has stopped it.
+    // "AbortError": the user has stopped the export.
     if (name !== 'AbortError')
       tellError(t(`conversationActions.exportConversation.${format}.errorMessage`))
   }

@@ -17,7 +17,7 @@ const text = (name: string, values?: Record<string, unknown>, count?: number) =>
 
 const reasonOf = (error: Error) => error instanceof UnreadableConversation ? text(`unreadable.${error.reason}`) : text('failedBecause', { reason: translateDesktopError(error.message) })
 
-/** Brings exported conversations into a project. An import goes on when nobody watches it any more; a message then tells what came of it. */
+/** Brings exported conversations into a project. When its dialog is closed, an import goes on, and a toast tells the result. */
 export function useConversationImport(projectId: string, isWatched: () => boolean) {
   const router = useRouter()
   const toast = useAppToast()

@@ -28,9 +28,9 @@ type ChatFormat = 'json' | 'md'
 interface TakingOptions {
   /** Stands in the file's name behind the conversation's title. */
   name?: string
-  /** All branches without it. */
+  /** Without it, all branches are taken. */
   messageIds?: readonly string[]
-  /** The text that tells of it. */
+  /** Message key of the toast on success. */
   successKey?: string
 }
 
@@ -46,7 +46,7 @@ export function useSplitChatActions(splitId: string) {
 
   /** The chat as text: all branches, or those of its messages that are asked for. */
   async function write(format: ChatFormat, messageIds?: readonly string[]): Promise<string> {
-    // Another conversation may be open by the time this one is read.
+    // Collected before the messages are read: another conversation may be open afterwards.
     const options = {
       conversationTitle: titleOfConversation(),
       splitCreatedAt: findSplit()?.createdAt,

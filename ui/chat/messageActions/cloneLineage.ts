@@ -26,7 +26,7 @@ function collectLineage(messages: readonly ConversationTextMessageRow[], id: str
   return lineage
 }
 
-/** A split with some of its messages alone, in one straight line, and with all that they rest on. */
+/** Reads a split with the chosen messages alone, in one straight line, and with all records that belong to them. */
 async function readChain(splitId: string, choose: (messages: ConversationTextMessageRow[]) => ConversationTextMessageRow[]): Promise<ConversationBundle> {
   const split = (await fetchConversationTextChatSplitById(splitId)).unwrap()
   if (!split)
@@ -42,7 +42,7 @@ async function reporting<T>(what: string, work: () => Promise<T>): Promise<Resul
   return done
 }
 
-/** Whoever goes on elsewhere with a copy does not ask the original the same. */
+/** The copy is not in sync, so that its prompts do not go to the original, too. */
 async function saveAsNewSplit(chain: ConversationBundle): Promise<ConversationTextChatSplitRow> {
   const splits = chain.splits.map(split => ({ ...split, extras: { ...split.extras, syncState: false } }))
   const split = await writeSplits(getWorkspaceDb(), chain.conversation.id, renewConversationBundle({ ...chain, splits }))

@@ -24,19 +24,19 @@ export async function deleteMessagesOfSplit(splitId: string, nodes: MessageNode[
   const { orphans, path } = planDeletion(root, activeLineagePath.value, deletedIds)
   const shields = findDeletedShields(root, orphans, deletedIds).filter(({ isShared }) => !isShared)
   const deleted = await Result.from(async () => {
-    // Else the model would get back what the user has shut out.
+    // Keeps context shields, or the model would get back what the user has shut out.
     for (const { heir, shield } of shields) {
       const inherited = { contextSummary: '', shortened: null, ...shield, isSummarizing: false }
       ;(await updateContextShieldPayload(heir.id, inherited)).unwrap()
       heir.contextShieldInfo = inherited
     }
-    // First the new parents: were the program to end in between, nothing would hang in the air.
+    // Stores the new parents first: if the program ends in between, no message has lost its parent.
     for (const [{ id }, children] of orphans)
       await updateConversationTextMessagesByIds(children.map(child => child.id), { branchParentId: id === root.id ? null : id })
     ;(await deleteConversationTextMessages([...deletedIds])).unwrap()
     ;(await updateConversationTextChatSplit(splitId, { extras: { activeLineagePath: path } })).unwrap()
   })
-  // What was written into the tree meanwhile, such as the end of a reply, stays there.
+  // Keeps what was written into the tree meanwhile, such as the end of a reply.
   if (deleted.isOk)
     return updateTreeOnMessageDeletion(deletedIds)
   logError('Failed to delete messages', deleted.error)

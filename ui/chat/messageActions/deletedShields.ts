@@ -9,7 +9,7 @@ interface DeletedShield {
   /** The message to which those below the shield move up. */
   heir: MessageNode
   shield: ContextShieldInfo
-  /** Other branches begin there too, which would lose what they see. */
+  /** Other branches begin at `heir`, too: a shield there would take messages from them. */
   isShared: boolean
 }
 
@@ -31,7 +31,7 @@ export function findDeletedShields(root: MessageNode, orphans: ReadonlyMap<Messa
   })
 }
 
-/** What the question before a deletion has to say of them. */
+/** A warning for the question before a deletion, if context shields get lost. */
 export function describeLostShields(splitId: string, ids: readonly string[]): string | undefined {
   const root = useMessageTree(splitId).messageTree.value
   const deletedIds = new Set(ids)

@@ -13,7 +13,7 @@ import { useMessageTree } from '../tree/useMessageTree.ts'
 /** Asks a model something about a message of a split, outside the conversation. */
 export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conversationId: string }, { modelSquadTaskType, refId, refText, newMessage, ...call }: SplitOneOffRequest): Promise<Result<{ message: string }>> {
   const lineage = refId ? useMessageTree(ids.chatSplitId).collectLineageMessageNodesInTree(refId) : []
-  // Whoever talks to the plain model chooses in the composer which one is asked.
+  // Asks the model that wrote a persona's message. For any other message the user chooses the model in the composer.
   const model = await modelForTask(ids.chatSplitId, modelSquadTaskType, lineage.at(-1)?.extras?.personaContext ? lineage.at(-1) : undefined)
   if (model.isErr)
     return Result.err(model.error)

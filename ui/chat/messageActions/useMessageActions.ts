@@ -26,11 +26,11 @@ import { cloneMessageAncestorsToNewConversation, cloneMessageAncestorsToNewSplit
 import { deleteMessagesOfSplit } from './deleteMessagesOfSplit.ts'
 import { bookmarkMessages, unbookmarkMessages } from './messageBookmarks.ts'
 
-/** What the user does to messages that stand already. */
+/** What the user does to existing messages. */
 export function useMessageActions(chatSplitId: string) {
   const router = useRouter()
   const session = useActiveTextConversationSession()
-  /** Asked for only when it is used: a split with a body of its own makes no chat. */
+  /** Called only when needed: `useSplit` makes a chat, and a split with a body of its own has none. */
   const shield = () => useSplit(chatSplitId).shield
   const chatActions = useSplitChatActions(chatSplitId)
   const tree = useMessageTree(chatSplitId)
@@ -49,7 +49,7 @@ export function useMessageActions(chatSplitId: string) {
       tellError(t('updateItem.errorMessage.detail', { item: t('message.title', {}, nodes.length) }))
   }
 
-  /** What other replies do not draw on must not reach them because nobody sees it. */
+  /** A hidden message that was isolated stays isolated: other replies must not draw on it. */
   const hide = (nodes: MessageNode[]) => Promise.all(nodes.map(node => changeVisibility([node], isIsolated(node) ? 'isolatedContextHidden' : 'hidden')))
 
   const deleteMessages = (nodes: MessageNode[]) => deleteMessagesOfSplit(chatSplitId, nodes)
@@ -60,7 +60,7 @@ export function useMessageActions(chatSplitId: string) {
     const cloned = await clone()
     if (cloned.isErr)
       return tellError(t('conversation.cloneAncestorsError.detail'))
-    // Someone may have gone on to another conversation; the copy waits in its own.
+    // If the user has opened another conversation meanwhile, the copy shows once its own is opened again.
     if (cloned.value.conversationId === session.activeConversation.id)
       showStoredSplit(cloned.value)
     tellDone(t('conversation.cloneAncestorsSuccess.detail'))

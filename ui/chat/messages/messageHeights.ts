@@ -26,7 +26,7 @@ function estimatedMessageHeight(message: MessageNode): number {
   let lines = 1
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1))
     lines++
-  // Full lines and short ones: blank lines stand for the space between blocks.
+  // An estimate for full lines and for short ones: blank lines stand for the space between blocks.
   return (message.role === ASSISTANT_ROLE ? REPLY_FRAME : PROMPT_FRAME) + LINE_HEIGHT * Math.ceil(Math.max(lines * 0.8, lines / 2 + text.length / LINE_LENGTH))
 }
 

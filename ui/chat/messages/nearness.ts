@@ -3,7 +3,7 @@ type Report = (isNear: boolean, distance: number) => void
 
 interface Watch { observer: IntersectionObserver, reports: Map<Element, Report> }
 
-/** One observer for everything in a list: thousands of them would each cost as much. */
+/** One observer for all elements of a list: thousands of observers would be slow. */
 const watches = new WeakMap<Element | Document, Map<string, Watch>>()
 
 const middleOf = (rect: DOMRectReadOnly | null) => rect ? rect.top + rect.height / 2 : 0

@@ -1,4 +1,4 @@
 import type { InjectionKey } from 'vue'
 
-/** Texts tell their message that they stand on the page, so that it no longer has to keep their place. */
+/** Called by a text that is drawn: its message no longer has to keep its height. */
 export const messageIsRendered: InjectionKey<() => void> = Symbol('messageIsRendered')

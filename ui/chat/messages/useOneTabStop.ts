@@ -4,7 +4,7 @@ import { onMounted } from 'vue'
 
 const buttonsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('button:not(:disabled)')]
 
-/** Tab goes to a row of buttons once, and on; the arrow keys lead along the row. */
+/** Makes a row of buttons one stop for Tab; the arrow keys lead along the row. */
 export function useOneTabStop(row: Readonly<ShallowRef<HTMLElement | null>>): void {
   /** The button that Tab reaches: the one used last, else the first. */
   function choose(stop?: Element | null): void {

@@ -6,7 +6,7 @@ import { useMessageTree } from '../tree/useMessageTree.ts'
 
 export const isHiddenMessage = ({ visibility }: MessageNode): boolean => visibility === 'hidden' || visibility === 'isolatedContextHidden'
 
-/** What brings a hidden message back. One that other replies do not draw on stays so. */
+/** The action that shows a hidden message again. An isolated one stays isolated. */
 export const showAgain = ({ visibility }: MessageNode): MessageRenderingAction => visibility === 'isolatedContextHidden' ? 'ISOLATE_CONTEXT' : 'UNHIDE'
 
 /** The messages of a split's active branch that stand on the page. */
@@ -17,7 +17,7 @@ export function useShownMessages(splitId: string) {
   const foldedCount = computed(() => Math.max(0, branch.value.findIndex(({ id }) => id === foldingMarkerMessageId.value)))
 
   const messages = computed(() => branch.value.slice(foldedCount.value).filter(node => !isHiddenMessage(node)))
-  /** The way back to a hidden message stands on the one behind it. The last has none. */
+  /** A hidden message at the end of the branch. Any other has its way back on the message behind it. */
   const hiddenEnd = computed(() => branch.value.slice(-1).find(isHiddenMessage))
 
   return { branch, foldedCount, messages, hiddenEnd }

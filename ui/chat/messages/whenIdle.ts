@@ -1,7 +1,7 @@
 const waiting = new Set<() => void>()
 let isPlanned = false
 
-/** What the page draws of them costs more than the tasks themselves, and has to fit between two frames. */
+/** Drawing what the tasks change costs more than the tasks themselves, and has to fit between two frames. */
 const MOST_PER_FRAME = 20
 
 function work(): void {

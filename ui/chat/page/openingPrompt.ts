@@ -3,7 +3,7 @@ const given = new Set<string>()
 
 /** The text with which a split opens, and below it what somebody was writing in a conversation that is not saved. */
 export function joinOpeningPrompt(opening: string | undefined, written: string): string {
-  // After a reload, what was made of the text comes back.
+  // After a reload the written text may already hold the opening one.
   if (!opening || written.includes(opening))
     return written
   const before = [...given].find(text => written.startsWith(text)) ?? ''

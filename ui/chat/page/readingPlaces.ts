@@ -3,20 +3,20 @@ import { untilTouched } from '../messages/branches/scrollToMessage.ts'
 interface Place {
   /** Element id of the first message that can be seen. */
   messageId: string
-  /** Its distance from the list's upper edge. */
+  /** The message's distance from the list's upper edge. */
   top: number
 }
 
 const SETTLING_TIMES_MS = [0, 50, 150, 400]
 
-/** By split, while it is not on screen. Who was at the end comes back to the end. */
+/** For each split that is not on screen. A split that was at its end has none, and opens at the end. */
 const places = new Map<string, Place>()
 
 const distanceOf = (message: Element, list: Element) => message.getBoundingClientRect().top - list.getBoundingClientRect().top
 
 const messagesOf = (list: HTMLElement) => [...list.querySelectorAll('[id^="message-"]')]
 
-/** Keeps where somebody reads in a split's list, until the split shows again. */
+/** Keeps the place in a split's list where the user reads, until the split shows again. */
 export function keepReadingPlace(splitId: string, list: HTMLElement | null, isAtEnd: boolean): void {
   places.delete(splitId)
   const edge = list?.getBoundingClientRect().top ?? 0
@@ -25,19 +25,19 @@ export function keepReadingPlace(splitId: string, list: HTMLElement | null, isAt
     places.set(splitId, { messageId: message.id, top: distanceOf(message, list) })
 }
 
-/** Goes back there. Answers whether there is such a place. */
+/** Scrolls back to the kept place. Answers whether there is one. */
 export function returnToReadingPlace(splitId: string, list: HTMLElement): boolean {
   const place = places.get(splitId)
   const message = place && document.getElementById(place.messageId)
-  // The messages may still come.
+  // The message may still come.
   if (!message)
     return false
   places.delete(splitId)
   const touched = untilTouched(list)
   const end = messagesOf(list).at(-1)
-  // Whoever has asked something meanwhile reads the answer.
+  // After a new prompt the user wants to read the answer instead.
   const go = () => touched.aborted || messagesOf(list).at(-1) !== end || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
-  // The messages above take their real heights only once the list shows. Where there is room for one split, that may be later.
+  // The messages above take their real heights only once the list shows. Where only one split is shown, that may be later.
   const shown = new ResizeObserver(() => {
     if (!list.clientHeight)
       return

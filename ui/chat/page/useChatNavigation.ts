@@ -2,7 +2,7 @@ import type { ShallowRef } from 'vue'
 import { nextTick, onScopeDispose, ref, watch } from 'vue'
 import { pendingChatNavigation } from '../session/chatNavigation.ts'
 
-/** How long a list keeps to its end while what it holds is still being laid out. */
+/** How long a list stays at its end while its messages are being laid out. */
 const INITIAL_FOLLOW_MS = 1200
 const NAVIGATION_MS = 3000
 const END_TOLERANCE = 24
@@ -22,7 +22,7 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
 
   function measure(): void {
     const list = scrollContainer.value
-    // A list that does not show has no size and no place.
+    // A hidden list has no size and no place.
     if (!list?.clientHeight)
       return
     const { scrollTop, scrollHeight, clientHeight } = list
@@ -34,7 +34,7 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     lastTop = scrollTop
   }
 
-  /** Only scrolling to the end begins the following again: a short list is at its end whatever one has opened in it. */
+  /** Only scrolling to the end makes the list follow replies again: a short list is always at its end, also while the user reads something in it. */
   function noteScrolling(): void {
     measure()
     if (isAtBottom.value)
@@ -53,7 +53,7 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
   }
 
   async function forceScrollToBottom(behavior: ScrollBehavior = 'auto'): Promise<void> {
-    // The end of a growing list moves on while one is on the way to it.
+    // The end of a growing list moves on during the scrolling.
     shouldScrollToBottomOnStream.value = true
     isNavigating.value = false
     await nextTick()
@@ -88,9 +88,9 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     requestAnimationFrame(() => requestAnimationFrame(follow))
   }
 
-  /** What the list shows has grown. */
+  /** Called when the list may have grown. */
   function maybeScrollToBottom(): void {
-    // The search has just gone to a match further up; its scroll event is still to come.
+    // The search may just have scrolled up to a match; the scroll event is still to come.
     measure()
     if (shouldScrollToBottomOnStream.value)
       scrollNow()
@@ -104,7 +104,7 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     navigationTimer = setTimeout(() => isNavigating.value = false, NAVIGATION_MS)
   }
 
-  /** At a message that was asked for, where one has left off, or at the end. */
+  /** Begins at a message that was asked for, where the user has left off, or at the end. */
   function beginReading(): void {
     if (pendingChatNavigation(splitId))
       beginNavigation()
@@ -121,10 +121,10 @@ export function useChatNavigation(splitId: string, scrollContainer: Readonly<Sha
     const options = { signal: leaving.signal, passive: true }
     list.addEventListener('scroll', noteScrolling, options)
     list.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && stopFollowingBottom(), options)
-    // Whoever opens something at the end wants to read on from there. A click may come from the keyboard.
+    // After a press the list stays, as the user may have opened something to read. A click may come from the keyboard.
     for (const press of ['pointerdown', 'click'] as const)
       list.addEventListener(press, ({ button }) => button === 0 && stopFollowingBottom(), options)
-    // A search opens what its match is folded away in.
+    // `beforematch`: a search opens the folded part that holds its match.
     list.addEventListener('beforematch', stopFollowingBottom, options)
     list.addEventListener('keydown', ({ key }) => LEAVING_KEYS.includes(key) && stopFollowingBottom(), options)
     const growth = new ResizeObserver(() => {

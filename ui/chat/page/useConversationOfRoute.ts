@@ -14,10 +14,10 @@ import { attendedSplit } from './useSplitShortcuts.ts'
 
 const textOf = (value: unknown) => typeof value === 'string' && value ? value : undefined
 
-/** The new conversation that was begun last, by the address that began it: who comes back from another page finds it as it was. */
+/** The new conversation that was begun last, and the address that began it: a user who returns from another page finds it as it was. */
 let begun: { address: string, conversationId: string } | undefined
 
-/** While another page shows, the conversation that waits behind it may be deleted. */
+/** Ends the watch for the open conversation's deletion, which runs while another page shows. */
 let stopWaiting = () => {}
 
 /** Opens the conversation that the address names, and gives a new one its address once it is saved. It stays while other pages are open. */
@@ -28,7 +28,7 @@ export function useConversationOfRoute() {
   const projects = useConversationTextProjectsStore()
   const projectOfRoute = () => textOf(route.query.project) ?? projects.defaultProjectId ?? undefined
 
-  /** The address asks for the new conversation that is open: it stays, with all that was chosen for it. */
+  /** Whether the address asks for the new conversation that is open: it stays, with all that was chosen for it. */
   function isBegunHere(): boolean {
     const { id, projectId } = session.activeConversation
     if (begun?.conversationId !== id)
@@ -36,7 +36,7 @@ export function useConversationOfRoute() {
     const { fullPath, path, query } = router.resolve(begun.address)
     const wishOf = ({ project, ...wish }: LocationQuery) => JSON.stringify(wish)
     const isSameWish = path === route.path && !query.preset && wishOf(query) === wishOf(route.query)
-    // Once its first prompt is on its way, it is a new one no longer.
+    // A conversation whose first prompt is on its way is no longer new.
     const isSending = session.availableSplits.some(split => useSplitSubmittingFlag(split.id).value)
     return fullPath === route.fullPath || (isSameWish && !isSending && projectId === (projectOfRoute() ?? DEFAULT_ORPHANAGE_PROJECT_ID))
   }
@@ -44,7 +44,7 @@ export function useConversationOfRoute() {
   async function openAddress(address: string): Promise<void> {
     if (!route.path.startsWith('/c/t/'))
       return
-    // Whoever turns back at once gives up what was still loading.
+    // Loading the open conversation again gives up another one that is still loading.
     if (isBegunHere()) {
       begun!.address = address
       return session.loadConversation({ conversationTextId: session.activeConversation.id })
@@ -53,7 +53,7 @@ export function useConversationOfRoute() {
     if (session.activeConversation.isVapor && id !== session.activeConversation.id)
       await session.reset()
     await projects.ensureLoaded()
-    // The user may have gone on meanwhile.
+    // The user may have gone to another address meanwhile.
     if (route.fullPath !== address)
       return
     await session.loadConversation({
@@ -70,7 +70,7 @@ export function useConversationOfRoute() {
     }
     else if (isTransient && openedId) {
       showAsNew()
-      // A vapor one is gone with its page, as its user knows.
+      // A vapor conversation is gone with its page, as its user knows.
       if (openedId !== id && !isVapor)
         useAppToast().add({ severity: 'info', summary: t('conversation.missing'), life: 8000 })
     }
@@ -81,7 +81,7 @@ export function useConversationOfRoute() {
     return session.arrival = arrival
   }, { immediate: true })
 
-  /** What is stored nowhere has no address of its own: after a reload it would be missing there. */
+  /** An unsaved conversation gets the address of a new one: after a reload, one of its own would lead nowhere. */
   function showAsNew(): void {
     const place = router.resolve(conversationRoute({ query: route.query }))
     begun = { address: place.fullPath, conversationId: session.activeConversation.id }
@@ -90,18 +90,18 @@ export function useConversationOfRoute() {
 
   const savedId = computed(() => session.activeConversation.isTransient ? undefined : session.activeConversation.id)
   watch(savedId, (id) => {
-    // A first prompt that did not go out has taken its conversation back.
+    // The first prompt did not go out, so its conversation is unsaved again.
     if (!id && conversationIdOfPath(route.path) === session.activeConversation.id)
       return showAsNew()
     if (!id || conversationIdOfPath(route.path) || !isBegunHere())
       return
-    // A vapor conversation is gone once it was left: then its address has to tell what it was.
+    // The address of a vapor conversation tells its kind, since the conversation is gone once it was left.
     const { isVapor } = session.activeConversation
     begun = undefined
     void router.replace(conversationRoute({ cid: id, query: isVapor ? { t: kindOfFlags(session.activeConversation)?.mnemonic } : undefined }))
   }, { immediate: true })
 
-  // Whoever asks for a new conversation where one is open wants to write.
+  // A user who asks for a new conversation where one is open wants to write.
   onScopeDispose(router.afterEach(() => {
     const split = attendedSplit()
     if (split && isBegunHere())

@@ -21,7 +21,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
   const session = useActiveTextConversationSession()
   const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions({ isAlwaysAsked: true })
 
-  /** The nearest message of a role, from the end of the active branch upwards. What the members of a crew are asked by the program was not typed. */
+  /** The nearest message of a role, from the end of the active branch upwards. `isTyped` passes over prompts by which the program asks a crew's members. */
   function findTarget(role?: string, isTyped = false): MessageNode | undefined {
     const leaf = split.tree.recursivelyFindLeafNode()
     const node = leaf && split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(node => node.role !== 'system' && (!role || node.role === role) && !(isTyped && node.extras?.hiddenFromCrewContext))
@@ -43,7 +43,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     }
   })
 
-  /** Nobody else hears of a command that fails. */
+  /** Tells the user if a command fails: nothing else does. */
   const onTarget = (act: (node: MessageNode) => unknown, role?: string, isTyped?: boolean) => async () => {
     const node = findTarget(role, isTyped)
     try {

@@ -8,7 +8,7 @@ import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
 import { SPLIT_SERVICES } from '../split/splitServices.ts'
 import { useSplitSync } from '../split/useSplitSync.ts'
 
-/** Gives the views inside a split what they need of it. */
+/** Provides the services of a split to the views inside it. */
 export function useSplitServices(splitId: string): void {
   const options = useChatSplitOptions(splitId)
   const { isCurrentlySyncing } = useSplitSync(splitId)

@@ -11,12 +11,12 @@ import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 
 const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=combobox], [role=listbox]'
-/** All but the open system prompt, which belongs to its split and has no state. */
+/** All but the open system prompt, which belongs to its split and has no `data-state`. */
 const OVERLAYS = '[role=dialog][data-state], [role=menu]'
 
 export const attendedSplitId = ref<string>()
 
-/** The split that had the user's attention last: keys that are aimed at no field mean it. */
+/** The split that had the user's attention last. Keys that are pressed outside of fields act on it. */
 export function attendedSplit(): ChatSplit | undefined {
   const { visibleSplits } = useActiveTextConversationSession()
   return visibleSplits.find(({ id }) => id === attendedSplitId.value) ?? visibleSplits[0]
@@ -34,7 +34,7 @@ export function useSplitShortcuts() {
       attendedSplitId.value = split.id.slice('split-'.length)
   })
 
-  // Whoever types or pastes where no text is taken means the composer. The brackets walk between branches, a space scrolls.
+  // What is typed or pasted outside of a text field goes to the composer. The brackets walk between branches, a space scrolls.
   useEventListener(document, 'keydown', (event) => {
     const { key, ctrlKey, metaKey, altKey, defaultPrevented } = event
     const isText = ctrlKey || metaKey ? latinKey(event).toLowerCase() === 'v' : key.length === 1 && !/[\s[\]]/.test(key)
@@ -50,11 +50,11 @@ export function useSplitShortcuts() {
     }
     if (session.activeConversation.isTransient)
       return onConfirm()
-    // Some keyboards have their digits behind Shift.
+    // Asked even with Shift, which some keyboards need for digits.
     await confirmDelete({ header: t('chatSplitActions.deleteSplit'), message: t('chatSplitActions.deleteSplitMessage'), isAlwaysAsked: true, onConfirm })
   }
 
-  /** Of several splits the user picks the one that goes. */
+  /** The user is picking one of several splits, to delete it. */
   const isPicking = ref(false)
   function pick(split: ChatSplit | undefined): void {
     isPicking.value = false
@@ -63,7 +63,7 @@ export function useSplitShortcuts() {
   }
 
   useEventListener(document, 'keydown', (event) => {
-    // Nobody has to hold it for them.
+    // Digits count without Shift on all keyboards.
     const key = /^\d$/.test(event.key) ? event.key : keyOfCode(event.code) ?? event.key
     if (!isPicking.value || event.ctrlKey || event.metaKey || event.altKey)
       return
@@ -73,7 +73,7 @@ export function useSplitShortcuts() {
       event.stopPropagation()
       pick(session.visibleSplits[Number(key) - 1])
     }
-    // Whoever writes has gone on. Tab and the blank reach and press the buttons on the splits.
+    // Typing ends the picking, but for Tab and space, which reach and press the buttons on the splits.
     else if (isElsewhere || event.key === 'Process' || (event.key.length === 1 && event.key !== ' ')) {
       isPicking.value = false
     }

@@ -25,7 +25,7 @@ export type CommandTest = (context: QuickCommandContext) => boolean
 
 export interface QuickCommand {
   id: string
-  /** English, whatever language the list shows: who has learnt a name goes on using it. */
+  /** English, whatever language the list shows: a name that the user has learnt goes on working. */
   label: string
   description: string
   icon: string

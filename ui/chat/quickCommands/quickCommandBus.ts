@@ -18,7 +18,7 @@ class QuickCommandBus {
 
   unsubscribe = (id: string): boolean => this.#subscriptions.delete(id)
 
-  /** Fails as the first of its handlers that failed, once all have ended. */
+  /** Waits for all handlers, then throws the first error among them. */
   async emit(event: QuickCommandEvent): Promise<void> {
     const { command, context } = event
     const concerned = [...this.#subscriptions.values()].filter(({ action, splitId }) => (action === '*' || action === command.action) && (!splitId || splitId === context.chatSplitId))

@@ -58,7 +58,7 @@ class QuickCommandRegistry {
       ?? this.getAll().find(({ label }) => label.toLowerCase().includes(query))
   }
 
-  /** The best first; among equals in their order. */
+  /** The best match first; equal ones in the order of the list. */
   search(text: string, context?: QuickCommandContext): QuickCommand[] {
     const query = text.trim().toLowerCase()
     return this.getAll(context)

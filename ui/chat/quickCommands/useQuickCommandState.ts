@@ -26,7 +26,7 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
     const trigger = formsOf(quickCommandTriggerSymbol.value).find(form => prompt.value.startsWith(form))
     return trigger === undefined ? undefined : prompt.value.slice(trigger.length)
   })
-  /** What fits the latest message, or the prompt that it answers. */
+  /** The context that a command fits: of the latest message, else of the prompt that this one answers. */
   const contextOf = (command: QuickCommand) => {
     const current = context()
     const contexts = current?.targetMessageType === 'assistant' ? [current, { ...current, targetMessageType: 'user' as const }] : current ? [current] : []
@@ -39,16 +39,16 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
         return context ? [{ ...inOwnLanguage(command), section: command.group === 'MESSAGE' ? context.targetMessageType : 'chat' }] : []
       }))
   const commands = computed(() => SECTIONS.flatMap(section => found.value.filter(command => command.section === section)))
-  /** It was named in full, but cannot be run now. Nobody wants another one in its place. */
+  /** The typed command exists, but cannot run now. No other one is selected in its place. */
   const isImpossible = computed(() => {
     const named = query.value && quickCommandRegistry.getByAlias(query.value.trim())
     return Boolean(named && context() && !contextOf(named))
   })
-  /** A text that begins with the symbol and means no command is a text. */
+  /** Without a matching command, a text that begins with the symbol is a prompt. */
   const isQuickCommandSelectorOpen = computed(() => !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === '' || isImpossible.value))
 
   watch([query, isImpossible], ([now]) => {
-    // The best fit may stand further down.
+    // Selects the best match, which may stand further down.
     selectedIndex.value = isImpossible.value ? -1 : Math.max(0, commands.value.indexOf(found.value[0]!))
     if (now === undefined)
       isDismissed.value = false
@@ -79,7 +79,7 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
     handleUserDismissal: () => isDismissed.value = true,
     async setTriggerSymbol(symbol: string): Promise<void> {
       const typed = query.value
-      // In the same moment, or the list would close and take the focus along.
+      // Changes the prompt at the same moment, or the list would close and lose the focus.
       const stop = watch(quickCommandTriggerSymbol, () => typed !== undefined && (prompt.value = symbol + typed), { flush: 'sync' })
       await settings.setSetting(SETTINGS_KEYS.QUICK_COMMAND_TRIGGER_SYMBOL, symbol)
       stop()

@@ -6,8 +6,9 @@ const WIDE_OFFSET = 0xFEE0
 export const formsOf = (sign: string): string[] => [sign, String.fromCharCode(sign.charCodeAt(0) + WIDE_OFFSET)]
 
 /**
- * Tells of a sign typed into a text field, not pasted, and where it stands. The field's own event does: a key that follows quickly comes before any timer.
- * What an input method puts together counts once it is done.
+ * Calls `onTyped` with the place of a sign that was typed into a text field, not pasted. It does so within
+ * the field's own event, as a timer would run after the next key. With an input method it waits for the
+ * composed text.
  */
 export function useTypedSign(fieldId: string, sign: string, onTyped: (field: HTMLTextAreaElement, index: number) => void): void {
   const forms = formsOf(sign)
@@ -18,7 +19,7 @@ export function useTypedSign(fieldId: string, sign: string, onTyped: (field: HTM
     if (!isTyped || !data || !forms.includes(data.at(-1)!) || !(field instanceof HTMLTextAreaElement) || field.id !== fieldId)
       return
     const index = field.selectionStart - 1
-    // A press elsewhere ends it, too: who has left the field writes there.
+    // A press outside the field also ends the composing: the user then writes elsewhere.
     if (isComposed)
       setTimeout(() => document.activeElement === field && onTyped(field, index))
     else

@@ -10,7 +10,7 @@ import { renderingText } from './renderingTexts.ts'
 
 const SNIPPET_LENGTH = 200
 
-/** A model may end with "[1]: https://…", which makes links of its citations. What was found counts, not what it says of it. */
+/** A model may end with "[1]: https://…", which makes links of its citations. The source that was found counts, not this address. */
 function citedByReference({ identifier, referenceType, children }: LinkReference, sources: readonly CitationSource[]): Root['children'] | undefined {
   const citation = (text: string) => {
     const number = /^(?:source )?(\d+)$/i.exec(text)?.[1]
@@ -76,7 +76,7 @@ function inUri(text: string) {
     return encodeURIComponent(text)
   }
   catch {
-    // Cut in the middle of a character.
+    // The text was cut in the middle of a character.
     return encodeURIComponent(text.toWellFormed())
   }
 }

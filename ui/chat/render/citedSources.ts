@@ -5,10 +5,10 @@ const ITEM = String.raw`\s*(?:[Ss]ource\s*)?\d+`
 /** "[1, Source 2]" */
 export const CITATION = new RegExp(String.raw`\[(${ITEM}(?:\s*,${ITEM})*)\s*\]`, 'g')
 const CODE = /^ {0,3}```.*\n[\s\S]*?^ {0,3}```|`[^`\n]*`/gm
-/** Or where a model says that a number leads. */
+/** Code, or a line such as "[1]: https://…". */
 const CODE_OR_TARGET = new RegExp(String.raw`${CODE.source}|^ {0,3}\[(\d+)\]: .*\n?`, 'gm')
 
-/** For a text that leaves the program: a list below it says what its numbers stand for. */
+/** Adds a list of the cited sources to a text that leaves the program. */
 export function withCitedSources(markdown: string, sources: readonly CitationSource[]): string {
   if (sources.length === 0)
     return markdown

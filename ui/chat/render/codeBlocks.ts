@@ -20,7 +20,7 @@ function languageOfCode(code: Element): string {
   return classesOf(code).find(name => name.startsWith(LANGUAGE) && name.length > LANGUAGE.length)?.slice(LANGUAGE.length) ?? ''
 }
 
-/** Beside the page there is nothing to hold up. */
+/** Runs in a worker: the page does not wait. */
 async function tryHighlight(code: string, language: string, theme: string): Promise<HighlightedCode | undefined> {
   try {
     const { highlightCode } = await import('#workers/highlightCode.ts')
@@ -77,7 +77,7 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
       const mayHighlight = isHighlighted && !disableCodeHighlight && !isStreaming
       if (mayHighlight && block.language && block.code.length <= lazyHighlightDefaults.maxBlockCharsHighlight)
         block.highlighted = await tryHighlight(block.code, block.language, codeTheme)
-      // What is being written, or went wrong, has to be seen without opening the block.
+      // Code that is being written, or has an error, shows without opening the block.
       block.isCollapsed = isCollapsed && !isCodeOpen && !isStreaming && !hasError(pre)
       const next = buildPre(block)
       if (hasError(pre)) {

@@ -7,7 +7,7 @@ export function fileNameIn(meta: string): string | undefined {
   return named ?? meta.split(/\s+/).map(word => word.replace(/^['"]|['"]$/g, '')).find(word => /[\\/]\w|\.[a-z][a-z\d]{0,11}$/i.test(word) && !/[={}]/.test(word))
 }
 
-/** Models say there which file the code belongs to. It goes along into documents, and back into the text. */
+/** Keeps the words behind a block's language, where models name its file: the page and edited text need them. */
 export function codeMetaStep() {
   return (tree: Root): void => visit(tree, 'code', (code) => {
     if (code.meta)

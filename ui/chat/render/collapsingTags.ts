@@ -26,7 +26,7 @@ const OPENING = new RegExp(String.raw`^\s*<(${NAMES})((?:\s(?:"[^"]*"|'[^']*'|[^
 const ATTRIBUTE = /(?<![\w-])([\w-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g
 const ENTITIES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': '\'', '&apos;': '\'', '&#34;': '"', '&amp;': '&' }
 
-/** The writers of such tags escape values either way. */
+/** Values are escaped as in HTML, or as in an address. */
 function decodeValue(text: string): string {
   const plain = text.replace(/&(?:lt|gt|quot|apos|amp|#39|#34);/g, entity => ENTITIES[entity]!)
   try {
@@ -96,13 +96,13 @@ function fold(node: Html, index: number, parent: Parents): RootContent[] | undef
 
 const MENTIONED = new RegExp(`^</?(?:${COLLAPSING_TAG_NAMES.filter(name => !name.startsWith('tool')).join('|')})[\\s>]`, 'i')
 
-/** Here a tag can only be a word. */
+/** Within these a tag can only be a word. */
 const WORDING = ['tableCell', 'heading', 'strong', 'emphasis', 'delete', 'link']
 
-/** What is folded away already is no part of its line. */
+/** A section that is folded away already is no part of its line. */
 const textOf = (node?: RootContent): string => node?.type === 'break' ? '\n' : (node?.type as string) === 'collapsingTag' ? '' : toString(node)
 
-/** Somebody writes about the tag: it stands in a table or heading, or is a word of a sentence, or a part of one as in "List<Reflection>". */
+/** Whether a text only mentions the tag: in a table or heading, as a word of a sentence, or as a part of one as in "List<Reflection>". */
 function isMentioned({ value }: Html, index: number, parent: Parents): boolean {
   if (!MENTIONED.test(value))
     return false

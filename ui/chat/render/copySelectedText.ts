@@ -1,4 +1,4 @@
-/** What reads differently from how it stands on the page. */
+/** Parts whose copied text differs from what the page shows. */
 const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name], .remote-picture, .vorn-crew-mention, .shown-diff, .math-error'
 const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
 
@@ -45,7 +45,7 @@ export function copySelectedText(event: ClipboardEvent): void {
   if (!content.querySelector(SPECIAL))
     return
   makeReadable(content)
-  // Only what is laid out has its line breaks.
+  // `innerText` has line breaks only where the element is laid out.
   content.className = 'prose copied-text fixed top-0 -left-full'
   document.body.append(content)
   // eslint-disable-next-line unicorn/prefer-dom-node-text-content

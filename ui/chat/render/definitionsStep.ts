@@ -4,7 +4,7 @@ import { visit } from 'unist-util-visit'
 
 /** A scheme, a slash, a "#" or a full stop between letters. */
 const ADDRESS = /^[a-z][a-z\d+.-]*:.|[/#]|\p{L}\.\p{L}/iu
-/** Nobody says this. "[Score]: 3/4" is said, unless a link asks for it. */
+/** Surely a link's target. The "3/4" of "[Score]: 3/4" is one only if a link refers to it. */
 const WHOLE_ADDRESS = /^[a-z][a-z\d+.-]*:\/\/|^mailto:/i
 
 /** A note to which nothing points would not be shown at all: it stays where it was written. */
@@ -22,7 +22,7 @@ function showLooseNotes(tree: Root): void {
   })
 }
 
-/** "[Anna]: Yes" has the form of a link's target, which is not shown. Where it is none, it is a line of its own. */
+/** Shows lines such as "[Anna]: Yes", which markdown takes for a link's target and hides. */
 export function definitionsStep() {
   return (tree: Root, file: VFile): void => {
     showLooseNotes(tree)

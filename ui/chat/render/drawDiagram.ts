@@ -16,7 +16,7 @@ const settings: MermaidConfig = {
 /** All that drawings are made of. Pictures are not among them: they would be fetched from anywhere. */
 const SHAPES = new Set('svg g path rect circle ellipse line polyline polygon text tspan title desc defs marker clipPath linearGradient radialGradient stop pattern a animate animateTransform animateMotion'.split(' '))
 
-/** What a style would fetch. With a backslash its name can be written in many ways. */
+/** Styles that would fetch something. With a backslash they can be written in many ways. */
 const FETCHED = /\\|(?:url|src|image(?:-set)?)\((?!["']?#)/i
 
 const parser = unified().use(rehypeParse, { fragment: true }).freeze()

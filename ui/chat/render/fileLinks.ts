@@ -20,7 +20,7 @@ function readInlineCode(code: Element): { raw: string, isAddress: boolean } {
 /** Paths in code, in prose and behind links become links to the file. Views that open files find folders by themselves. */
 export function fileLinksStep() {
   return (tree: Root): void => {
-    // A reply may bring such marks itself, to show one name and lead to another.
+    // A reply may bring a file link's marks itself, to show one name and lead to another.
     visitParents(tree, 'element', ({ tagName, properties }) => {
       for (const name of Object.keys(properties).filter(name => name.startsWith('dataFile') || (tagName === 'code' && name === 'dataUrl')))
         delete properties[name]

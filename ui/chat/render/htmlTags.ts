@@ -1,7 +1,7 @@
 import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
 import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
 
-/** Their content stays without them: they only dress it, or frame a whole page. */
+/** These tags go and their content stays: they only dress it, or frame a whole page. */
 const UNWRAPPED_TAGS = 'abbr address article aside audio bdi bdo big body caption center cite col colgroup dfn figcaption figure font footer head header html main mark nav nobr picture small source track u video wbr'
 const MARKUP_TAGS = new Set([...MARKDOWN_SANITIZE_SCHEMA.tagNames ?? [], ...UNWRAPPED_TAGS.split(' ')])
 
@@ -15,9 +15,9 @@ const TAG = /<(\/?)([a-z][^\s/>]*)((?:[\s/](?:"[^"]*"|'[^']*'|[^"'>])*)?)>/gi
 const VALUE = /[^\s=]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+)/g
 const BARE_ATTRIBUTES = ['checked', 'compact', 'controls', 'disabled', 'hidden', 'nowrap', 'open', 'reversed']
 const VOID_TAGS = ['br', 'col', 'hr', 'img', 'input', 'source', 'track', 'wbr']
-/** They say something without attributes. */
+/** Void tags that mean something without attributes. */
 const BREAKS = ['br', 'hr', 'wbr']
-/** In a block of markup the next one ends them. */
+/** Within markup these tags end where the next one begins. */
 const SELF_ENDING = ['colgroup', 'dd', 'dt', 'li', 'p', 'tbody', 'td', 'tfoot', 'th', 'thead', 'tr']
 
 const hasBareWords = (attributes: string) => attributes.replace(VALUE, ' ').match(/[^\s/]+/g)?.some(word => !BARE_ATTRIBUTES.includes(word.toLowerCase())) === true
@@ -37,14 +37,14 @@ function findMentionedTags(pieces: readonly { value: string }[], isGrowing: bool
         open.splice(opening, opening < 0 ? 0 : 1)
       else if (hasBareWords(attributes!) || (VOID_TAGS.includes(name) && !BREAKS.includes(name) && !attributes!.trim()))
         mentioned[piece]!.add(at)
-      // Elsewhere the slash ends nothing: "<b/>" in a sentence would make the rest bold.
+      // Outside of SVG the slash ends nothing: "<b/>" in a sentence would make the rest bold.
       else if (attributes!.endsWith('/') && open.some(tag => tag.name === 'svg'))
         continue
       else if (!VOID_TAGS.includes(name) && (isAlone || !SELF_ENDING.includes(name)))
         open.push({ name, piece, at })
     }
   })
-  // What is still being written may end yet.
+  // In a growing text the end of a tag may still come.
   if (!isGrowing)
     open.forEach(({ piece, at }) => mentioned[piece]!.add(at))
   return mentioned

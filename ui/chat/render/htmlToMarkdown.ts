@@ -20,7 +20,7 @@ const ADDED = ['shiki-pre-topbar', 'vorn-code-collapsed-bar']
 
 function withoutAdditions() {
   return (tree: Root): void => visit(tree, 'element', (node, index, parent) => {
-    // All the bytes of a picture would stand in the text, which shows none of it.
+    // Such an address holds all the bytes of a picture: only its description is kept.
     if (parent && index !== undefined && node.tagName === 'img' && /^(?:data|blob):/.test(String(node.properties.src)))
       parent.children[index] = { type: 'text', value: String(node.properties.alt ?? '') }
     if (!parent || index === undefined || !ADDED.some(name => hasClass(node, name)))
@@ -47,7 +47,7 @@ const span: Handle = (state, node: Element) => {
   return value === undefined ? state.all(node) : { type: hasClass(node, 'katex-display') ? 'math' : 'inlineMath', value } as never
 }
 
-/** Before blanks and lines are drawn together, which a comment in a formula would not survive. */
+/** Reads formulas before line breaks become blanks: a comment in a formula ends with its line. */
 function readFormulas() {
   return (tree: Root): void => visit(tree, 'element', (node) => {
     if (node.tagName !== 'span' || !['katex', 'katex-display'].some(name => hasClass(node, name)))
@@ -61,7 +61,7 @@ const isBreak = (node: ElementContent): boolean => node.type === 'element' && no
 const isBlank = (node: ElementContent): boolean => isBreak(node) || (node.type === 'text' && !/[^ \t\n]/.test(node.value))
 const isDisplay = (node: ElementContent): boolean => node.type === 'element' && hasClass(node, 'katex-display')
 
-/** Two formulas below each other would become one without an end. */
+/** Two displayed formulas in one paragraph would become one. */
 function displaysApart() {
   return (tree: Root): void => visit(tree, 'element', (node, index, parent) => {
     if (node.tagName !== 'p' || !parent || index === undefined || !node.children.some(isDisplay))
@@ -92,12 +92,12 @@ function takeOff(node: ElementContent | undefined, pattern: RegExp): Text[] {
   return [{ type: 'text', value }]
 }
 
-/** Bold text that begins or ends with a blank, as people mark it, could only be written with a code in its place. */
+/** Moves the blanks at the ends of bold text outside: within, markdown could only write them as codes. */
 function blanksOutside() {
   return (tree: Root): void => {
     const found: [Element, Root | Element][] = []
     visit(tree, 'element', (node, _, parent) => void (parent && EMPHASIS.includes(node.tagName) && found.push([node, parent])))
-    // The inner ones first: their blanks may have to go on.
+    // Inner elements first: their blanks may have to leave the outer ones, too.
     for (const [node, { children }] of found.reverse()) {
       const after = takeOff(node.children.at(-1), /(?<![ \n])[ \n]+$/)
       const before = takeOff(node.children[0], /^[ \n]+/)
@@ -107,27 +107,27 @@ function blanksOutside() {
   }
 }
 
-/** A picture that was not asked for yet. */
+/** A picture that is not loaded yet is a button. */
 const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture')
   ? { type: 'image', url: String(node.properties.dataPicture), alt: String(node.properties.dataAlt ?? '') }
   : state.all({ ...node, children: node.children as ElementContent[] })
 
-/** Markdown has no sign for them. */
+/** Keeps tags for which markdown has no sign. */
 const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }]
 
-/** A document keeps how words are read as it was written; of a page or mail one reads the words. */
+/** An edited document keeps the readings of its words as markup; a page or mail keeps only their text. */
 const reading: Handle = (state, node: Element, parent) => node.properties.dataMarkup === undefined ? state.all(node) : asMarkup(state, node, parent)
 
-/** Where a line of the text ends, and no more is meant. */
+/** A soft break only ends a line of the markdown. */
 const br: Handle = (_, node: Element) => node.properties.dataSoft === undefined ? { type: 'break' } : { type: 'text', value: '\n' }
 
-/** Written as a listing is, which is code as well, with what stood behind its language. */
+/** Writes code as the handler of <listing> does, with the words that stood behind its language. */
 const pre: Handle = (state, node: Element, parent) => ({ ...state.handlers.listing!(state, node, parent) as Code, meta: node.properties.dataMeta?.toString() })
 
 /** A folded section is markup around markdown. */
 const details: Handle = (state, node: Element) => {
   const summary = node.children.find((child): child is Element => child.type === 'element' && child.tagName === 'summary')
-  // What a model thought or did is shown like this, too, but was not written so.
+  // Thoughts and tool calls of a model are shown as <details>, too, but were not written so.
   if (!summary || hasClass(node, 'collapsing-tag-details'))
     return state.toFlow(state.all(node))
   const title = toHtml(summary.children).replace(/\s+/g, ' ').trim()
@@ -141,7 +141,7 @@ function tightItems() {
     if (item.tagName !== 'li')
       return
     const elements = (parent: Element) => parent.children.filter(child => child.type === 'element')
-    // Behind the box of a task.
+    // A task has its text in a <div>.
     const holder = elements(item).find(({ tagName }) => tagName === 'div') ?? item
     const [line, ...others] = elements(holder)
     if (line?.tagName === 'p' && !others.some(({ tagName }) => tagName === 'p'))
@@ -149,10 +149,10 @@ function tightItems() {
   })
 }
 
-/** Written as a definition is, which is an item as well. */
+/** Writes a list item as the handler of <dd> does. */
 const li: Handle = (state, node: Element, parent) => {
   const item = state.handlers.dd!(state, node, parent) as ListItem
-  // Lists within it stand as close as its lines.
+  // No blank line between a paragraph and the lists below it.
   const isShort = item.children.every(({ type }, index) => type === (index === 0 ? 'paragraph' : 'list'))
   return { ...item, spread: item.spread && !isShort, data: { number: Number(node.properties.value) || undefined } as ListItem['data'] }
 }
@@ -199,7 +199,7 @@ const converter = unified()
 
 /** The writer marks each sign that could mean something. Models would read and repeat these marks, so they stay only where the sign does. */
 const NEEDLESS_MARKS = [
-  // Footnotes are text while a document is edited, and notes again in what is written.
+  // Footnotes such as "[^1]" are text while a document is edited, and notes again in the markdown.
   /\\(?=\[\^)/g,
   // "Dear [Name]", but neither the text of a link nor the box of a task.
   /(?<!!)\\(?=\[(?![ x]?\])[^\][\n]*\](?![([:]))/gi,

@@ -2,7 +2,7 @@ import type { Root } from 'mdast'
 import type { VFile } from 'vfile'
 import { visit } from 'unist-util-visit'
 
-/** HTML counts on from the first number. Where they rise, each item keeps its own; many models write "1." before all. */
+/** HTML counts on from the first number. Where the numbers rise, each item keeps its own; many models write "1." before all. */
 export function itemNumbersStep() {
   return (tree: Root, file: VFile): void => visit(tree, 'list', (list) => {
     const numbers = list.ordered ? list.children.map(({ position }) => Number.parseInt(String(file.value).slice(position!.start.offset, position!.start.offset! + 9))) : []

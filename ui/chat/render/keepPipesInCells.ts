@@ -7,7 +7,7 @@ const END = /^\s*(?:$|#{1,6}\s|(?:[-*+]|\d{1,9}[.)])\s)/
 const QUOTE_MARKS = /^(?:\s*>)*/
 const PIPE = /(?<!\\)\|/g
 const CODE = /(`+)(?!`).+?(?<!`)\1(?!`)/
-/** A price is none. */
+/** A price is no formula. */
 const FORMULA = /\$\$.+?\$\$|\$(?!\s)(?:[^$\\]|\\.)+(?<!\s)\$(?![\d$])|\\\(.+?\\\)/
 
 const countCells = (row: string): number => row.trim().replace(/^\||(?<!\\)\|$/g, '').split(PIPE).length

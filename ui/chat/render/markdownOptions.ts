@@ -22,7 +22,7 @@ export interface CitationSource {
 
 export interface CodeBlockHighlight {
   html: string
-  /** No highlighter was there; the code is only escaped. */
+  /** No highlighter was available: the code is only escaped. */
   isFallback: boolean
 }
 

@@ -61,7 +61,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(rawHtmlStep)
     .use(step('fileLinks', fileLinksStep))
     .use(rehypeSanitize, MARKDOWN_SANITIZE_SCHEMA)
-    // From here on only our own markup joins in.
+    // The steps behind the sanitiser add only our own markup.
     .use(picturesStep)
     .use(tableScrollStep)
     .use(step('gfm', taskNamesStep))

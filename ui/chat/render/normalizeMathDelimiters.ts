@@ -18,7 +18,7 @@ function readDollar(text: string, at: number, codeStart = text.length): { source
   const formula = isPrice ? undefined : matchAt(INLINE_FORMULA, text, at)
   const source = formula && at + formula.length <= codeStart ? formula : matchAt(DOLLARS, text, at)!
   const word = /\S*$/.exec(text.slice(Math.max(0, at - 200), at))![0]
-  // A sign in an address stays as it is, and so does the last one: nothing could close it.
+  // A dollar sign in an address stays as it is, and so does the last one: nothing could close it.
   return { source, isMoney: source === '$' && !word.includes('://') && text.includes('$', at + 1) }
 }
 
@@ -93,7 +93,7 @@ export function normalizeMathDelimiters(markdown: string, { isDollarText = false
     const formula = markdown.slice(at + 2, close)
     at = close + 2
     const lineBefore = result.slice(result.lastIndexOf('\n') + 1)
-    // A row of a table has no lines to give.
+    // A table row has no lines for a displayed formula.
     if (pair[0] === '\\(' || lineBefore.trimStart().startsWith('|')) {
       result += `$${formula}$`
       continue

@@ -4,7 +4,7 @@ import type { VFile } from 'vfile'
 import { SKIP, visit } from 'unist-util-visit'
 import { changeLines } from './changeLines.ts'
 
-/** Would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
+/** Markdown that would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
 const HIDING = ['htmlFlow', 'htmlText', 'codeIndented', 'definition', 'headingAtx', 'setextUnderline', 'thematicBreak', 'characterEscape', 'characterReference', 'hardBreakEscape']
 
 /** Reads a text as typed. */
@@ -15,7 +15,7 @@ export function promptSyntax(this: Processor): void {
 /** Lines whose indentation says to what they belong. */
 const STRUCTURED = /^\s*(?:[*+>|-]|\d{1,9}[.)])(?:\s|$)/
 
-/** Signs that no text holds stand for what the markdown parser would take away, until the text is HTML. */
+/** Signs that no text holds stand for characters that the markdown parser would drop, until the text is HTML. */
 const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t', '\uFDD3': '' }
 export const DOLLAR = '\uFDD0'
 /** Counts as a letter and is none. */
@@ -32,7 +32,7 @@ export function keepSpaces(prompt: string): string {
 /** Emphasis by one sign or by underscores is mostly code: `a*b*c`, `__init__`. */
 export function promptStep() {
   return (tree: Root, file: VFile): void => visit(tree, (node, index, parent) => {
-    // Only paragraphs keep their line breaks.
+    // Items become paragraphs, which keep their line breaks.
     if (node.type === 'list' || node.type === 'listItem')
       node.spread = true
     if ((node.type !== 'emphasis' && node.type !== 'strong') || !parent || index === undefined)

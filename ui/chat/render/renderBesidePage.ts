@@ -7,16 +7,16 @@ interface Job {
   request: RenderingRequest
   size: number
   answer: PromiseWithResolvers<never>
-  /** Goes alone, after it was among those that took too long. */
+  /** Is rendered alone, since it was among jobs that took too long. */
   isSuspect?: boolean
 }
 
-/** What keeps a worker longer is shown as it was written. */
+/** A text that takes a worker longer is shown as it was written. */
 const MAX_TEXT_TIME = 3000
 const MAX_CODE_TIME = 15_000
 /** The first job waits for the worker's code too. */
 const START_TIME = 30_000
-/** So much is sent at once: less would cost more time on the way, more would let urgent work wait. */
+/** Letters sent to a worker at once: fewer would cost more time on the way, more would let urgent work wait. */
 const SIZE_AT_ONCE = 8000
 
 /** A worker that takes its jobs in turns and is replaced when one of them holds it up. */
@@ -108,7 +108,7 @@ export async function renderBesidePage(request: MarkdownRequest): Promise<Render
   return markdownWorker.run({ kind: 'markdown', request }, { size: request.markdown.length, isUrgent: request.isStreaming })
 }
 
-/** The way back: what was rendered, as markdown. */
+/** Turns rendered HTML back into markdown. */
 export async function writeBesidePage(html: string): Promise<string> {
   if (!hasWorkers)
     return (await import('./htmlToMarkdown.ts')).convertHtmlToMarkdown(html)
@@ -124,6 +124,6 @@ export async function highlightCode(request: HighlightRequest): Promise<Highligh
 
 export const releaseHighlighter = codeWorker.release
 
-// Its code comes while the page is still opening its database: the first message finds it ready.
+// Loads the worker's code while the page opens its database: the first message finds it ready.
 if (hasWorkers)
   renderBesidePage({ markdown: '*a*', modules: ['gfm'], isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] }).catch(() => {})

@@ -17,10 +17,10 @@ const ZERO_WIDTH_SPACE = '\u200B'
 /** The time to read a paragraph grows with the square of its signs, the time to show it with its lines. */
 const SIGNS = /[[\]*_~\n]/g
 const MAX_SIGNS = 3000
-/** Code is read in one go, whatever it holds. */
+/** Fenced code is quick to read, whatever signs it holds. */
 const FENCED = /^ {0,3}(```|~~~)[\s\S]*?(?:^ {0,3}\1|(?![\s\S]))/gm
 const ASIDE_TAG = new RegExp(String.raw`${FENCED.source}|<(/?)(${COLLAPSING_TAG_NAMES.join('|')})(?:\s[^<>]*)?>([ \t]*\n(?=.))?`, 'gim')
-/** More than this in one block would hold up the page that shows it. */
+/** More elements in one block would hold up the page that shows it. */
 const MAX_ELEMENTS = 4000
 
 const processors = new Map<string, ReturnType<typeof createMarkdownProcessor>>()
@@ -48,7 +48,7 @@ function separateAsides(text: string): string {
   })
 }
 
-/** The one way from markdown to HTML. It needs no page, so it can run beside it. */
+/** The one way from markdown to HTML. It needs no page, so it can run in a worker. */
 export async function renderMarkdown({ markdown, modules, isDollarText, texts, ...render }: MarkdownRequest): Promise<RenderedMarkdown> {
   setRenderingTexts(texts)
   const brokenDiagrams: RenderedMarkdown['brokenDiagrams'] = []

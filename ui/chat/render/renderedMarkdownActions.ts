@@ -54,7 +54,7 @@ function onClick(event: MouseEvent): void {
   const target = event.target instanceof Element ? event.target : undefined
   const card = target?.closest<HTMLElement>('.prose .remote-picture')
   if (card) {
-    // It may stand in a link.
+    // The card may stand in a link.
     event.preventDefault()
     showPicture(card)
     return
@@ -76,7 +76,7 @@ function onClick(event: MouseEvent): void {
     void copyCode(pre)
   if (button?.matches('.toggle-code-button') || (button?.matches('.vorn-code-collapsed-button') && !event.altKey)) {
     setCodeCollapsed(pre, !isCodeCollapsed(pre))
-    // Each of the two buttons hides itself and shows the other.
+    // The pressed button is hidden now: the other one takes the focus.
     container!.querySelector<HTMLElement>(isCodeCollapsed(pre) ? '.vorn-code-collapsed-button' : '.toggle-code-button')?.focus({ preventScroll: true })
   }
 }

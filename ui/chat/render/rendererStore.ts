@@ -20,7 +20,7 @@ import './renderedMarkdown.css'
 /** Placeholders stay: the renderer fills them. */
 const readTexts = () => Object.fromEntries(RENDERING_TEXTS.map(name => [name, t(`rendering.${name}`, { language: '{language}', number: '{number}', host: '{host}' })])) as RenderingTexts
 
-/** Each once: a conversation is shown again and again. */
+/** Broken diagrams are reported once: a conversation is shown again and again. */
 const reported = new Set<string>()
 
 function report({ diagram, reason }: BrokenDiagram): void {
@@ -31,7 +31,7 @@ function report({ diagram, reason }: BrokenDiagram): void {
   void useNotificationLogger().exposeError({ message: t('rendering.diagramFailed'), metadata: { reason } })
 }
 
-/** What was rendered last: who goes back and forth between conversations sees them at once. */
+/** The HTML rendered last, so that going back to a conversation shows it at once. */
 const kept = new Map<string, string>()
 const KEPT_LENGTH = 8_000_000
 let keptLength = 0

@@ -2,7 +2,7 @@ import { isSourceMarkerLine } from './sourceMarkers.ts'
 
 /** What a reply says it was written from, each id once and in the order of the text. */
 interface MessageSourceIds {
-  /** All of them. */
+  /** Also those of media and documents. */
   sourceIds: string[]
   mediaIds: string[]
   documentIds: string[]

@@ -12,7 +12,7 @@ const REMOVED = '\0'
 const isBlank = (line: string | undefined) => !line?.trim()
 const plainForm = (line: string) => line.replace(DRESS, '').toLowerCase()
 
-/** The forms that ids have here. */
+/** A UUID, or words joined by "_". */
 const ID = /^(?:[\da-f]{8}-[\da-f-]{27}|[a-z]+(?:_[a-z\d]+)+)$/i
 
 /** Ids hold no blanks. Words that are also said to a reader, as in "Source used: RFC2119", need more than that behind them. */

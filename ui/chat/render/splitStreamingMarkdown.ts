@@ -129,7 +129,7 @@ export function createGrowingSplitter(): (markdown: string) => string[] {
     }
     const rest = markdown.slice(read.length)
     const { stableBlocks, activeBlock } = splitStreamingMarkdown(rest, true)
-    // A footnote makes one block of all.
+    // A footnote makes one block of the whole text.
     if (read && activeBlock?.start === 0 && FOOTNOTE_IN_TEXT.test(rest))
       return [markdown]
     stable = [...stable, ...stableBlocks.map(block => block.markdown)]

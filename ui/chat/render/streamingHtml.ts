@@ -8,7 +8,7 @@ interface StreamingHtml {
 
 interface Part {
   html: string
-  /** As it was rendered, once that was needed: what differs from it on the page is the reader's doing. */
+  /** The nodes as they were rendered, to be compared with the next ones: the reader may have changed `live`. */
   rendered?: ChildNode[]
   live: ChildNode[]
 }
@@ -36,7 +36,7 @@ function patchNode(live: ChildNode, before: ChildNode, after: ChildNode): void {
     return
   if (live instanceof CharacterData) {
     const text = after.nodeValue ?? ''
-    // Adding at the end leaves a selection as it is.
+    // Adding text at the end leaves a selection as it is.
     if (text.startsWith(live.data))
       live.appendData(text.slice(live.length))
     else
@@ -53,7 +53,7 @@ function patchNode(live: ChildNode, before: ChildNode, after: ChildNode): void {
     live.replaceChildren(...[...after.childNodes].map(node => node.cloneNode(true)))
 }
 
-/** Turns the nodes on the page into the new ones and answers those that then stand there. */
+/** Turns the nodes on the page into the new ones. Answers the nodes that the page has then. */
 function patchNodes(parent: Node, live: ChildNode[], before: ChildNode[], after: ChildNode[], end: ChildNode | null): ChildNode[] {
   const result = after.map((next, index) => {
     const [old, was] = [live[index], before[index]]

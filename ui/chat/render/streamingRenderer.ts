@@ -21,7 +21,6 @@ interface StreamingRenderer {
   renderedHtml: ComputedRef<string>
 }
 
-/** So much is rendered at once. */
 const LENGTH_AT_ONCE = 10_000
 const BLOCKS_AT_ONCE = 200
 /** Behind so many elements the rest of a text stays as it was written: nobody reads that far, and the page would suffer. */
@@ -29,7 +28,7 @@ const MAX_ELEMENTS = 15_000
 /** What a model sends in one piece is written over about this time. */
 const PACE_MS = 150
 const MIN_STEP = 3
-/** More than a piece: the reader was away. */
+/** Longer pieces are shown at once: the reader was away. */
 const MAX_PIECE = 1000
 const CHEAP_FRAME_MS = 8
 const MAX_PAUSE_MS = 70
@@ -146,7 +145,7 @@ export function useStreamingRenderer({ renderFunction }: StreamingRendererOption
 
   async function finalize(markdown: string): Promise<string> {
     stop()
-    // The end result has colours and diagrams, which the growing text did without.
+    // The end result has colours and diagrams, which the cached blocks lack.
     cache = new Map()
     await render(splitStreamingMarkdown(markdown, false).stableBlocks.map(block => block.markdown), false, generation)
     return fragments.value.join('')

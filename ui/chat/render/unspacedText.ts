@@ -22,7 +22,7 @@ export function joinEmphasis(markdown: string, isPrompt: boolean): string {
 
 const LETTER_CODE = /(?<=([\p{P}\p{S}])(?<![*~])(?:\*+|~~))&#x([\dA-F]+);|&#x([\dA-F]+);(?=(?:\*+|~~)(?![*~])([\p{P}\p{S}]))/gu
 
-/** The way back: who writes markdown knows nothing of such scripts, and puts a code in the place of a letter beside bold text. */
+/** Writes letters again that the markdown writer has put as codes beside bold text: it knows no scripts without blanks. */
 export function writeLetters(markdown: string): string {
   return markdown.replace(LETTER_CODE, (all, before?: string, codeBehind?: string, codeBefore?: string, after?: string) => {
     const letter = String.fromCodePoint(Number.parseInt(codeBehind ?? codeBefore!, 16))
@@ -33,7 +33,7 @@ export function writeLetters(markdown: string): string {
 /** Where a sentence goes on behind an address: at one of its signs or endings, or at a letter right behind a Latin one. */
 const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF]|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
 
-/** Other addresses may follow in the sentence. */
+/** Splits a sentence into its text and the links in it. */
 function readSentence(text: string): (Text | Link)[] {
   const [before = '', address] = text.split(/(?=https?:\/\/)([\s\S]*)/i)
   if (!address)
@@ -43,7 +43,7 @@ function readSentence(text: string): (Text | Link)[] {
   return [{ type: 'text', value: before }, { type: 'link', url, children: [{ type: 'text', value: url }] }, ...end < 0 ? [] : readSentence(address.slice(end))]
 }
 
-/** An address that stands in the text as it is ends where its letters end. */
+/** Ends a bare address where the sentence goes on without a blank. */
 export function bareAddressesStep() {
   return (tree: Root, file: VFile): void => visit(tree, 'link', (link, index, parent) => {
     const [label] = link.children

@@ -53,7 +53,7 @@ function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity
   return `    <CHUNK${attributes}>\n${chunkText ?? text ?? ''}\n    </CHUNK>`
 }
 
-/** What the knowledge stacks held for a turn, one block for each stack; `onlyScrubbed` without what was found before personal data were to be taken out. */
+/** What the knowledge stacks held for a turn, one block for each stack. `onlyScrubbed` leaves out what was found before personal data were to be taken out. */
 export async function makeKnowledgeStackChunksPayload(chunksId: string | null | undefined, onlyScrubbed = false): Promise<string | undefined> {
   if (!chunksId)
     return undefined

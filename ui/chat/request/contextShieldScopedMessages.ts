@@ -35,10 +35,10 @@ async function userMessage(
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const readFiles = (files: AttachmentReference[], onlyPictures: boolean) => files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures }) : undefined
   const [attached, drawn, ...texts] = await Promise.all([
-    // All else the model reads by tools in this mode.
+    // In dynamic mode the model reads all but pictures by tools.
     readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
     readFiles(drawings, true),
-    // Another reply to the same prompt may have searched anew since.
+    // The reply's own search: another reply may have searched anew since.
     makeRTDSourcesPayload(once(reply?.rtdId ?? node.rtdId), { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, citedSources: reply?.extras?.sources }),
     makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
@@ -53,7 +53,7 @@ async function userMessage(
 /** Vendors refuse blank texts. */
 const isAccepted = (part: MessagePart) => part.type !== 'text' || part.text.trim() !== ''
 
-/** Of a call that was cut off. A model that did not hear of it would do it again, and vendors refuse a call without its result. */
+/** The result of a call that was cut off. Without a result the model would repeat the call, and vendors refuse it. */
 const UNKNOWN_RESULT = { type: 'error-text', value: 'The result is not known. The call may have taken effect.' }
 
 /** A vendor's own search also gives the text of each page encrypted. As a part of a tool's result no model can read that, but it is paid for. */
@@ -103,11 +103,11 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   // The prompts of a crew's members rest on one search: it stands at the first of them.
   const told = new Set<string>()
   const once = (id: string | null | undefined) => id && !told.has(id) && told.add(id) ? id : undefined
-  // What was found before may hold personal data that no model is to get now.
+  // Earlier search results may hold personal data that no model is to get now.
   const chosenStacks = request.knowledgeStacksContext?.knowledgeStacksInfo
   const onlyScrubbed = chosenStacks ? (await answerOf('findStackSettings')?.(chosenStacks))?.enablePiiScrubbing : false
   const latest = scoped.findLastIndex(({ role }) => role === USER_ROLE)
-  /** A crew's prompt to one of its members has the files of the question, which mostly goes along by itself. */
+  /** A crew's prompt to a member repeats the files of the question, which is mostly sent too. */
   function filesFor(node: MessageNode, index: number) {
     const others = node.extras?.hiddenFromCrewContext ? scoped.filter(other => other !== node && other.role === USER_ROLE).flatMap(filesOf) : []
     const before = scoped[index - 1]

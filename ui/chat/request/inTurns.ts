@@ -9,10 +9,10 @@ function join(first: UserModelMessage, second: UserModelMessage): UserModelMessa
   return { ...second, content: isText ? `${first.content as string}\n\n${second.content as string}` : [...partsOf(first), ...partsOf(second)] }
 }
 
-/** Stands before a reply to which no prompt leads: one that comes first, as after a context shield, or right after another, as in a crew. */
+/** Stands before a reply that has no prompt: the first message, as after a context shield, or a reply right after another, as in a crew. */
 const UNASKED: UserModelMessage = { role: USER_ROLE, content: OPENING }
 
-/** Stands behind a reply that was stopped at a tool: some servers take no prompt before the model has spoken about its answer. */
+/** Stands behind a reply that was stopped at a tool: some servers take no prompt before the model has spoken about the tool's answer. */
 const CLOSING: AssistantModelMessage = { role: ASSISTANT_ROLE, content: '[This reply ended here.]' }
 
 /** Many servers refuse anything else: the user speaks first, and nobody twice in a row, as after a reply that failed. */

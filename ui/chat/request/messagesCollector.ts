@@ -15,7 +15,7 @@ function isAskedWithStickyPrompt(lineage: readonly MessageNode[]): boolean {
 
 const toCount = (count: number | undefined) => count !== undefined && Number.isFinite(count) && count >= 1 ? Math.floor(count) : undefined
 
-/** How many messages may go along: the smaller of what the send asks for and what the model's settings allow. */
+/** How many messages may be sent: the smaller of what the send asks for and what the model's settings allow. */
 export function effectiveMessageLimit(requested: number | undefined, model: number | undefined): number | undefined {
   const counts = [toCount(requested), toCount(model)].filter(count => count !== undefined)
   return counts.length > 0 ? Math.min(...counts) : undefined

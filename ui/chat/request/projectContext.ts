@@ -93,7 +93,7 @@ export async function middlewareStreamingProjectAttachmentsCollector(context: Mi
     ...userPersonaContext ? userPersonaLines(userPersonaContext) : [],
     ...projectLines(projectContext, attached.lines),
   ].join('\n')
-  // Instructions cannot hold them.
+  // A system message cannot hold pictures.
   const pictures: ModelMessage[] = attached.pictures.length > 0 ? [{ role: USER_ROLE, content: attached.pictures }] : []
   const system = context.messages.find(({ role }) => role === 'system')
   const content = system?.content ? `${system.content as string}\n\n${lines}`.replace(/^\n+|\n+$/g, '') : lines

@@ -3,25 +3,25 @@ import type { ExtraContext } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 
-/** Stays out of what other replies draw on. */
+/** Whether a message is hidden from other replies. */
 export const isIsolated = ({ visibility }: Pick<MessageNode, 'visibility'>): boolean => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
 
-/** The message from whose context shield on the conversation counts; the summary of the shield stands for the rest. */
+/** The latest message with a context shield: the shield's summary stands for all messages up to there. */
 function findInflectionNode(lineage: readonly MessageNode[], turn: readonly MessageNode[]): MessageNode | undefined {
-  // The shield of the message that is being answered or continued hides what is before it, not the message.
+  // A shield on the message that is being answered or continued does not count: it would hide that message.
   return lineage.slice(0, -turn.length).findLast(({ contextShieldInfo }) => contextShieldInfo?.isEnabled)
 }
 
 /** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. `leastCount` reaches back to what the user has asked. */
 export function selectScopedNodes({ lineageMessageNodes, crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'crewContext' | 'personaContext'>) {
   const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
-  // The question that is answered, and the reply to it when that goes on.
+  // The question to be answered, and its reply when that is continued.
   const turn = lineage.slice(lineage.at(-1)?.role === ASSISTANT_ROLE && lineage.at(-2)?.role === USER_ROLE ? -2 : -1)
   const inflectionNode = findInflectionNode(lineage, turn)
   const start = inflectionNode ? lineage.indexOf(inflectionNode) + 1 : 0
   const isOwn = (node?: MessageNode) => {
     const writer = node?.extras?.personaContext
-    // Outside of crews the user may have isolated the others.
+    // Outside of crews, only an isolated reply counts as the persona's own.
     return crewContext ? writer?.id === crewContext.personaId : writer?.isolateResponse === true && writer.id === personaContext?.id
   }
 
@@ -32,13 +32,13 @@ export function selectScopedNodes({ lineageMessageNodes, crewContext, personaCon
       return true
     if (node.extras?.hiddenFromCrewContext)
       return false
-    // Also what the others said before the crew was made independent.
+    // Hides others' replies, also from before the crew was made independent.
     if (crewContext?.contextMode === 'independent' && node.role === ASSISTANT_ROLE && !isOwn(node))
       return false
     const reply = lineage[index + 1]
     return !isIsolated(node) || isOwn(node) || (node.role === USER_ROLE && isOwn(reply))
   })
-  // The first persona of a crew is asked with the user's own words, which stand right before.
+  // The prompt to the first persona of a crew repeats the user's own words, which stand right before it.
   const [question] = turn
   const previous = nodes.at(-turn.length - 1)
   const repeats = question?.extras?.hiddenFromCrewContext && previous?.role === USER_ROLE && getMessageContentText(previous.content) === getMessageContentText(question.content)

@@ -6,7 +6,7 @@ import { buildContextShieldSummaryAttachPrompt } from '#ui/models/prompts/prompt
 interface SystemPromptSources {
   /** The message whose context shield begins the context. */
   inflectionNode?: MessageNode
-  /** That of a persona or of a prompt from the library. */
+  /** From a persona, or from the library of prompts. */
   extraSystemPrompt?: SystemPrompt
   existingSystemPromptText?: string
 }
@@ -25,7 +25,7 @@ export async function composeSystemPromptText({ inflectionNode, extraSystemPromp
   const isReplaced = extra !== '' && (mode === 'replace' || !existingSystemPromptText)
   const own = isReplaced ? extra : existingSystemPromptText
   const summary = inflectionNode?.contextShieldInfo?.contextSummary
-  // Whoever answers has to know what was said before the shield.
+  // The model has to know what was said before the shield.
   const text = summary ? await buildContextShieldSummaryAttachPrompt(own, withoutEnvReferences(summary)) : own
   return isReplaced ? text : merge(text, extra, mode)
 }

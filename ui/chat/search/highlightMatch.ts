@@ -2,9 +2,9 @@ import { isCodeCollapsed, setCodeCollapsed } from '../render/renderedMarkdownAct
 import { findMatches } from './searchPattern.ts'
 
 export const HIGHLIGHT = 'mark[data-chat-search]'
-/** Texts that the page adds to a message. Of a formula only the source stands in what was written. */
+/** Texts that the page adds to a message. Of a formula only the source belongs to the message. */
 const ADDED = '.sr-only, .vorn-code-collapsed-bar, .shiki-pre-topbar, .katex-html, .katex semantics > :not(annotation)'
-/** Marked as a whole: nobody sees the source, and a drawing would lose the words in a mark. */
+/** Formulas and drawings are marked as a whole: a formula's source is hidden, and a drawing would lose the words in a mark. */
 const DRAWN = '.katex, svg'
 const SPACE_ABOVE = 60
 const EDGE = 10

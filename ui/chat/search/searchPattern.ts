@@ -18,7 +18,7 @@ export function createSearchPattern(query: string, { matchCase, wholeWords, rege
   const source = regex ? query : matchCase ? query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&') : sourceOfTyped(query)
   const flags = matchCase ? 'g' : 'gi'
   const between = (letter: string) => wholeWords ? `(?<!${letter})(?:${source})(?!${letter})` : source
-  // With "u" the letters of all scripts are known, but "a\-b" is an error.
+  // The flag "u" knows the letters of all scripts, but rejects expressions such as "a\-b".
   return compile(between('[\\p{L}\\p{N}_]'), `${flags}u`) ?? compile(between('\\w'), flags)
 }
 
@@ -28,7 +28,7 @@ const LINK = /!?\[([^\]\n]*)\]\([^)\n]*\)/g
 const EMPHASIS = /(\*{1,3}|~~|`+)(?=\S)([^\n]*?\S)\1/g
 const UNDERLINED = /(?<![\p{L}\p{N}_])(__?)(?=\S)([^\n]*?\S)\1(?![\p{L}\p{N}_])/gu
 
-/** Looking for pairs of signs takes long in a line that is nothing but signs. */
+/** Longer lines keep their signs: in a line of nothing but signs, finding the pairs takes long. */
 const MAX_LINE = 5000
 
 const withoutSigns = (piece: string) => piece.replace(LINK, '$1').replace(EMPHASIS, '$2').replace(EMPHASIS, '$2').replace(UNDERLINED, '$2')
@@ -40,7 +40,7 @@ export function readableText(markdown: string): string {
     : HAS_SIGNS.test(piece) ? piece.split('\n').map(line => line.length > MAX_LINE || !HAS_SIGNS.test(line) ? line : withoutSigns(line)).join('\n') : piece).join('')
 }
 
-/** Where the pattern matches, from the start. Matches of nothing do not count. */
+/** Where the pattern matches, from the start. Empty matches do not count. */
 export function findMatches(text: string, pattern: RegExp): { start: number, end: number }[] {
   return [...text.matchAll(pattern)].flatMap(({ index, 0: match }) => match ? [{ start: index, end: index + match.length }] : [])
 }

@@ -7,7 +7,7 @@ import { readableMarkdown } from '../messages/content/messageTexts.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 
-/** Between two such pieces of work the page draws and answers. */
+/** After so long the search lets the page draw and answer. */
 const WORK_AT_ONCE_MS = 12
 const RETRY_MS = [60, 60, 60, 60]
 const LATER_RETRY_MS = 140
@@ -15,7 +15,7 @@ const ATTEMPTS = 13
 const SETTLING_MS = 50
 const SETTLING_TURNS = 20
 
-/** A timer would wait for four milliseconds each time. */
+/** Faster than a timer, which would wait for four milliseconds each time. */
 function nextTurn() {
   return new Promise<void>((resolve) => {
     const { port1, port2 } = new MessageChannel()
@@ -24,7 +24,7 @@ function nextTurn() {
   })
 }
 
-/** What was read once is not read again with each letter of the query. */
+/** The messages' texts, so that they are not read again with each letter of the query. */
 const texts = new Map<string, { markdown: string, text: string }>()
 function textOf(message: MessageNode): string {
   const markdown = getMessageContentText(message.content)
@@ -46,7 +46,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   const current = computed(() => matches.value[currentIndex.value])
   let counts = 0
   let highlightedId: string | undefined
-  /** A match across formatting has several. */
+  /** All marks of the current match: it may have several. */
   let marks: readonly Element[] = []
   let shownMatches = 0
   let pending: ReturnType<typeof setTimeout> | undefined
@@ -59,7 +59,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     return first
   }
 
-  /** A text that was rendered anew, or got its colours, has lost some or all of its marks. The reader stays where he is. */
+  /** Marks the match again, without scrolling, when its text was rendered anew or got its colours. */
   const changes = new MutationObserver(() => {
     const message = elementOf(highlightedId)
     if (message && current.value && pattern.value && !(marks.length > 0 && marks.every(piece => message.contains(piece))))
@@ -73,7 +73,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     highlightedId = undefined
   }
 
-  /** The messages around it take their real heights only now, and would push it out of sight. */
+  /** Messages around the match take their real heights only now, and would push it out of sight. */
   async function keepInView(list: Element | null): Promise<void> {
     const own = ++shownMatches
     const touched = list && untilTouched(list)
@@ -87,7 +87,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     }
   }
 
-  /** Messages far from the visible part are not there yet; they come when the list is scrolled to them. */
+  /** Marks the current match, in several attempts: a message far away is drawn only once the list has scrolled to it. */
   function highlight(attempt = 0): void {
     const target = current.value
     clearTimeout(pending)
@@ -95,7 +95,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       return
     if (attempt === 0 && target.messageId !== highlightedId)
       clearHighlight()
-    // Once more at each attempt: what is drawn on the way moves it. One that is being edited has no text.
+    // Scrolls again at each attempt, as messages that are drawn on the way move this one. While it is edited, it has no text.
     if (attempt === 0 ? !elementOf(target.messageId)?.querySelector('.prose') : !findDrawnMessage(target.messageId))
       approachMessage(target.messageId)
     pending = setTimeout(() => {
@@ -118,7 +118,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       let start = performance.now()
       for (const message of messages()) {
         const { id } = message
-        // One by one: a letter may stand in a pasted log more often than a call takes arguments.
+        // Pushed one by one: a pasted log may have more matches than a call takes arguments.
         findMatches(textOf(toRaw(message)), pattern.value).forEach((_, occurrence) => found.push({ messageId: id, occurrence }))
         if (performance.now() - start < WORK_AT_ONCE_MS)
           continue

@@ -7,13 +7,13 @@ import { withMemoryDetails } from '../request/projectContext.ts'
 
 interface ModelRequest extends MessageStreamingOptions<ReplyContext> {
   extras: ReplyContext
-  /** Called in the moment in which the first attempt ends, so that nobody else takes the model's turn. Answers what lets go of it. */
+  /** Called when the first attempt ends, so that nothing else takes the model's turn. Answers a function that releases the turn. */
   keepTurn?: () => () => unknown
 }
 
 const refusesTools = (error: ModelCallError | undefined) => error?.statusCode !== undefined && /\btools?\b/i.test(error.message)
 
-/** Many local models refuse every request that names a tool. Where only the user's memories have brought one, they are asked again with the memories in the text. */
+/** Many local models refuse every request that names a tool. If only the user's memories need one, the model is asked again with the memories in the text. */
 export async function askModel({ start }: ReturnType<typeof useMessageStreaming<ReplyContext>>, messages: ModelMessage[], { keepTurn, ...request }: ModelRequest): Promise<void> {
   const { extras: { toolsContext, userPersonaDetailsById = {} }, onGenerate } = request
   const canDoWithout = Object.keys(toolsContext?.tools ?? {}).join() === USER_PERSONA_MEMORY_TOOL

@@ -47,7 +47,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)
   const attachmentsPath = fullWorkspaceAttachmentsPath(slug)
 
-  // A persona that comments by itself is about what was said, and its text is no prompt of the user's.
+  // A persona's automatic comment is no prompt of the user's: the pinned prompt stays out of it.
   const isComment = extras.personaContext?.runAsAutoResponder && !extras.crewContext
   const stickyText = !isComment && useSplitSync(splitId).isStickyPromptPinned.value ? useStickyPromptStore().stickyPromptPayload?.payload.prompt : undefined
 
@@ -69,7 +69,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const knowledgeStacksInfo = {
     ...ownStacks,
     ...givenStacks,
-    // Settings count, whoever has them: a persona that follows its stacks does not undo those of the chat.
+    // Custom settings count if the persona or the chat has them.
     querySettingsMode: [givenStacks, ownStacks].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
     enablePiiScrubbing: givenStacks?.enablePiiScrubbing || ownStacks?.enablePiiScrubbing,
     knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
@@ -112,7 +112,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
       },
       liveContextsContext: liveContextsInfo.liveContextIds.length > 0 || liveContextsInfo.mode ? { liveContextsInfo } : {},
       knowledgeStacksContext: { ...knowledgeStacksInfo.knowledgeStackIds.length > 0 && { knowledgeStacksInfo }, modelInfo: searchModel },
-      // What is chosen in the composer may be meant for a later prompt: whoever sends brings the files.
+      // Files chosen in the composer may be meant for a later prompt: the caller passes those to be sent.
       attachmentsContext: { attachments: copyRecord(extras.attachmentsContext?.attachments ?? []), attachmentsPath, mode: isDynamic ? 'dynamic' : 'push', ...isDynamic && { dynamicSelection } },
       userPersonaContext: userPersona?.context ?? extras.userPersonaContext,
       userPersonaDetailsById: userPersona?.detailsById,

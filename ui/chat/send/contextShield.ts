@@ -20,7 +20,7 @@ export function useContextShield(split: SplitSending) {
   const { chatSplitId, conversationId, tree } = split
 
   async function changeShield(node: MessageNode, given: Partial<ContextShieldInfo>): Promise<void> {
-    // What was said about one summary does not hold for the next.
+    // The note on what the old summary lacks does not hold for a new one.
     const changes = given.contextSummary === undefined ? given : { shortened: null, ...given }
     node.contextShieldInfo = { isEnabled: false, ...node.contextShieldInfo, ...changes }
     await tree.updateContextShieldPayload(node.id, changes as ContextShieldInfo)
@@ -42,13 +42,13 @@ export function useContextShield(split: SplitSending) {
       target.contextShieldInfo = { isEnabled: false, ...target.contextShieldInfo, isSummarizing }
     }
     const request = { modelInfo: found.value, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }
-    // Before or after a reply, its Stop ends this too. Alone it is in the list of jobs.
+    // A busy split's Stop ends the summary, too. Otherwise the list of jobs shows it.
     const stopSignals = split.isBusy ? [split.stopSignal()] : []
     setSummarizing(true)
     try {
       const summary = await runJob({ name: t('contextShield.summarizing'), isQuiet: split.isBusy }, ({ signal }) =>
         generateContextShieldSummary({ ...request, abortSignal: AbortSignal.any([signal, ...stopSignals]) }, { chatSplitId, conversationId }))
-      // The user may have written one meanwhile.
+      // The user may have written a summary meanwhile.
       if (summary.isOk && currentSummary() !== summaryBefore)
         return Boolean(currentSummary())
       if (summary.isOk) {
@@ -64,7 +64,7 @@ export function useContextShield(split: SplitSending) {
 
   /** Shields what lies before the end of a message, on the user's behalf. Without the summary that it needs the shield is put back, and the answer is false. */
   async function shieldMessage(node: MessageNode, summarize: boolean): Promise<boolean> {
-    // What is sent next has to find it.
+    // Holds the split, so that no prompt is sent until the shield is set.
     const release = split.hold()
     const wasEnabled = node.contextShieldInfo?.isEnabled === true
     try {

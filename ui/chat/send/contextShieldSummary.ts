@@ -35,6 +35,6 @@ export async function generateContextShieldSummary({ modelInfo, abortSignal, ...
   logInfo('Generating context shield summary using %o', modelInfo.id)
   const prompt: ModelMessage = { role: 'user', content: await buildContextSummaryShieldPrompt(textToSummarize(lineage)) }
   const answer = await useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo, abortSignal })
-  // Nothing would stand for all that was said.
+  // An empty summary would hide all that was said.
   return answer.chain(({ message }) => message.trim() ? answer : Result.err(new Error(textOfEndReason('empty'))))
 }

@@ -29,10 +29,10 @@ interface TitleRequest {
 
 const FIRST_TITLE_LENGTH = 60
 const LONGEST_TITLE = 120
-/** What a message is about stands in its beginning; the rest would only cost time and money. */
+/** The beginning of a message says what it is about; the rest would only cost time and money. */
 const LONGEST_EXCERPT = 4000
 
-/** Signs around the whole of it; others are the title's own. */
+/** Signs around the whole title; others are its own. */
 const WRAPPED = /^(\*+|`+|["'])((?:(?!\1).)+)\1$|^“([^”]+)”$/
 
 /** Models like to decorate a title, or to go on after it. */
@@ -109,7 +109,7 @@ export function provisionalTitleOf(prompt: string): string {
 
 /** Whether a conversation is called by one of its prompts. */
 function isProvisional(title: string, prompts: readonly string[]): boolean {
-  // Earlier versions have cut at other lengths, or did not say so.
+  // Earlier versions have cut titles at other lengths, or without "…".
   const cut = /^(.+)(?:…|\.{3})$/.exec(title)?.[1]
   return title === t('conversation.newConversation') || prompts
     .map(prompt => prompt.replace(/^<StickyPrompt>[\s\S]*<\/StickyPrompt>/, '').trim())

@@ -16,7 +16,7 @@ import { toPlainChatMessages } from '../request/toPlainChatMessages.ts'
 interface PictureRequest {
   chatSplitId: string
   conversationId: string
-  /** The last one says what to draw. */
+  /** The last message says what to draw. */
   lineageMessageNodes: MessageNode[]
   modelInfo: ModelInfo
   context: ReplyContext

@@ -34,7 +34,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       tree.setActiveLineagePathForNodeToLast(parent.id)
   }
 
-  /** Whoever has answered a prompt answers it again. */
+  /** The persona that has answered a prompt answers it again. */
   const findWriterOfAnswer = (prompt: MessageNode) => split.personas.findWriter(followedChild(prompt, tree.activeLineagePath))
 
   async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
@@ -48,7 +48,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     return answer.isOk
   }
 
-  /** What its user is just making of a reply counts, and its editor would write over what is added. */
+  /** Saves what the user is editing in a reply before it is continued: the editor would overwrite what is added. */
   async function takeCorrection(node: MessageNode): Promise<void> {
     const { id, content } = node
     const [draft, document] = [useDraft(() => editDraftKey(id, 'markdown')), useDraft(() => editDraftKey(id, 'forge'))]
@@ -70,7 +70,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       return false
     }
     const writer = await split.personas.findWriter(messageNode)
-    // A member of a crew goes on with the model that it has now, everybody else with the one that has written, while it is there.
+    // A crew's member continues with its present model, any other reply with the model that wrote it, if that still exists.
     const ownModel = writer?.extras.crewContext && writer.modelInfo
     const modelInfo = ownModel ?? (await findModelOf(messageNode)).unwrap(undefined, () => writer?.modelInfo)
     const collected = await split.collect(undefined, writer?.extras, modelInfo)
@@ -97,7 +97,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     if (!parent)
       return failure('Parent node not found')
     const { userPersonaContext, ...extras } = original.extras ?? {}
-    // Who the user was then counts only where nobody was ever chosen here.
+    // The prompt's own user persona counts only if none was ever chosen in this split.
     const wasChosen = useSplitChoices(split.chatSplitId).wasChosen('userPersonaInfo')
     const writer = await findWriterOfAnswer(original)
     const collected = await split.collect(undefined, { ...writer?.extras, ...userPersonaContext && !wasChosen && { userPersonaContext } }, writer?.modelInfo)
@@ -119,7 +119,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     return answer.map(({ assistantMessageNode }) => ({ userMessageId: appended.value.id, assistantMessageId: assistantMessageNode!.id }))
   }
 
-  /** The edited reply stands beside the old one, which lends it all but the text. No model is asked. */
+  /** The edited reply stands beside the old one and takes over all but its text. No model is asked. */
   async function addEditedReply({ originalMessageId, editedContent }: Edit): Promise<Result<{ messageId: string }>> {
     const original = tree.findNodeInTree(originalMessageId)
     if (original?.role !== ASSISTANT_ROLE)
@@ -156,7 +156,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     /** The edited prompt stands beside the old one and is answered anew. */
     saveUserMessageAsBranch: async (edit: Edit): Promise<Result<EditedPrompt>> => await split.whileFree(() => branchOff(edit)) ?? failure(t('message.replyInProgress')),
     async saveAssistantMessageAsBranch(edit: Edit): Promise<Result<{ messageId: string }>> {
-      // Its tree is needed to the end, also when the user opens another conversation at once.
+      // The split's tree is needed to the end, also when the user opens another conversation at once.
       const release = split.hold()
       return addEditedReply(edit).finally(release)
     },

@@ -25,7 +25,7 @@ async function ensureConversationRow(ids: SplitOfConversation): Promise<boolean>
   if ((await fetchConversationTextById(ids.conversationId)).unwrap(row => row, () => undefined))
     return true
   const { activeConversation } = useActiveTextConversationSession()
-  // A conversation that was left is known no longer, and one that was meant to go stays gone.
+  // Only the open conversation can be made again. Others are no longer known, or were deleted on purpose.
   if (activeConversation.id !== ids.conversationId)
     return false
   const projectId = activeConversation.projectId || DEFAULT_ORPHANAGE_PROJECT_ID

@@ -28,7 +28,7 @@ export type WaitingPrompt = z.infer<typeof storedPrompts>[number]
 
 type PromptForNeighbours = Pick<SyncPromptMessage, 'prompt' | 'asAssistant' | 'selectableAttachments'>
 
-/** Files that only this split has go along with what a neighbour is asked, unless they belong to a text that is being written here. Nothing goes twice. */
+/** Files chosen only in this split are sent with a neighbour's prompt, unless the user is writing a text here. No file is sent twice. */
 function findOwnFiles(splitId: string, waiting: readonly WaitingPrompt[]): AttachmentReference[] {
   if (useSplitPrompt(splitId).value.trim())
     return []
@@ -50,8 +50,8 @@ function waitingPromptsIn(kept: Ref<string | undefined>) {
 const storedWaitingPrompts = (splitId: string) => waitingPromptsIn(useSplitDraft(splitId, 'waiting-prompts'))
 
 /**
- * Notes who follows a split now, for a prompt that still waits for its files. `ask` asks them the same.
- * Those that were left meanwhile are not on screen to hear of it: there it waits until its user comes back.
+ * Notes which splits follow this one now, for a prompt that still waits for its files. `ask` gives them the
+ * same prompt. If the user has left their conversation, it is stored for them until the user comes back.
  */
 export function noteFollowers(originId: string): { ids: string[], ask: (prompt: PromptForNeighbours) => void } {
   const session = useActiveTextConversationSession()
@@ -73,9 +73,9 @@ export function noteFollowers(originId: string): { ids: string[], ask: (prompt: 
 }
 
 /**
- * Asks here what neighbours in sync are asked. While a reply is being written it waits, also over a reload of the page.
- * Whoever stops a reply, or leaves the conversation, decides themselves when the rest goes out.
- * `submit` answers whether the prompt is on its way.
+ * Gives this split the prompts of its neighbours in sync. While a reply is being written a prompt waits,
+ * also over a reload of the page. A user who stops a reply, or leaves the conversation, decides when the
+ * rest is sent. `submit` answers whether the prompt is on its way.
  */
 export function followNeighbours(split: SplitSending, submit: (request: SubmissionRequest) => Promise<boolean>) {
   const { chatSplitId } = split
@@ -87,7 +87,7 @@ export function followNeighbours(split: SplitSending, submit: (request: Submissi
 
   const forget = (id: string) => waiting.value = waiting.value.filter(prompt => prompt.id !== id)
 
-  /** Each goes out once, in their order. */
+  /** Sends each waiting prompt once, in their order. */
   async function sendInOrder(): Promise<void> {
     while (waiting.value.length > 0) {
       const signal = split.stopSignal()
@@ -127,9 +127,9 @@ export function followNeighbours(split: SplitSending, submit: (request: Submissi
   onScopeDispose(onDeleted('split', ids => ids.includes(chatSplitId) && (waiting.value = [])))
 
   return {
-    /** What neighbours were asked and this split was not yet. */
+    /** Prompts that the neighbours have got and this split has not yet. */
     waitingPrompts: computed(() => waiting.value.filter(({ id }) => id !== leavingId.value)),
-    /** They go out by themselves. */
+    /** Whether waiting prompts are being sent. */
     isSendingWaiting,
     sendWaiting,
     forgetWaiting: forget,

@@ -9,7 +9,7 @@ import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 
-/** What the rooms restore from the split's row. One that fails leaves the others alone. A kind of conversation with a body of its own calls this itself. */
+/** Lets each room restore what it has in the split's row; a room that fails leaves the others alone. A kind of conversation with a body of its own calls this itself. */
 export async function openInRooms(splitId: string): Promise<void> {
   const opened = await Promise.all(additions('openSplit').map(open => Result.from(() => open(splitId))))
   opened.forEach(outcome => outcome.isErr && logError('A room could not open a split', outcome.error))
@@ -31,7 +31,7 @@ export function useSplitLoading(chatSplitId: string, isWanted: () => boolean) {
     const { projectId } = session.activeConversation
     const initialAttrs = session.availableSplits.find(({ id }) => id === chatSplitId)
     await choices.untilLoaded()
-    // They may read much: what was said shows before they are ready.
+    // Rooms may read much: the messages show before they are ready.
     const opened = isLoaded || openInRooms(chatSplitId)
     const [loaded, found] = await Promise.all([
       options.loadChatSplit({ projectId, initialAttrs }),

@@ -40,11 +40,11 @@ export function buildModelContext({ extras = {}, modelInfo, split, ...nodes }: M
   }
 }
 
-/** In an independent crew all keep to themselves. A persona that speaks alone does so where it is set to. */
+/** Members of an independent crew keep to themselves, a persona that speaks alone only if it is set to. */
 function keepsToItself({ crewContext, personaContext }: ExtraContext, isSetTo = false): boolean {
   return crewContext ? crewContext.contextMode === 'independent' && (personaContext?.runAsAutoResponder || isSetTo) : isSetTo
 }
 
-/** What is asked and answered there stays out of the others' context. */
+/** Isolated prompts and replies stay out of the context of others. */
 export const visibilityOfUserMessage = (extras: ExtraContext): MessageVisibility => keepsToItself(extras, extras.personaContext?.hideAndIsolateSystemPrompt) ? 'isolatedContextHidden' : null
 export const visibilityOfReply = (extras: ExtraContext): MessageVisibility => keepsToItself(extras, extras.personaContext?.isolateResponse) ? 'isolatedContext' : null

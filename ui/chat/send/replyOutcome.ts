@@ -8,7 +8,7 @@ export function reasonOfEnd({ status, endReason }: MessageExtras = {}): string {
   return status === 'aborted' ? t('message.stopped') : endReason && endReason !== 'refused' ? t(`message.ended.${endReason}`) : ''
 }
 
-/** Whether it has never come to its end. A whole one may have been cut off when it went on. */
+/** Whether a reply never came to its end. A whole reply may have been cut off when it was continued. */
 export const isFragment = ({ isStreaming, status, endReason, wasWhole }: MessageExtras = {}): boolean => !isStreaming && !wasWhole && (status === 'aborted' || status === 'error' || endReason === 'empty')
 
 /** Says that a model has read only a part of the conversation. */

@@ -53,7 +53,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
   const streaming = useMessageStreaming<ReplyContext>(ids.chatSplitId)
   let latest: AbortSignal | undefined
 
-  /** Someone may have left the conversation while it answered; its state was kept until now. */
+  /** Tears down the state of a split whose conversation the user has left while it answered. */
   function releaseLeftSplit(): void {
     if (!useActiveTextConversationSession().availableSplits.some(({ id }) => id === ids.chatSplitId))
       cleanupSplitState(ids)

@@ -72,7 +72,7 @@ export function endingOf({ error, finishReason, files }: Pick<ReplyUpdate, 'erro
 export function createReplyWriter({ chatSplitId, conversationId, node, found, modelParams, previousMetrics }: ReplyWriterOptions) {
   const tree = useMessageTree(chatSplitId)
   const knownToolCalls = new Set(callsOf(Array.isArray(node.content) ? node.content : []).map(({ toolCallId }) => toolCallId))
-  /** Those of a reply that goes on. */
+  /** Sources of a reply that is being continued. */
   const earlierSources = (node.extras?.sources ?? []) as ResponseSource[]
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastWrite: Promise<unknown> = Promise.resolve()
@@ -115,7 +115,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     await storeForReply(node.id, () => updateConversationTextMessage(node.id, { attachments: target.attachments }))
   }
 
-  /** Some endpoints look things up in stacks of their own. */
+  /** Stores what an endpoint has found in knowledge stacks of its own. */
   async function keepRetrieval(providerMetadata: ReplyUpdate['providerMetadata']): Promise<void> {
     const retrieval = toKnowledgeStackRetrieval(readRetrievalMetadata({ providerMetadata }) ?? {})
     if (!retrieval || foundIds().knowledgeStackChunksId)
@@ -127,7 +127,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
   }
 
   function grow(parts: readonly MessagePart[]): void {
-    // The parts go on growing where they come from. Copies let the screen see what is new.
+    // The given parts go on growing: copies let the screen see what is new.
     content = parts.map(part => ({ ...part }))
     shownNode().content = content
     if (content.length > 0)
@@ -186,7 +186,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
 
   return {
     addMedia,
-    /** Something was found for the reply. */
+    /** Shows what was found for the reply. */
     showFound,
     /** Takes the reports of the run, in order. */
     record(update: ReplyUpdate): void {

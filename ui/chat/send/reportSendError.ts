@@ -29,7 +29,7 @@ export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): v
   useAppToast().add({ severity: 'error', summary: t('conversation.sendErrorMessage.summary'), detail: message || t('conversation.sendErrorMessage.detail'), life })
 }
 
-/** The same for a reply that could not go on: most often the conversation has outgrown the model. */
+/** Tells the user that a reply could not be continued: most often the conversation has outgrown the model. */
 export function reportContinueError(error?: Error): void {
   const isTold = isAborted(error) || (error && reported.has(error))
   if (isTold || !error?.message.includes('context'))

@@ -7,7 +7,6 @@ export interface SentPrompt {
   chatSplitId: string
   /** The user's message. */
   messageId: string
-  /** What went along with it. */
   attachments: AttachmentReference[]
 }
 
@@ -18,7 +17,7 @@ export interface ReplyMedia {
   messageId: string
   /** Made by the model. */
   files: GeneratedFile[]
-  /** Attachments that a tool has read for it. */
+  /** Attachments that a tool has read for the reply. */
   readIds: string[]
   /** Ids that the reply names as its sources; not all need to be attachments. */
   citedIds: string[]
@@ -36,7 +35,7 @@ declare module '#ui/core/room.ts' {
   interface Answers {
     /** Stores the files that a model made, and answers all attachments that belong under the reply. */
     attachmentsOfReply: (media: ReplyMedia) => Promise<AttachmentReference[]>
-    /** Who the user is in a split, with the texts of what is remembered of them. */
+    /** The user persona of a split, with the texts of its memories. */
     findUserPersona: (splitId: string, given?: UserPersonaContext) => Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined>
     findSearchApiKey: () => Promise<string | undefined>
   }

@@ -46,7 +46,7 @@ export function createSplitSending(chatSplitId: string) {
     onStored = undefined
     work?.()
   })
-  /** Does the work once the prompt that is on its way is stored. The answered function ends the waiting and tells whether it was in vain. */
+  /** Runs `work` once the prompt that is being sent is stored. The answered function ends the waiting and tells whether `work` never ran. */
   function whenStored(work: () => void): () => boolean {
     onStored = work
     return () => {

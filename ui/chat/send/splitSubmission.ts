@@ -21,7 +21,7 @@ import { forgetSentPrompt } from '../split/useStoredPrompt.ts'
 import { followNeighbours, noteFollowers } from './followNeighbours.ts'
 import { reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 
-/** From the composer, or from a neighbour in sync, to whoever answers in the split. */
+/** Takes prompts from the composer, or from neighbours in sync, to the persona or model that answers. */
 export function createSplitSubmission(split: SplitSending, personas: PersonaAnswers) {
   const { chatSplitId } = split
   const session = useActiveTextConversationSession()
@@ -51,7 +51,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
     }
   }
 
-  /** What did not go out stands where it was written, or with its files in the new conversation that has just taken its place. */
+  /** A prompt that was not sent returns to its composer, or with its files to the new conversation that has just taken its place. */
   async function giveUp(text: string, isFirst: boolean): Promise<void> {
     if (isFirst)
       await session.takeBackConversation(split)
@@ -83,7 +83,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
   async function prepare(request: SubmissionRequest, text: string, attachments: AttachmentReference[], opened: OpenedConversation): Promise<ExtraContext | undefined> {
     if (!await canSend(request, text, attachments))
       return undefined
-    // A vapor conversation that was left is not stored any more.
+    // A vapor conversation that the user has left is not stored any more.
     split.stopSignal().throwIfAborted()
     const beginsConversation = opened.conversation.isTransient && !request.asAssistant
     if (await split.prepareConversation(text, opened))
@@ -101,16 +101,16 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
     const text = request.prompt.trim()
     const opened = { conversation: session.activeConversation, splits: session.availableSplits }
     const isFirst = opened.conversation.isTransient
-    // At once: the second of two quick presses of Enter must find it.
+    // Holds the split at once: a second quick press of Enter must find it busy.
     const end = split.holdUntilStreaming()
     const signal = split.stopSignal()
     const followers = isFromSyncedSplit ? undefined : noteFollowers(chatSplitId)
-    // What a neighbour was asked has its files already; those chosen here since then belong to what is written here.
+    // A prompt from a neighbour brings its files. Those chosen here since then belong to the text that is written here.
     const findAttachments = () => isFromSyncedSplit ? request.extras?.attachmentsContext?.attachments ?? [] : selectedAttachments(chatSplitId)
     let attachments: AttachmentReference[]
     try {
       await untilAborted(split.initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
-      // What is still being read for one of them is for all that follow each other.
+      // Files that a split in sync is still reading belong to this prompt, too.
       const untilReady = () => untilAborted(Promise.all([chatSplitId, ...followers?.ids ?? []].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
       if (!text)
         await untilReady()
@@ -119,17 +119,17 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
         end()
         return false
       }
-      // Only now, when the conversation is stored: the user may open another one meanwhile.
+      // Waits only now that the conversation is stored: the user may open another one meanwhile.
       await untilReady()
       attachments = findAttachments()
       signal.throwIfAborted()
-      // Until it is stored, the text stays where it was written: the program may end at any moment.
+      // Until the message is stored, its text stays in the composer: the program may end at any moment.
       const isLeftUnstored = split.whenStored(() => isFromSyncedSplit || forgetSentPrompt(chatSplitId, request.prompt, attachments, isFirst))
-      // One job from the prompt to the last answer: the page does not go in between without a word.
+      // One job from the prompt to the last answer: the page asks before it is left in between.
       void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => [chatSplitId, split.conversationId] }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', split.stopStreaming)
         await dispatchSubmission({ ...request, extras: { ...request.extras, ...prepared, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } } })
-        // Once it is stored, the next one may be on its way.
+        // A prompt that was never stored returns to its composer.
         if (isLeftUnstored())
           await giveUp(request.prompt, isFirst && !isFromSyncedSplit)
         end()

@@ -4,11 +4,11 @@ import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { cleanupSplitState, useSplitSubmittingFlag } from '../session/splitState.ts'
 
-/** A split does one thing at a time: whoever wants something from its model holds it meanwhile. */
+/** A split does one thing at a time: a caller that wants something from its model holds the split meanwhile. */
 export function useSplitTurn(chatSplitId: string) {
   const session = useActiveTextConversationSession()
   const isStreaming = useStreamingFlag(chatSplitId)
-  /** Something is on its way to the model, or will be as soon as another reply is complete. */
+  /** A prompt is on its way to the model, or will be as soon as another reply is complete. */
   const isSubmitting = useSplitSubmittingFlag(chatSplitId)
   const isBusy = computed(() => isStreaming.value || isSubmitting.value)
 
@@ -20,10 +20,10 @@ export function useSplitTurn(chatSplitId: string) {
     return stopper.signal
   }
 
-  /** Keeps the split from taking a prompt. The answered function lets go of it and tells whether it was still held. */
+  /** Each hold keeps the split from taking a prompt. The function that `hold` answers ends the hold and tells whether it was still on. */
   const holds = new Set<symbol>()
   function hold(): () => boolean {
-    // What was stopped before must not stop this.
+    // Renews the signal: an earlier Stop must not end this.
     stopSignal()
     const own = Symbol(chatSplitId)
     holds.add(own)
@@ -31,14 +31,14 @@ export function useSplitTurn(chatSplitId: string) {
     return () => {
       const wasHeld = holds.delete(own)
       isSubmitting.value = holds.size > 0
-      // Someone may have left the conversation meanwhile; its state was kept until now.
+      // The user may have left the conversation meanwhile; the split's state was kept until now.
       if (wasHeld && !session.availableSplits.some(({ id }) => id === chatSplitId))
         cleanupSplitState({ chatSplitId })
       return wasHeld
     }
   }
 
-  /** Until the model answers: then its reply keeps the split. */
+  /** Holds the split until the model answers: then the reply does. */
   function holdUntilStreaming(): () => boolean {
     const release = hold()
     const stopWatching = watch(isStreaming, isOn => isOn && release(), { flush: 'sync' })
@@ -62,7 +62,7 @@ export function useSplitTurn(chatSplitId: string) {
   }
 
   async function untilFree(): Promise<void> {
-    // Somebody else may have waited for the same moment.
+    // Another caller may have waited for the same moment.
     while (isBusy.value)
       await until(isBusy).toBe(false)
   }

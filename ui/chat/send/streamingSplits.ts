@@ -46,7 +46,7 @@ const findMarked = (chatSplitId: string) => Object.entries(useConversationTextPr
  */
 export function setSplitStreamingFlag(change: SplitStreaming): Promise<void> {
   useStreamingFlag(change.chatSplitId).value = change.isStreaming
-  // It may have moved since it began.
+  // The split may have moved to another conversation.
   return mark({ ...change, conversationId: (!change.isStreaming && findMarked(change.chatSplitId)) || change.conversationId })
 }
 

@@ -7,8 +7,8 @@ export interface SubmissionRequest {
   /** Writes the text as a reply and asks no model. */
   asAssistant?: boolean
   extras?: ExtraContext
-  /** For speakers without a model of their own; else the split's answers. */
+  /** For personas without a model of their own. If missing, the split's model answers. */
   modelInfo?: ModelInfo | null
-  /** That model answers in place of a speaker's own, which has failed. */
+  /** `modelInfo` answers in place of the persona's own model, which has failed. */
   replacesOwnModel?: boolean
 }

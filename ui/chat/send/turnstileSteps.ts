@@ -29,11 +29,11 @@ export interface TurnstileStep {
   persona?: SplitPersona
   prompt?: string
   snapshotArgs?: MessageArgsSnapshot
-  /** Its own model has failed: the one given here answers, whoever speaks in the split. */
+  /** The step's own model has failed: the given model answers, whichever persona speaks in the split. */
   usesFallbackModel?: boolean
-  /** The page went while it ran: its prompt may stand already, under a reply that was cut off. */
+  /** The page was left while the step ran: its prompt may be written already, under a reply that was cut off. */
   wasCutOff?: boolean
-  /** Its user runs it again: its prompt may have been answered by hand since. */
+  /** The user runs the step again: its prompt may have been answered by hand since. */
   hasFailed?: boolean
 }
 
@@ -44,7 +44,7 @@ interface StepServices {
   shieldMessage: (node: MessageNode, summarize: boolean) => Promise<boolean>
 }
 
-/** An answer without a word is none either: the next step would go on with nothing. */
+/** An empty answer has failed, too: the next step would go on with nothing. */
 const hasFailed = (reply: MessageNode | null | undefined) => reply?.extras?.status === 'error' || reply?.extras?.endReason === 'empty'
 
 /** Takes the composer's settings for later, and runs a prepared step with them. */
@@ -55,7 +55,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
 
   function takeSnapshotOfAssistantMessageArgs(): Result<MessageArgsSnapshot> {
     const row = findSplit()
-    // The row knows it before its provider has answered. For a new split the step asks once more.
+    // The row names the model before its provider has answered. For a new split the step asks once more.
     const modelInfo = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo ?? row?.modelInfo
     if (!modelInfo && !split.isInitializing)
       return Result.err(new Error('Missing required streaming data'))
@@ -94,7 +94,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       throw new Error(t('message.ended.empty'))
   }
 
-  /** What a failed attempt has left: its prompt stands already and only wants another reply. */
+  /** The prompt that a failed attempt has left, which only needs another reply. */
   function findFailedPrompt(text: string, { wasCutOff }: TurnstileStep): MessageNode | undefined {
     const { extras, branchParentId } = split.leafNode ?? {}
     const wantsReply = hasFailed(split.leafNode) || (wasCutOff && extras?.status === 'aborted')
@@ -153,7 +153,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return leafText()
   }
 
-  /** Whoever has failed to answer a prompt tries it once more. */
+  /** The persona or model that failed to answer a prompt tries once more. */
   async function answerAgain(parentMessageNode: MessageNode, { usesFallbackModel, wasCutOff }: TurnstileStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
     const writer = await personas.findWriter(split.leafNode ?? undefined, extrasOf(snapshot))
     const modelInfo = (usesFallbackModel ? undefined : writer?.modelInfo) ?? snapshot.partialModelInfo
@@ -164,7 +164,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return answer.isOk
   }
 
-  /** As if it came from the composer: whoever speaks in the split answers. */
+  /** As from the composer: the persona, crew or model of the split answers. */
   async function answerPrompt(step: TurnstileStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
     const failedPrompt = findFailedPrompt(request.prompt, step)
     if (failedPrompt)
@@ -172,7 +172,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     const leafId = split.leafNode?.id
     if (!await personas.dispatchToPersonas({ prompt: snapshot.prompt, extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo, replacesOwnModel: step.usesFallbackModel }))
       return personas.sendMessageToAssistant({ generatorContext: request, turnstileLifecycle: lifecycle })
-    // Some crews answer only when their user asks them to.
+    // Some crews answer only when the user asks them to.
     if (split.leafNode?.role === USER_ROLE)
       lifecycle?.onStopped?.()
     return split.leafNode?.id !== leafId && split.leafNode?.extras?.status !== 'error'
@@ -213,11 +213,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
 
   /** Runs one step to its end and answers the text that it left; throws when it failed. Without a text it was stopped before it began. */
   async function backfillAndSendMessageToAssistant(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
-    // A meta step goes on with what is there, which holds the split by itself.
+    // Meta steps, such as continuing a reply, hold the split themselves.
     const end = step.isMeta ? undefined : split.holdUntilStreaming()
     const signal = split.stopSignal()
     try {
-      // After a reload its user may be quicker than the split.
+      // After a reload, the user may run a step before the split is loaded.
       await untilAborted(split.initializeChatSplit('turnstileStep'), signal)
       return await runStep(step, lifecycle)
     }

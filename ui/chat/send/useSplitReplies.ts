@@ -90,7 +90,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (parent.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(parent.id)
     onStreamingNodeCreated?.(id)
-    // An automatic answer is no message that others would have to hear of; that of a crew is.
+    // Other rooms are told of each reply, but not of a persona's automatic comment.
     if (!extras.personaContext?.runAsAutoResponder || extras.crewContext)
       additions('onReplyBegun').forEach(tell => tell({ ...ids, messageId: id }))
     return appended
@@ -104,9 +104,9 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
 
   const replied = (userMessageNode: MessageNode, assistantMessageNode: MessageNode) => ({ responseBag }: ReplyContext): Reply => ({ userMessageNode, assistantMessageNode, responseBag })
 
-  /** What was stopped says too little; a later reply gives the name then. Nobody waits for it: the next prompt may go out. */
+  /** Names the conversation after a reply. A stopped reply says too little, so a later one gives the name. Nothing waits for the name: the next prompt may be sent. */
   function nameConversation(prompt: MessageNode, reply: MessageNode, { extras }: Pick<SendContext, 'extras'>): void {
-    // A persona that comments by itself is asked with its own text.
+    // A persona's automatic comment answers no prompt of the user's.
     if (runs.wasStopped() || (extras.personaContext?.runAsAutoResponder && !extras.crewContext))
       return
     // There is no tree any more when the user has gone on to another conversation.
@@ -132,7 +132,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     const mayName = extras.beginsConversation || !isRoot(leaf)
 
     let user = await appendUserMessage(leaf, prompt, request)
-    // What is shown may be gone, for instance deleted in another window.
+    // The rows may be gone, for instance deleted in another window.
     if (user.isErr && await restoreRows(ids, tree.collectLineageMessageNodesInTree(leaf.id)))
       user = await appendUserMessage(leaf, prompt, request)
     if (user.isErr) {
@@ -177,7 +177,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   /** One persona of a crew answers after the given message; what it is asked is written for it and not shown. */
   async function streamCrewResponse({ parentMessageNode, prompt, failure: cause, ...request }: SendRequest & {
     parentMessageNode: MessageNode
-    /** Why its model cannot be asked at all. The reply says so, and somebody can answer in its place. */
+    /** Why the persona's model cannot be asked at all. The reply says so, and another model can answer in its place. */
     failure?: Error
   }): Promise<Result<Reply>> {
     const { extras, modelInfo } = request
@@ -287,7 +287,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     }
     if (leaf.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(leaf.id)
-    // Examples of a persona are nothing that the user has written.
+    // Only a persona's examples have `messageExtras`: the user has not written them.
     if (!messageExtras)
       onPromptStored()
     if (role === USER_ROLE && !messageExtras)

@@ -31,7 +31,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     mayAddSplit,
     ...opening,
     ...splits,
-    /** In the conversation that the user has just asked for, also before it shows. One that may have no other keeps its split. */
+    /** Adds a split to the conversation that the user has just asked for, also before it shows. Answers its only split where no other is allowed. */
     async addNewSplit(options?: Parameters<typeof splits.addNewSplit>[0]) {
       while (arrival.value)
         await arrival.value
@@ -41,7 +41,7 @@ export const useActiveTextConversationSession = defineStore('activeTextConversat
     takeBackConversation: createTakingBack(state),
     async unVapourizeSession(conversationId: string) {
       const conversation = activeConversation.value
-      // At once: who leaves it now must find it again.
+      // At once: a user who leaves the conversation now must find it again.
       conversation.isVapor = false
       const projects = useConversationTextProjectsStore()
       const converted = await projects.convertConversationText(conversationId, null)

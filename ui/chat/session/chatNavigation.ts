@@ -2,7 +2,7 @@ import { ref } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
 
 const STORAGE_KEY = 'chatNavigation'
-/** A message that was deleted never shows; the jump to it is given up. */
+/** After this time the jump is given up: the message may have been deleted. */
 const LONGEST_WAIT_MS = 15_000
 
 /** A message to jump to. It waits in the session's storage until its conversation is open. */
@@ -13,11 +13,11 @@ export interface ChatNavigation {
   text?: string
 }
 
-/** Counts the jumps that were asked for, so that a split that is open already hears of them. */
+/** Counts the jumps that were asked for, so that a split that is open already notices them. */
 export const navigationRequests = ref(0)
 let waiting: { text: string, since: number } | undefined
 
-/** For whoever opens the message's conversation next, or has it open. */
+/** The split that shows the message, now or later, takes the jump from here. */
 export function setChatNavigation(navigation: ChatNavigation): void {
   waiting = undefined
   sessionStorage.setItem(STORAGE_KEY, JSON.stringify(navigation))
@@ -29,7 +29,7 @@ export function navigateToMessage(chatSplitId: string, messageId: string): void 
   setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId })
 }
 
-/** Once the jump is done. Left in place it would choose the branch anew at each opening. */
+/** Forgets a jump that is done: otherwise it would choose the branch anew at each opening. */
 export const clearChatNavigation = (): void => sessionStorage.removeItem(STORAGE_KEY)
 
 /** The jump that is still to come, or only one that leads into this split. */

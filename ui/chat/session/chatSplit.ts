@@ -6,12 +6,12 @@ import { mergeAttachments } from './mergeAttachments.ts'
 export interface SplitRenderingProps {
   /** The split has no row yet. */
   isTransient: boolean
-  /** Its share of the width in percent. */
+  /** The split's share of the width in percent. */
   size: number
   isSyncOn?: boolean
   /** Put into the composer when it first shows. */
   initialPrompt?: string
-  /** The files that its preset has put there. */
+  /** The files that the split's preset has attached. */
   presetFileIds?: string[]
   initialSlashCommand?: string
 }

@@ -104,7 +104,7 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
     const isOutdated = () => loadNumber !== loadCounter
     const handoff = conversationTextId ? getFeatureChatHandoff(conversationTextId) : null
     const kind = flagsOfKind(kindOfHandoff(handoff?.conversationKind) ?? kindOfMnemonic(conversationTypeMnemonic))
-    // What was on its way to another conversation has been given up by now.
+    // The load of any other conversation has been given up by now.
     if (!presetId && conversationTextId && activeConversation.value.id === conversationTextId)
       return
     if (!areLeftoversGone) {
@@ -127,13 +127,13 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
     if (isOutdated())
       return
     if (loaded.isErr) {
-      // Only who prepares a new one knows its id beforehand. Any other may lie in another workspace, and nothing else may have its id.
+      // Only a handoff knows the id of a new conversation beforehand. Any other id may belong to a conversation in another workspace.
       beginTransientConversation({ conversationId: handoff ? conversationTextId : undefined, projectId, ...kind, featureChatHandoff: handoff })
       takeFeatureChatHandoff(conversationTextId)
       return
     }
     const { chatSplits, type, chatSplitsOrder, createdAt, ...row } = loaded.value
-    // A split that has moved here from the conversation on screen begins anew: what is kept for it belongs there.
+    // A split that has moved here from the conversation on screen begins anew: its state belongs to that conversation.
     if (chatSplits.some(({ id, conversationId }) => (findSplit(id)?.conversationId ?? conversationId) !== conversationId)) {
       await replaceSplits([])
       if (isOutdated())
@@ -146,7 +146,7 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
       renderingProps: { isTransient: false, size: 100 / chatSplits.length, isSyncOn: split.extras?.syncState ?? !loadedKind?.isSyncOff },
     }))
     void replaceSplits(splits)
-    // The program ended before they were stored. Under the first one's id waits what was written in it.
+    // The program ended before the splits were stored. The draft is kept under the first one's id.
     if (splits.length === 0)
       await addNewSplit({ id: chatSplitsOrder?.[0] })
   }

@@ -67,7 +67,7 @@ export function createSaving({ activeConversation, availableSplits, saving }: Se
       split.renderingProps.isTransient = false
       const row = savedSplits.value.find(({ id }) => id === split.id)
       split.createdAt = row?.createdAt ?? split.createdAt
-      // The next split takes it over.
+      // The next split takes over this prompt.
       split.systemPrompt ??= row?.systemPrompt ?? null
     }
     Object.assign(conversation, {

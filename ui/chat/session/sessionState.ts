@@ -42,7 +42,7 @@ export function createSessionState() {
   const promptHolds = reactive(new Map<string, string>())
   /** Ends with the latest saving of a whole conversation or of an added split, however that goes. */
   const saving = shallowRef<Promise<unknown>>(Promise.resolve())
-  /** While the conversation that the user wants is on its way, the one before it, or none, still shows. */
+  /** The load of the conversation that the user wants. Until it ends, the one before, or none, still shows. */
   const arrival = shallowRef<Promise<unknown>>()
   const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
 

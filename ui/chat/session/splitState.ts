@@ -1,16 +1,16 @@
 import { clearKeyedStatesOf, useKeyedState } from '#ui/core/keyedState.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 
-/** What is kept for a split under keys that end with its id goes with it. These stay: what was typed, and whether a model answers. */
+/** States that stay when all else that is kept for a split goes: what was typed, and whether a model answers. */
 const LASTING_STATES = ['text-chat-user-prompt', 'is-streaming-message']
 
-/** The composer's text. It outlasts the rest: what was typed and not sent waits for its conversation to be opened again. */
+/** The composer's text. It outlasts the split's state: what was typed and not sent waits for its conversation to be opened again. */
 export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
 
 /** Something of the split is on its way to a model. */
 export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
 
-/** Splits that take prompts but may also go on by themselves. They keep their state while another conversation shows. */
+/** Splits whose coding agent has left something running. They keep their state while another conversation shows. */
 export const lastingSplitIds = new Set<string>()
 
 const disposers = new Map<string, Set<() => void>>()
@@ -21,8 +21,8 @@ export function onSplitCleanup(splitId: string, dispose: () => void): void {
 }
 
 /**
- * Tears down everything that was kept for a split, so that it starts anew when it is shown again.
- * A split that still answers keeps its state; whoever runs the answer comes back here at its end.
+ * Tears down everything that was kept for a split, so that it starts anew when it is shown again. A split
+ * that still answers keeps its state until the end of the answer, when this is called again.
  */
 export function cleanupSplitState({ chatSplitId }: { chatSplitId: string }): void {
   if (useStreamingFlag(chatSplitId).value || useSplitSubmittingFlag(chatSplitId).value || lastingSplitIds.has(chatSplitId))

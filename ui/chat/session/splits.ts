@@ -15,7 +15,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { navigationRequests, pendingChatNavigation } from './chatNavigation.ts'
 import { newChatSplit, rowOfSplit } from './chatSplit.ts'
 
-/** Only these are written: of the others the row may know more than the split on screen, such as the branch that is followed. */
+/** Only changed entries are written: of the others the row may know more than the split on screen, such as the branch that is followed. */
 function changedEntries<T extends object>(before: Partial<T> | null, after: T): Partial<T> {
   const isChanged = ([key, value]: [string, unknown]) => JSON.stringify(value) !== JSON.stringify(before?.[key as keyof T])
   return Object.fromEntries(Object.entries(after).filter(isChanged)) as Partial<T>
@@ -28,7 +28,7 @@ export async function storeChosenMeanwhile(split: ChatSplit, row: SplitAttribute
     await updateConversationTextChatSplit(split.id, chosen)
 }
 
-/** What would be written for nobody any more. */
+/** Stops replies that nobody would read any more. */
 export const stopReplies = (splitIds: string[]): void => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds })
 
 const tellFailure = (summary: string, { message }: Error): void => useAppToast().add({ severity: 'error', summary, detail: message, life: 5000 })
@@ -36,7 +36,7 @@ const tellFailure = (summary: string, { message }: Error): void => useAppToast()
 /** The splits of the open conversation: made, added, changed and removed. */
 export function createSplits({ activeConversation, availableSplits, promptHolds, saving, kind, visibleSplits, findSplit, replaceSplits }: SessionState) {
   function makeSplit(attributes: SplitAttributes & { id?: string }, renderingProps: Partial<SplitRenderingProps>): ChatSplit {
-    // A row without the mark follows its neighbours when it is opened again.
+    // A row without `syncState` follows its neighbours when it is opened again.
     const extras = renderingProps.isSyncOn === false ? { ...attributes.extras, syncState: false } : attributes.extras ?? null
     availableSplits.value.push(newChatSplit(activeConversation.value.id, { ...attributes, extras }, { isSyncOn: !kind.value?.isSyncOff, ...renderingProps }))
     const split = availableSplits.value.at(-1)!
@@ -45,7 +45,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     return split
   }
 
-  /** What a split has to say to the next one: what it says to which model, what it has attached, who answers and who the user is. */
+  /** What a new split takes over from its neighbour: model, system prompt, attachments, persona and user persona. */
   function attributesFromNeighbour(): SplitAttributes {
     const source = visibleSplits.value.find(({ renderingProps }) => renderingProps.isSyncOn) ?? visibleSplits.value.at(-1) ?? availableSplits.value[0]
     const { modelInfo = null, systemPrompt = null, attachments = null, personaInfo = null, userPersonaInfo = null, extras } = source ?? {}
@@ -64,7 +64,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
   }
 
   async function storeAdded(split: ChatSplit, conversation: ActiveConversation): Promise<void> {
-    // Its conversation may just be on its way to the database, without it.
+    // The conversation may just be on its way to the database, without this split.
     await saving.value
     if (conversation.isTransient || !findSplit(split.id)?.renderingProps.isTransient)
       return
@@ -76,7 +76,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     await storeChosenMeanwhile(split, row)
   }
 
-  /** In memory for an unsaved split, written through for a saved one. */
+  /** Changes a split in memory, and its row if there is one. */
   async function changeSplit(split: ChatSplit | undefined, changes: SplitAttributes): Promise<boolean> {
     if (!split) {
       logNotice('Failed to find split')
@@ -84,13 +84,13 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     }
     const stored = changes.extras ? { ...changes, extras: changedEntries(split.extras, changes.extras) } : changes
     Object.assign(split, changes)
-    // Its row may just be on its way to the database, without them.
+    // The split's row may just be on its way to the database, without these changes.
     if (split.renderingProps.isTransient)
       await saving.value
     if (split.renderingProps.isTransient)
       return true
     const updated = await updateConversationTextChatSplit(split.id, stored)
-    // One that was deleted meanwhile keeps nothing.
+    // A split that was deleted meanwhile needs no error.
     if (updated.isErr && findSplit(split.id))
       tellFailure(t('settings.saveError'), updated.error)
     return updated.isOk
@@ -100,7 +100,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
 
   const makeAllSplitsVisible = () => Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false })))
 
-  /** Nobody can jump to a message in a split that does not show. */
+  /** Shows a hidden split when the user jumps to one of its messages. */
   watch([navigationRequests, availableSplits], () => {
     const target = pendingChatNavigation()
     const split = target?.chatSplitId ? findSplit(target.chatSplitId) : undefined
@@ -108,7 +108,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
       void changeSplitExtras(split, { isHidden: false })
   })
 
-  /** Answers whether it is gone. */
+  /** Answers whether the split is gone. */
   async function removeSplit(id: string): Promise<boolean> {
     if (!useWorkspacesStore().activeWorkspace) {
       logError('No active workspace')
@@ -116,7 +116,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     }
     const split = findSplit(id)
     stopReplies([id])
-    // Its row may just be on its way to the database, and would come back with the conversation.
+    // The split's row may just be on its way to the database, and would bring the split back.
     await Promise.all([saving.value, stopJobsWritingInto(other => other === id)])
     const deleted = split && !split.renderingProps.isTransient ? await deleteConversationTextChatSplits([id]) : undefined
     if (deleted?.isErr) {

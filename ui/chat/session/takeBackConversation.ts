@@ -9,7 +9,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useSplitSubmittingFlag } from './splitState.ts'
 
-/** Nobody is told that its splits are gone: they live on in memory. */
+/** Other rooms are not told that the splits are gone: they live on in memory. */
 async function deleteUnwritten(conversationId: string): Promise<boolean> {
   const db = getWorkspaceDb()
   const { id, conversationId: home } = schemaConversationTextChatSplits
@@ -17,7 +17,7 @@ async function deleteUnwritten(conversationId: string): Promise<boolean> {
   return (await db.delete(schemaConversationTexts).where(and(eq(schemaConversationTexts.id, conversationId), notInArray(schemaConversationTexts.id, written))).returning()).length > 0
 }
 
-/** For a split that began a conversation with a prompt that did not go out: it is unsaved again. One that was left meanwhile stays, with what was written in its composer. */
+/** Makes a conversation unsaved again whose first prompt was not sent. One that the user has left meanwhile stays, with the text in its composer. */
 export function createTakingBack({ activeConversation, availableSplits }: SessionState) {
   const isAnyBusy = (exceptId?: string) => availableSplits.value.some(({ id }) => id !== exceptId && (useSplitSubmittingFlag(id).value || useStreamingFlag(id).value))
 
@@ -26,7 +26,7 @@ export function createTakingBack({ activeConversation, availableSplits }: Sessio
     if (conversation.id !== id || conversation.isTransient)
       return
     if (isAnyBusy(chatSplitId)) {
-      // Whether anything is written shows when the neighbours that were asked the same are done.
+      // Neighbours that got the same prompt may still write messages: tries again when they are done.
       void until(() => isAnyBusy()).toBe(false).then(() => takeBack({ chatSplitId, conversationId: id }))
       return
     }

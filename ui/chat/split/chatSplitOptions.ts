@@ -51,7 +51,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
 
   const writeSplit = <K extends keyof SplitAttributes>(key: K, value: SplitAttributes[K]) => session.setChatSplitAttributesByKey(splitId, key, value)
 
-  // Neighbours come and go while the split stands.
+  // Neighbours may be added and removed while the split is open.
   watch(() => session.visibleSplits.length <= 1, isOnly => isOnlyChild.value = isOnly, { immediate: true })
 
   onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_MODEL_PARAMETERS).on(({ args, originId }) => {
@@ -109,7 +109,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     if (modelInfo && wantsModel())
       await modelStore.loadLanguageModelInfo(modelInfo)
   }
-  // Only what they offer: looking for a model asks silent servers again, which makes a new list each time.
+  // Only the number of models: looking for one asks silent servers again, which makes a new list each time.
   watch(() => registry.visibleLanguageModelInferenceProviders.map(({ id, models }) => `${id} ${models.length}`).join(), () => isLoaded && void ensureModel())
 
   async function loadProject(projectId: string | null | undefined) {
@@ -125,7 +125,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     return inheritedModelInfo ? (await completeModelInfo(inheritedModelInfo)).unwrap(complete => complete, () => inheritedModelInfo) : defaultModelInfo()
   }
 
-  /** What nobody has chosen for a new split is what its project chooses now. */
+  /** Where the user has chosen nothing, a new split follows its project. */
   async function followProject(before: InheritedOptions, now: InheritedOptions): Promise<void> {
     const split = session.availableSplits.find(({ id }) => id === splitId)
     const former = projectChoices(before)
@@ -148,7 +148,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       return
     const before = inherited
     const now = await loadProject(conversationId ? projectId : activeConversation.projectId)
-    // Stored ones keep what they began with, unless they themselves have moved.
+    // Stored conversations keep their system prompt, unless they themselves have moved.
     if ((conversationId || activeConversation.isTransient) && isInherited(currentSystemPrompt.value, before?.inheritedSystemPrompt ?? null))
       currentSystemPrompt.value = copyRecord(now.inheritedSystemPrompt)
     if (before && activeConversation.isTransient)
@@ -162,7 +162,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     const pickedBefore = picked()
     let modelInfo = pickedBefore ?? initialAttrs?.modelInfo ?? (row ? row.modelInfo : inherited.inheritedModelInfo) ?? await defaultModelInfo()
 
-    // Other servers may be slow to answer.
+    // Only the model's provider: others may be slow to answer.
     if (modelInfo)
       await registry.ensureInferenceProvidersReady(modelInfo.providerId)
     if (modelInfo && !isCompleteModelInfo(modelInfo)) {
@@ -177,7 +177,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       }
     }
 
-    // What the user has chosen while this waited stays.
+    // A system prompt that the user has chosen meanwhile stays.
     if (!currentSystemPrompt.value) {
       const systemPrompt = initialAttrs?.systemPrompt ?? (row ? row.systemPrompt : inherited.inheritedSystemPrompt)
       writtenSystemPrompt = JSON.stringify(systemPrompt ?? null)

@@ -18,7 +18,7 @@ export async function findChosenModel(chosen: ModelInfo | null | undefined): Pro
   const { id, providerId } = chosen!
   const registry = useLanguageModelsRegistryStore()
   const find = () => registry.findModelAndProvider({ modelId: id, providerId }).model
-  // Its server may have been started since it was last asked.
+  // The model's server may have been started since it was last asked.
   if (!find())
     await registry.ensureInferenceProvidersReady(providerId)
   const model = find()

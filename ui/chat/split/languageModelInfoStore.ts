@@ -26,7 +26,7 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
   const vendorOf = (providerId: string) => registry.findLanguageModelProvider({ providerId })?.metadata.providerId
   const supports = (purpose: ModelPurpose) => computed(() => Boolean(languageModelInfo.languageModel?.metadata.purpose?.[purpose]))
 
-  // Renamed, or able to do more than before: what is shown and asked here follows.
+  // Follows a model that was renamed, or that can do more than before.
   watch(() => languageModelInfo.modelInfo && registry.findModelAndProvider({ modelId: languageModelInfo.modelInfo.id, providerId: languageModelInfo.modelInfo.providerId }).model, (model) => {
     if (model && languageModelInfo.languageModel)
       languageModelInfo.languageModel = model
@@ -56,7 +56,7 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
     const descriptiveProviderId = vendorOf(info.providerId)
     let modelInfo = info
     if (model && descriptiveProviderId === 'llamacpp') {
-      // The server was started with the context size that is saved for the model. All else goes along with each request.
+      // The server was started with the context size that is saved for the model. All other settings are sent with each request.
       const saved = await fetchSavedCallSettings(info)
       if (saved.isOk)
         modelInfo = { ...info, ...saved.value, ...pickCallSettings(info), modelParams: { ...saved.value.modelParams, ...info.modelParams, numCtx: saved.value.modelParams?.numCtx } }

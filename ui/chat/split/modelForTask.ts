@@ -24,16 +24,16 @@ async function findAssigned(task: ModelSquadTask): Promise<ModelInfo | undefined
   return assignment?.modelInfo
 }
 
-/** What the user has added as a reply was told to nobody. */
+/** A reply that the user has added comes from no model. */
 const isOfModel = ({ role, extras }: MessageNode) => role === ASSISTANT_ROLE && !extras?.sentAsAssistant
 
-/** Who has written a message, or answered it. */
+/** The model that has written a message, or answered it. */
 function writerOf(message: MessageNode, splitId: string): ModelInfo | null | undefined {
   const reply = isOfModel(message) ? message : activeDescendants(message, useMessageTree(splitId).activeLineagePath.value).find(isOfModel)
   return reply?.modelInfo
 }
 
-/** Who would answer the next prompt, and get all that was said with it. */
+/** The model that would answer the next prompt, and get all that was said with it. */
 export async function nextToAnswer(splitId: string): Promise<ModelInfo | undefined> {
   const own = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
   const crew = useActiveTextConversationSession().isCrewSession && await answerOf('activeCrew')?.(splitId)

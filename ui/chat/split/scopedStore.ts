@@ -11,7 +11,7 @@ export function defineScopedStore<S extends object>(setup: (scopeId: string) => 
   return (scopeId) => {
     let store = stores.get(scopeId)
     if (!store) {
-      // Detached: the first component that asks for it must not take it along when it goes.
+      // Detached: otherwise the store would end with the first component that asks for it.
       const scope = effectScope(true)
       store = scope.run(() => reactive(setup(scopeId)))!
       stores.set(scopeId, store)

@@ -23,7 +23,7 @@ export function withAttachment(list: readonly AttachmentReference[], added: Atta
   return others.toSpliced(place < 0 ? others.length : place, 0, added)
 }
 
-/** Only what has come and gone is told: each split keeps the files that it had before. */
+/** Tells the neighbours only of added and removed files: each split keeps those that it had before. */
 function announceAttachments(before: AttachmentReference[], after: AttachmentReference[], originId: string): void {
   const isIn = (list: AttachmentReference[]) => ({ id }: AttachmentReference) => list.some(other => other.id === id)
   const added = after.filter(attachment => attachment.isSelected && !isIn(before)(attachment))
@@ -34,7 +34,7 @@ function announceAttachments(before: AttachmentReference[], after: AttachmentRef
     useEventBus(BUS_MESSAGES.DETACH_ATTACHMENTS).emit({ idsToDetach, originId })
 }
 
-/** How the neighbours in sync hear of a choice; null for what belongs to its split alone. */
+/** How the neighbours in sync are told of a choice; null for what belongs to its split alone. */
 const announce: { [K in keyof SplitChoices]: ((after: SplitChoices[K], originId: string, before: SplitChoices[K]) => void) | null } = {
   attachments: (after, originId, before) => announceAttachments(before ?? [], after ?? [], originId),
   rtdInfo: (rtdInfo, originId) => useEventBus(BUS_MESSAGES.SYNC_RTD).emit({ rtdInfo, originId }),
@@ -62,13 +62,13 @@ export const useSplitChoices = defineScopedStore((splitId) => {
   for (const key of SPLIT_CHOICES)
     watch(() => findSplit()?.[key], value => findSplit() && Object.assign(chosen, { [key]: value ?? null }), { immediate: true, flush: 'sync' })
 
-  /** Sets a choice without a word to the neighbours. Answers whether it stands. */
+  /** Sets a choice without telling the neighbours. Answers whether it was stored. */
   async function load<K extends keyof SplitChoices>(key: K, value: SplitChoices[K] | undefined): Promise<boolean> {
     touched.add(key)
     if (findSplit())
       return session.setChatSplitAttributesByKey(splitId, key, value ?? null)
     Object.assign(chosen, { [key]: value ?? null })
-    // Whoever comes back to a split that was left finds it as it is now.
+    // Stores the choice also for a split that the user has left, and may open again.
     return !known || known.renderingProps.isTransient || (await updateConversationTextChatSplit(splitId, { [key]: value ?? null })).isOk
   }
 
@@ -80,7 +80,7 @@ export const useSplitChoices = defineScopedStore((splitId) => {
     return stored
   }
 
-  // Personas and crews are let go by their room, which tells the user.
+  // Deleted personas and crews are handled by their room, which tells the user.
   const forget = (kind: DeletedKind, without: (ids: string[]) => unknown) => onScopeDispose(onDeleted(kind, without))
   const rest = (ids: readonly string[], deleted: string[]) => ids.filter(id => !deleted.includes(id))
   forget('attachment', ids => chosen.attachments?.some(({ id }) => ids.includes(id))
@@ -109,12 +109,12 @@ export const useSplitChoices = defineScopedStore((splitId) => {
     chosen: shallowReadonly(chosen),
     load,
     choose,
-    /** Also true for what was switched off. */
+    /** Also true for a choice that was switched off. */
     wasChosen: (key: keyof SplitChoices) => touched.has(key) || chosen[key] !== null,
     /** Resolves when a new split has what its project hands to it. */
     untilLoaded: session.untilInherited,
   }
 })
 
-/** The attachments that go along with the next prompt. */
+/** The attachments that are sent with the next prompt. */
 export const selectedAttachments = (splitId: string): AttachmentReference[] => (useSplitChoices(splitId).chosen.attachments ?? []).filter(({ isSelected }) => isSelected)

@@ -8,7 +8,7 @@ import type { ModelSquadTask } from '#ui/models/squad/modelSquadStore.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import { SYMBOLS } from '#ui/core/symbols.ts'
 
-/** For whoever runs a step and has to know its reply. */
+/** Tells the caller that runs a step about its reply. */
 export interface TurnstileLifecycle {
   /** As soon as the reply's message exists. */
   onStreamingNodeCreated?: (messageId: string) => void
@@ -33,9 +33,9 @@ export interface MessageArgsSnapshot {
 export interface SplitOneOffRequest {
   /** The task whose assigned model answers instead of the split's. */
   modelSquadTaskType?: ModelSquadTask
-  /** The message whose lineage goes along as context. */
+  /** The message whose lineage is sent as context. */
   refId?: string
-  /** What that message says now, while it is being edited. */
+  /** The present text of that message, while it is being edited. */
   refText?: string
   newMessage: ModelMessage
   onChunk?: (delta: string, text: string) => void

@@ -6,7 +6,7 @@ import { getConversationTextMessageRTD, updateConversationTextMessageRTD } from 
 
 const inOrder = createOrder()
 
-/** One after the other: each writes the whole list. */
+/** Changes run one after the other: each writes the whole list. */
 function changeSources(runId: string, change: (sources: RTDSource[]) => RTDSource[]): Promise<Result<ConversationTextMessageRTDRow | null>> {
   return inOrder(async () => {
     const run = await getConversationTextMessageRTD(runId)

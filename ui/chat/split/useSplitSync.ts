@@ -22,7 +22,7 @@ const useStickyPromptWatch = defineScopedStore((splitId) => {
 
 /** Whether a split follows the others, and whether the sticky prompt is pinned in it. */
 export function useSplitSync(splitId: string, defaults: SplitSyncDefaults = { isForgeCanvasSession: false, isOnlyChild: true }) {
-  // Whoever asks first must not decide it.
+  // If the first caller gives no `isSyncing`, the split itself decides.
   const isSyncOn = () => useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)?.renderingProps.isSyncOn
   const state = {
     isCurrentlySyncing: useKeyedState(`useSplitSync-splitSyncState-${splitId}`, () => defaults.isSyncing ?? isSyncOn() ?? false),

@@ -13,14 +13,14 @@ import { useSplitChoices } from './splitChoices.ts'
 export const promptDraftKey = (owner: string): string => `prompt:${owner}`
 
 /**
- * Whose drafts those of a split are: its own, or those of the next new conversation, for which waits what belongs to an unsaved one.
- * Nothing of a vapor conversation is kept.
+ * The name under which a split's drafts are kept: its own id, or "new" for an unsaved conversation, whose
+ * drafts wait for the next new one. Nothing of a vapor conversation is kept.
  */
 export function draftOwner(splitId: string): string | undefined {
   const session = useActiveTextConversationSession()
   const { id, isTransient, isVapor } = session.activeConversation
   const split = session.availableSplits.find(split => split.id === splitId)
-  // While another conversation opens, this one's screen still stands for a moment.
+  // While another conversation opens, the splits of the one before still show for a moment.
   if (isVapor || split?.conversationId !== id)
     return undefined
   if (!isTransient)
@@ -28,7 +28,7 @@ export function draftOwner(splitId: string): string | undefined {
   return split === session.visibleSplits[0] ? 'new' : undefined
 }
 
-/** What was typed since stays. Nobody keeps the draft in step while another conversation shows. `isFirst`: it has begun its conversation. */
+/** Removes a sent prompt, but nothing typed since, from the composer and from its draft, which only an open conversation keeps in step. `isFirst`: the prompt has begun its conversation. */
 export function forgetSentPrompt(splitId: string, sent: string, files: readonly AttachmentReference[], isFirst: boolean): void {
   const prompt = useSplitPrompt(splitId)
   const draft = useDraft(() => promptDraftKey(splitId))
@@ -38,7 +38,7 @@ export function forgetSentPrompt(splitId: string, sent: string, files: readonly 
     draft.value = prompt.value || undefined
   if (!isFirst)
     return
-  // Whoever left at once, or went on in a vapor conversation, has it waiting for the next new one, which may be open by now.
+  // If the user left at once, or went on in a vapor conversation, the prompt waits for the next new one, which may be open by now.
   const { activeConversation, visibleSplits: [heir] } = useActiveTextConversationSession()
   const heirPrompt = activeConversation.isTransient && heir && heir.id !== splitId ? useSplitPrompt(heir.id) : undefined
   if (heir && heirPrompt?.value.startsWith(sent)) {
@@ -52,7 +52,7 @@ export function forgetSentPrompt(splitId: string, sent: string, files: readonly 
 
 const storedFiles = z.looseObject({ id: z.string(), isSelected: z.boolean().optional() }).array()
 
-/** For files that were read only after their new conversation was left: they wait with its text for the next one, which may be open by now. */
+/** Adds files that were read only after the user left their new conversation. They wait with its text for the next one, which may be open by now. */
 export async function addToNextConversation(add: (files?: AttachmentReference[] | null) => AttachmentReference[]): Promise<void> {
   const { activeConversation, visibleSplits: [heir] } = useActiveTextConversationSession()
   if (heir && activeConversation.isTransient && !activeConversation.isVapor)
@@ -70,7 +70,7 @@ export function useStoredPrompt(splitId: string): void {
 
   async function bringBack(files: AttachmentReference[]): Promise<void> {
     void load('attachments', mergeAttachments(files, chosen.attachments))
-    // Some may have been deleted meanwhile.
+    // Some files may have been deleted meanwhile.
     const rows = await fetchAttachmentsByIds(files.map(({ id }) => id))
     const gone = files.filter(file => rows.isOk && !rows.value.some(({ id }) => id === file.id)).map(({ id }) => id)
     if (gone.length > 0)
@@ -86,7 +86,7 @@ export function useStoredPrompt(splitId: string): void {
     const { text, attachments: files } = now === 'new' ? joinDrafts([ownDraft(written, { ...split, attachments: attached }), ...beside]) : { text: written, attachments: attached }
     const draft = useDraft(() => promptDraftKey(now))
     const keptFiles = storedFiles.safeParse(tryParseJson(newFiles.value)).data
-    // The conversation has been saved.
+    // The conversation was saved: its draft has moved.
     if (before && before !== now)
       useDraft(() => promptDraftKey(before)).value = undefined
     if (before || now === 'new')

@@ -45,7 +45,7 @@ export function planDeletion(root: MessageNode, path: ActiveLineagePath | null, 
   /** The sibling that takes the place of the followed one. */
   const neighbourAt = (parent: MessageNode) => parent.children.slice(parent.children.indexOf(followedChild(parent, path)!)).find(stays) ?? parent.children.findLast(stays)
 
-  /** What was followed, or the next thing below it, else what stood closest to it. */
+  /** The followed message, or the next one below it that stays, else the closest one beside it. */
   function choiceAt(parent: MessageNode): MessageNode | undefined {
     const passed = [parent]
     let choice = followedChild(parent, path)

@@ -42,7 +42,7 @@ const MIRRORED_FIELDS = [
   'visibility',
 ] as const
 
-/** Siblings come back in the order of their times, and the clock may have been set back since the last one. */
+/** Later than all siblings, which are ordered by time: the clock may have been set back since the last one. */
 function timeOfNext(siblings: readonly MessageNode[] = []): string {
   const earliest = Math.max(...siblings.map(({ createdAt }) => parseDatabaseTimestamp(createdAt).getTime())) + 1
   const now = Date.now()
@@ -139,7 +139,7 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     const { updatedAt, ...row } = saved.value
     parent.children.push({ ...row, branchParentId: row.branchParentId ?? parent.id, children: [], siblingCount: parent.children.length + 1, isLeaf: true, foldingMarkerMessageId: null })
     parent.isLeaf = false
-    // The node as the tree holds it, so that whoever changes it is seen.
+    // The tree's own node is reactive; the object that was added is not.
     return Result.ok(parent.children.at(-1)!)
   }
 

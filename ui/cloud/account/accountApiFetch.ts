@@ -24,7 +24,7 @@ export class AccountApiError extends Error {
   }
 }
 
-/** Asks the account service as whoever is signed in. Answers its JSON, or nothing when it said nothing. */
+/** Asks the account service as the signed-in user. Answers its JSON, or nothing when the answer is empty. */
 export async function accountApiFetch(path: string, { method = 'GET', body, signal }: AccountRequest = {}): Promise<unknown> {
   const timeout = AbortSignal.timeout(TIMEOUT_MS)
   const response = await getDesktopFetch()!(`${addressOf('accountApi')}/${path.replace(/^\/+/, '')}`, {

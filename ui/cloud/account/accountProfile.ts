@@ -11,15 +11,15 @@ export const accountProfile = z.object({
     name: z.string().optional(),
     branding: z.object({ logoDataUrl: z.string().nullish(), updatedAt: z.string().nullish() }).nullish(),
   }).nullish(),
-  /** Empty for who belongs to none. */
+  /** Empty for a user without a team. */
   teams: teamList.default([]),
   activeTeamId: z.string().nullish(),
-  /** In the organization. */
+  /** The user's role in the organization. */
   role: z.string(),
 })
 export type AccountProfile = z.infer<typeof accountProfile>
 
 export const profileAnswer = z.object({ data: accountProfile })
 
-/** They see the whole organization. */
+/** Administrators see the whole organization. */
 export const isAdminRole = (role: string): boolean => ['admin', 'owner'].includes(role.toLowerCase())

@@ -10,11 +10,11 @@ export const useAccountSessionStore = defineStore('accountSession', () => {
   let reading: Promise<void> | undefined
 
   async function read(): Promise<void> {
-    // When the secrets cannot be read, nobody is signed in for us.
+    // When the secrets cannot be read, the user counts as signed out.
     session.value = await globalThis.desktopApi!.get('account:getSession').catch(error => logError('The account\'s session could not be read', error) as undefined)
   }
 
-  /** One after the other, so that the last answer is the newest. */
+  /** Reads one after the other, so that the newest state stays. */
   const refresh = (): Promise<void> => reading = (reading ?? Promise.resolve()).then(read)
 
   async function ensureLoaded(): Promise<AccountSession | undefined> {
@@ -25,7 +25,7 @@ export const useAccountSessionStore = defineStore('accountSession', () => {
 
   if (isAccountOffered()) {
     globalThis.desktopApi!.on('sso:backendSuccess', refresh)
-    // Also comes after a failed sign-in, which leaves the session as it is.
+    // This event also follows a failed sign-in, which leaves the session as it is.
     globalThis.desktopApi!.on('sso-status-changed', refresh)
   }
 

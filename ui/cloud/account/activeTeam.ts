@@ -4,14 +4,14 @@ import { isAdminRole } from './accountProfile.ts'
 import { useProfileStore } from './profileStore.ts'
 import { useTeamStore } from './teamStore.ts'
 
-/** From what is known now. Administrators may work in any team, members in their own. */
+/** The active team as far as it is loaded. Administrators may work in any team, members in their own. */
 export function findActiveTeamId(): string | undefined {
   const { profile } = useProfileStore()
   const teams = profile && isAdminRole(profile.role) ? useTeamStore().allTeamList : profile?.teams
   return profile?.activeTeamId ?? teams?.[0]?.id
 }
 
-/** The team in which the user works. Nothing for who belongs to none, or while nobody is signed in. */
+/** The team in which the user works. Nothing for a user without a team, or while nobody is signed in. */
 export async function resolveActiveTeamId(): Promise<string | undefined> {
   await useProfileStore().fetchProfile()
   const { profile } = useProfileStore()

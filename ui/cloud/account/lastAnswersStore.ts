@@ -4,8 +4,9 @@ import { logError } from '#ui/core/log/log.ts'
 import { useAccountSessionStore } from './accountSessionStore.ts'
 
 /**
- * What the account service said last to who is signed in, for times in which it is silent. It may hold keys of
- * the team, so the desktop process keeps it among the device's secrets, and forgets it with the session.
+ * The account service's last answers to the signed-in user, for times when it does not answer. They may hold
+ * keys of the team, so the desktop process keeps them among the device's secrets, and forgets them with the
+ * session.
  */
 export const useLastAnswersStore = defineStore('lastAccountAnswers', () => {
   const sessions = useAccountSessionStore()
@@ -22,7 +23,7 @@ export const useLastAnswersStore = defineStore('lastAccountAnswers', () => {
   }
 
   return {
-    /** Nothing while nobody is signed in. */
+    /** Answers nothing while nobody is signed in. */
     async find(question: string): Promise<unknown> {
       const session = await sessions.ensureLoaded()
       if (session?.accessToken !== known?.accessToken)

@@ -45,7 +45,7 @@ export const useProfileStore = defineStore('profileStore', () => {
   const error = ref<string>()
   let loadedAt = 0
   let running: Promise<Result<AccountProfile>> | undefined
-  /** What was asked for before the last change is out of date when it arrives. */
+  /** Grows with each request and change: older answers are then out of date. */
   let revision = 0
 
   watch(() => sessions.session?.accessToken, async (token) => {
@@ -133,7 +133,7 @@ export const useProfileStore = defineStore('profileStore', () => {
       if (answer.isErr)
         return Result.err(new Error((answer.error instanceof AccountApiError && answer.error.data.statusMessage) || t('cloud.account.teamNotChanged')))
       apply(answer.value)
-      // The team's models follow.
+      // Each team has its own models.
       await useLanguageModelsRegistryStore().loadLanguageModels(true).catch(() => {})
       return Result.ok(answer.value.activeTeamId)
     },

@@ -8,14 +8,14 @@ const STORAGE_XML = /<\?xml|<(?:Error|Code|Message)>/i
 const collapse = (text: string) => text.replace(/\s+/g, ' ').trim()
 const contentOf = (element: string, text: string) => new RegExp(`<${element}>([\\s\\S]*?)</${element}>`, 'i').exec(text)?.[1]?.trim()
 
-/** What a server says in one of the many ways in which they do. */
+/** Finds the message of a server's error, which may stand in any of these fields. */
 function pickArtifactErrorText(value: unknown): string | undefined {
   const { message, error, detail, title, code } = (value ?? {}) as Record<string, unknown>
   const inner = (error ?? {}) as Record<string, unknown>
   return [value, message, error, detail, title, code, inner.message, inner.detail, inner.code].find((text): text is string => typeof text === 'string' && text.trim() !== '')
 }
 
-/** What stands between an error and its meaning for the user are status lines and the storage's markup. */
+/** Tells the user what an error means, without status lines and the storage's markup. */
 export function describeArtifactError(error: unknown): string {
   const text = (error instanceof Error ? error.message : String(error ?? ''))
     .replace(/^Error invoking remote method (?:'[^']*'|"[^"]*"): /, '')

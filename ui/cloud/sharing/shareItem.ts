@@ -27,7 +27,7 @@ function optionsOf({ signal, report }: JobControl): UploadOptions {
   }
 }
 
-/** How it will be uploaded; nothing when the user thinks better of it. */
+/** Answers the function that uploads the item; nothing when the user decides against it. */
 async function prepareUpload(item: SharedItem, { id: teamId, name: teamName }: Team): Promise<Upload | undefined> {
   const { id: itemId, name } = item
   if ('document' in item)
@@ -59,7 +59,7 @@ export async function shareItem(item: SharedItem, team: Team): Promise<boolean> 
     catch (error) {
       const errorHint = error instanceof StacksNotShared ? error.message : describeArtifactError(error)
       if (!control.signal.aborted) {
-        // The reason may be that the account or the team is gone.
+        // The upload may have failed because the account or the team is gone.
         void useProfileStore().fetchProfile(true)
         void useNotificationLogger().exposeError({ message: t('cloud.sharing.failed'), metadata: { teamId: team.id, itemId, name, artifactType: kind, error: String(error), errorMessage: errorHint } })
       }

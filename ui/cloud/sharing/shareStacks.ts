@@ -11,7 +11,7 @@ type FolderMetadata = KnowledgeStackExportMetadata & { exportType: 'folder' }
 const SOURCE_LISTS = ['files', 'notes', 'youTubeLinks', 'webLinks', 'conversations', 'conversationProjects']
 const countSources = (stack: KnowledgeStackExportRecord) => SOURCE_LISTS.reduce((sum, list) => sum + (Array.isArray(stack[list]) ? stack[list].length : 0), 0)
 
-/** A stack is much text, and others keep their copies. */
+/** Asks first: a stack holds much text, and others keep their copies. */
 export async function mayShareStacks(name: string, team: string, metadata: KnowledgeStackExportMetadata): Promise<boolean> {
   const stacks = metadata.exportType === 'single' ? [metadata.data.knowledgeStack] : metadata.data.folder.knowledgeStacks
   const sources = stacks.reduce((sum, stack) => sum + countSources(stack), 0)
@@ -35,7 +35,7 @@ function itemsOfFolder({ data: { folder: { info, knowledgeStacks } }, ...facts }
   }))
 }
 
-/** Says of each stack why. */
+/** The message says why each stack was not shared. */
 export class StacksNotShared extends Error {}
 
 export async function shareFolder(metadata: FolderMetadata, teamId: string, { signal, report }: JobControl): Promise<void> {

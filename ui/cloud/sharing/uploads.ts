@@ -23,7 +23,7 @@ const wasAborted = () => new DOMException('Upload aborted', 'AbortError')
 const running = new Set<string>()
 export const isUploading = (itemId: string): boolean => running.has(itemId)
 
-/** The desktop process uploads; who aborts the signal stops it there, and need not wait until it has tidied up. */
+/** Uploads in the desktop process. Aborting the signal stops the upload there, without waiting until it has tidied up. */
 async function runUpload<T>(itemIds: string[], { signal = new AbortController().signal, onProgress }: UploadOptions, send: (access: AccountAccess) => Promise<T>): Promise<T> {
   const desktop = requireDesktopApi()
   const access = await accountAccess()

@@ -3,7 +3,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { fetchSettingAsJson, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 
-/** Whoever runs the organization's accounts gives out address and client ID. They are asked for once. */
+/** What the user enters once. Address and client ID come from the administrators of the organization's accounts. */
 const signInDetails = z.object({ email: z.string(), issuerUrl: z.string(), clientId: z.string() })
 export type SignInDetails = z.infer<typeof signInDetails>
 

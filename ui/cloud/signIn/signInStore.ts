@@ -16,10 +16,10 @@ import { usePostLoginFlow } from './usePostLoginFlow.ts'
 
 type SignInStep
   = | { name: 'form', failure?: string }
-    /** The address is open in the browser. An answer may have come from the tab of an earlier attempt. */
+    /** The sign-in page is open in the browser. `isAnswerOld`: an answer has come from the tab of an earlier attempt. */
     | { name: 'browser', email: string, address: string, isAnswerOld?: boolean }
     | { name: 'loading', hasFailed?: boolean }
-    /** The system could not hand the browser's answer back, so none is opened. */
+    /** The system cannot pass on the browser's answer, so no sign-in page is opened. */
     | { name: 'impossible' }
 
 const isFromOtherAttempt = (message: string) => message.startsWith('Invalid state')
@@ -37,7 +37,7 @@ export const useSignInStore = defineStore('signIn', () => {
   const step = shallowRef<SignInStep>({ name: 'form' })
   const isStarting = ref(false)
   const details = shallowRef<SignInDetails>()
-  /** Whoever gives up wants to hear no more of it. */
+  /** Grows with each attempt, and when one is given up: older attempts change nothing any more. */
   let attempt = 0
 
   const isPageShown = () => router.currentRoute.value.path === SIGN_IN_PATH
@@ -71,7 +71,7 @@ export const useSignInStore = defineStore('signIn', () => {
         step.value = { ...step.value, isAnswerOld: true }
       return
     }
-    // Any web page can open such an address.
+    // Any web page can cause such a failure.
     if (sessions.session)
       return
     step.value = { name: 'form', failure: tellFailure(message) }
@@ -81,7 +81,7 @@ export const useSignInStore = defineStore('signIn', () => {
 
   desktop.on('sso:backendSuccess', () => void finish())
   desktop.on('sso:backendError', (_, { message }) => fail(message))
-  // The browser's answer may have started the program. It is held back until a page asks.
+  // The browser's answer may have started the program, which holds it back until a page asks this.
   void desktop.get('sso/canSignIn')
 
   async function begin(entered: SignInDetails): Promise<void> {
@@ -117,7 +117,7 @@ export const useSignInStore = defineStore('signIn', () => {
     begin,
     cancel,
     loadAccount,
-    /** Whenever the page opens. */
+    /** Called whenever the sign-in page opens. */
     async open(): Promise<void> {
       const [canSignIn, stored, session] = await Promise.all([desktop.get('sso/canSignIn'), readSignInDetails(), sessions.ensureLoaded()])
       details.value = stored

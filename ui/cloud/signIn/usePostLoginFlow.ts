@@ -8,16 +8,16 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { hasAnyModelProvider } from '#ui/models/registry/hasAnyModelProvider.ts'
 import { loadStartupDataCascade } from './loadStartupDataCascade.ts'
 
-/** Its text is `cloud.loading.<status>`. */
+/** The text for each is `cloud.loading.<status>`. */
 type PostLoginStatus = CascadeStatus | 'idle' | 'checking-providers' | 'redirecting' | 'complete' | 'error'
 
-/** So that the last text can be read. */
+/** Gives the user time to read the last text. */
 const LAST_STEP_MS = 300
 
 interface PostLoginOptions {
   /** The page from which the user came. */
   redirect?: string
-  /** Whoever has left meanwhile stays where they are. */
+  /** False once the user has left the sign-in page: they stay where they are. */
   isAwaited: () => boolean
 }
 

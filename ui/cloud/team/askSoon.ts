@@ -4,14 +4,14 @@ import { AccountApiError } from '../account/accountApiFetch.ts'
 import { getAccountAccessToken } from '../account/accountSessionStore.ts'
 import { useLastAnswersStore } from '../account/lastAnswersStore.ts'
 
-/** The user's own models wait for what the team says. */
+/** How long the user's own models wait for those of the team. */
 const PATIENCE_MS = 3_000
 
 let isSilent = false
 /** Questions whose late answers have loaded the models again; else a slow service would do so for ever. */
 const broughtLate = new Set<string>()
 
-/** A service that says no has answered. */
+/** A refusal is an answer, too: the service is within reach. */
 const isRefusal = (error: unknown) => error instanceof AccountApiError && error.status < 500
 
 /**
@@ -38,7 +38,7 @@ export async function askSoon<T>(question: string, ask: () => Promise<T>): Promi
   }, async (error) => {
     if (!isRefusal(error)) {
       isSilent = true
-      // The account may have been lost over this question.
+      // Asking may have ended the session.
       return await isSameAccount() ? last : undefined
     }
     void answers.keep(question, undefined, token)

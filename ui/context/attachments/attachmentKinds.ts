@@ -22,7 +22,7 @@ function measureOf({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>)
   return metadata?.size === undefined ? '' : formatByteSize(metadata.size, metadata.size < 1000 ? 0 : 1)
 }
 
-/** Of what models get no more than the name, or only a part: why. */
+/** Why models get only the name of an attachment, or only a part. */
 export function whyUnread({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): string | undefined {
   if (isPlayable({ metadata }))
     return t('attachments.modelHearsNothing')

@@ -5,7 +5,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
 
-/** What was on screen once: who scrolls back to a message finds its attachments in place. */
+/** Rows that were on screen: who scrolls back to a message sees its attachments at once. */
 const known = shallowReactive(new Map<string, AttachmentRow>())
 onAttachmentsChanged(rows => rows.forEach(row => known.has(row.id) && known.set(row.id, row)))
 

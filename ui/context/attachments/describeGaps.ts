@@ -4,7 +4,7 @@ import { formatList, formatNumber } from '#ui/core/i18n/languageFormats.ts'
 
 const MOST_NAMED = 5
 
-/** What models do not get of documents that have a text. They are named unless it is said of one alone. */
+/** What models do not get of documents, with the names of the documents unless there is only one. */
 export function describeGaps(...gaps: (TextGaps | null | undefined)[]): string {
   const counts = (['pages', 'files'] as const).map(kind => ({ kind, count: gaps.reduce((sum, gap) => sum + (gap?.[kind] ?? 0), 0) }))
   const text = counts.filter(({ count }) => count > 0).map(({ kind, count }) => t(`attachments.gaps.${kind}`, { count: formatNumber(count) })).join(' · ')

@@ -6,7 +6,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 interface SharedPicture { url: Promise<string | undefined>, users: number }
 
-/** By path. A picture that is on screen in several places is read once; with its last place it is let go. */
+/** Pictures by path. Each is read once for all places that show it, and released after the last. */
 const shared = new Map<string, SharedPicture>()
 
 async function load(path: string): Promise<string | undefined> {

@@ -9,7 +9,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 /** What a new media session begins with, in the query of its address. */
 export interface MediaSessionSeed {
   seedAttachmentId: string
-  /** The model that has made it, if one has. */
+  /** The model that made the attachment, if a model did. */
   seedModelId?: string
   seedProviderId?: string
 }

@@ -18,7 +18,7 @@ export function webPicturesOf({ type, metadata }: Pick<AttachmentRow, 'type' | '
   return type === 'youTubeLink' ? [...new Set([textOf(thumbnailUrl), ...known])].filter(isPictureAddress) : []
 }
 
-/** Something may happen each time: older attachments name the page itself, and a page outside may name a service of this network. */
+/** Fetching may have effects: older attachments name the page itself, and a page outside may name a service of this network. */
 const mayBeAskedFor = (address: string, page: string) => address.startsWith('data:') || (!isSamePage(address, page) && (!isLocalHost(address) || isLocalHost(page)))
 
 const isPictureAddress = (address: string) => /^(?:https?:\/\/|data:image\/)/i.test(address)

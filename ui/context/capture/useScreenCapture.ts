@@ -45,7 +45,7 @@ async function loadCaptureWindows(): Promise<void> {
 
 async function loadTargets(): Promise<void> {
   await loadCaptureDisplays()
-  // Some desktops tell nobody which windows there are.
+  // Some desktops do not list their windows.
   await loadCaptureWindows().catch((error: Error) => logWarn('Failed to load screenshot capture windows', error.message))
 }
 
@@ -56,7 +56,7 @@ function report(error: Error): void {
     severity: isRefused ? 'warn' : 'error',
     summary: t(isRefused ? 'warning' : 'error'),
     detail: isRefused ? t('attachments.captureScreenshot.permissionHelp') : error.message || t('attachments.captureScreenshot.failed'),
-    // What has to be done in the system's settings stays until it is read.
+    // Help with the system's settings stays until the user closes it.
     life: isRefused ? undefined : 5000,
   })
 }
@@ -65,7 +65,7 @@ function report(error: Error): void {
 export function useScreenCapture(ownerId: string) {
   /** Answers nothing when the user has cancelled. */
   async function takeScreenshot({ mode = 'display', displayId, windowId }: CaptureRequest): Promise<File | undefined> {
-    // Only now: some systems ask the user each time somebody looks at the screen.
+    // Looks for screens only now: some systems ask the user for permission each time.
     if (mode === 'display' && displays.value.length === 0)
       await loadTargets()
     const answer = await requireDesktopApi().sendAndReceive('desktop:captureScreenshot', { mode, displayId, windowId })

@@ -7,7 +7,7 @@ export interface TrayItem extends PicturedAttachment {
   id: string
   name: string
   state: 'ready' | 'reading' | 'failed'
-  /** From 0 to 1, while its text is taken out of it. */
+  /** From 0 to 1, while the attachment's text is read. */
   progress?: number
   /** The line under the name. */
   detail: string

@@ -8,7 +8,7 @@ import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { addTranscript, checkPage, saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
 
 const TIMEOUT_MS = 90_000
-/** Several chats may take a page at once. Who attaches it again later wants it as it is then. */
+/** Chats that attach a page at the same time share its copy. Later, the page is read anew. */
 const FRESH_MS = 60_000
 
 /** One form for all ways to write the address of a page. */
@@ -54,18 +54,18 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
       throw new Error(t(videoId ? 'attachments.noVideoReader' : 'attachments.noPageReader'))
     const timeout = AbortSignal.timeout(TIMEOUT_MS)
     const signal = AbortSignal.any([callerSignal, timeout])
-    /** The page may turn out to be one that is known by another address. */
+    /** Two addresses may lead to the same page, `finalKey`. */
     const once = (finalKey: string | undefined, save: () => Promise<AttachmentRow[]>) => {
       const rowKey = finalKey ?? key
       const row = rows.get(rowKey) ?? save().then(([saved]) => saved!).catch((error) => {
-        // Whoever tries again must not meet the old failure.
+        // Forgets the failure, so that the user can try again.
         rows.delete(rowKey)
         throw error
       })
       rows.set(rowKey, row)
       return row
     }
-    /** Some pages never end, and a reader may not hear that it is to stop. */
+    /** Some pages never end, and some readers ignore the signal. */
     const inTime = <T>(reading: Promise<T>) => untilAborted(reading, signal).catch((error) => {
       throw timeout.aborted && !callerSignal.aborted ? new Error(t('attachments.webTooSlow')) : error
     })

@@ -16,7 +16,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 const MAX_NAME = 80
 const ofChat = () => import('./detachFromChat.ts')
 
-/** Records of the conversations that refer to attachments. Open splits and messages hear of deletions by themselves. */
+/** Records of the conversations that refer to attachments. Open splits and messages are told of deletions by themselves. */
 export const dataHolders: AttachmentHolder[] = [
   {
     id: 'split',
@@ -63,7 +63,7 @@ export const dataHolders: AttachmentHolder[] = [
     remove: ({ id }, attachmentId) => Result.from(async () => {
       await references.removeAttachmentFromProject(id, attachmentId)
       await useConversationTextProjectsStore().forceLoadProjects()
-      // Its open conversation would go on giving it to the model.
+      // The open conversation would still send the attachment.
       useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
     }),
     async removeAll(ids) {

@@ -2,7 +2,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { removeAttachmentFromChatSplit, removeAttachmentFromMessage } from '#ui/data/conversations/attachmentReferences.ts'
 
-/** The conversation that waits behind the library is not read again: it would go on with the attachment and store it anew. */
+/** An open conversation has to be changed in memory, too: else it would store the attachment anew. */
 function findOpenSplit(splitId: string) {
   return useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)
 }

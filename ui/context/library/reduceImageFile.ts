@@ -24,7 +24,7 @@ export async function reduceImageFile({ file, qualityPercent }: { file: File, qu
   }
 }
 
-/** As the user has it for new pictures. */
+/** Only if the user wants new pictures reduced. */
 export async function reduceWhenWanted(file: File): Promise<File> {
   const { IMAGE_REDUCTION_MODE, IMAGE_REDUCTION_QUALITY } = SETTINGS_KEYS.ATTACHMENTS_STUDIO
   const settings = useSettingsStore()

@@ -12,10 +12,10 @@ import { newFileId } from './newFileId.ts'
 interface SavingOptions {
   /** Of the workspace that the files go into. */
   slug: string
-  /** How they came: "upload", "screenshot", "drop", "generation", "annotation" or "agent". */
+  /** How the files came: "upload", "screenshot", "drop", "generation", "annotation" or "agent". */
   source?: string
   folderId?: string
-  /** Where it was found in the web. */
+  /** The web address that a file comes from. */
   url?: string
   signal?: AbortSignal
   onProgress?: (file: File, progress: ReadingProgress) => void

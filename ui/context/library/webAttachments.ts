@@ -47,7 +47,7 @@ async function saveFile({ name, type, bytes }: WebFile, url: string, slug: strin
   return saved
 }
 
-/** Pages, and the pictures and documents that were found in the place of one. */
+/** Stores pages, and the pictures and documents that were found instead of a page. */
 export async function saveWebpageAttachments(pages: readonly WebContentResponse[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> {
   const files = await Promise.all(pages.flatMap(({ file, data }) => file ? saveFile(file, data.url, slug, folderId) : []))
   const contents = await Promise.all(pages.filter(({ file }) => !file).map(async ({ data }) => {
@@ -57,7 +57,7 @@ export async function saveWebpageAttachments(pages: readonly WebContentResponse[
   return [...files.flat(), ...contents.length > 0 ? await saveContents('webpage', contents, slug, folderId) : []]
 }
 
-/** To a video that had none when it came into the library. */
+/** For a video that had no transcript when it was added. */
 export async function addTranscript(video: AttachmentRow, info: YouTubeInfo, slug: string): Promise<AttachmentRow> {
   const { metadata, content } = buildYouTubeAttachmentContent(info)
   await writeWorkspaceFile(fullAttachmentPath(slug, video.fileId), content)

@@ -6,19 +6,19 @@ const MAX_SNIPPET = 420
 /** A snippet is cut at the end of a sentence or word that comes after this. */
 const MIN_CUT = 120
 
-/** Behind so much markup nobody looks for the words of a snippet. */
+/** A snippet is made from so many characters at the beginning. */
 const MAX_SEARCHED = 5000
 /** A tag or link that the cut has left open. What only begins like one, as "i<n" and "[0, 1)" do, is text. */
 const CUT_MARKUP = /(?:<[a-z][^<>]*=["'][^<>]*|<[a-z]\w*(?:\s+[\w-]*=?)?|\[[^\]]*\]\([^)]*)$/i
 
-// Neither looks beyond the beginning of the next one: a page of beginnings would hold up the screen for minutes.
-// Nor does either look at each letter by itself: a picture that lies in its own address has millions.
+// Both patterns stop where the next picture begins: a page full of beginnings would freeze the screen for
+// minutes. And they take letters in runs, not one by one: a picture within its own address has millions.
 const MARKDOWN_IMAGE = /!\[([^\]!]*(?:!(?!\[)[^\]!]*)*)\]\(([^)!]*(?:!(?!\[)[^)!]*)*)\)/g
 const HTML_IMAGE = /<img\b[^<>]*(?:<(?!img)[^<>]*)*>/gi
 
 const textOf = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
 
-/** Markup that would only disturb a line of description, and what stands in its place. */
+/** Markup that would clutter a snippet, and what replaces it. */
 const SNIPPET_MARKUP: [RegExp, string][] = [
   [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
   [/\[([^\]]+)\]\[[^\]]*\]/g, '$1'],

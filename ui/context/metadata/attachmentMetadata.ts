@@ -57,7 +57,7 @@ async function isAutoProcessMetadataOnUploadEnabled(): Promise<boolean> {
 
 const metadataTaskOf = (attachment: Pick<AttachmentRow, 'type' | 'metadata'>): ModelSquadTask => needsVision(attachment) ? PICTURES : DOCUMENTS
 
-/** The model of its own task, else that of the other one where it can do the work. One that is away is replaced by none: files go only to who was chosen. */
+/** The model for this kind of attachment, or that for the other kind if it can do the work. A model that is gone is not replaced: the user chooses who gets files. */
 async function resolveAttachmentProcessingModel(attachment: Pick<AttachmentRow, 'type' | 'metadata'>): Promise<ModelInfo | undefined> {
   const registry = useLanguageModelsRegistryStore()
   await registry.ensureInferenceProvidersReady()
@@ -101,7 +101,7 @@ async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo
     return 'processed'
   }
   catch (error) {
-    // The others of the batch go on.
+    // The batch goes on after a failure.
     if (await findRow() === 'deleted')
       return 'skipped'
     if (signal.aborted) {
@@ -154,15 +154,15 @@ export async function processAttachmentMetadataBatch(attachments: readonly Attac
   }
   finally {
     isRunning.value = false
-    // Files that were added meanwhile have waited for it.
+    // Goes on with the files that were added during this run.
     void queueNewAttachments([])
   }
 }
 
-/** As they were when they were added. */
+/** New attachments that wait to be described, as they were added. */
 const waiting = new Map<string, AttachmentRow>()
 const isDraining = ref(false)
-/** Those of which the user is told when they could not be described. */
+/** Attachments of which the user is told when they could not be described. */
 const awaited = new Set<string>()
 
 async function tellFailures(): Promise<void> {

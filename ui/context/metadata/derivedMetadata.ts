@@ -118,7 +118,7 @@ export function deriveYouTubeMetadata({ attachment, rawContent, maxTags = DEFAUL
 const isSame = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
 const sentenceCount = (text: string) => text.split(SENTENCE_END).filter(Boolean).length
 
-/** Says of a video only that it is one, or what it is called. */
+/** The description names only the kind or title of the video. */
 function isWeakYouTubeMetadata({ attachment, shortDescription, longDescription }: AttachmentMetadataDraft & { attachment: MetadataSources['attachment'] }): boolean {
   const long = longDescription.toLowerCase()
   return attachment.type === 'youTubeLink'

@@ -4,14 +4,14 @@ import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 
 export type DescribingOutcome = 'processed' | 'failed' | 'skipped'
 
-/** One that takes so much longer than others did waits until all are done: some files make a model hang. */
+/** An attachment that takes so much longer than the others is put off: some files make a model hang. */
 const PATIENCE = { times: 10, leastMs: 20_000 }
 
 /** What has yet to be described, by id. */
 const waiting = shallowReactive(new Map<string, AbortController>())
 
 export const isBeingDescribed = (attachmentId: string): boolean => waiting.has(attachmentId)
-/** The others go on. */
+/** The other attachments are still described. */
 export function leaveUndescribed(attachmentId: string): void {
   waiting.get(attachmentId)?.abort()
   waiting.delete(attachmentId)
@@ -30,7 +30,7 @@ export async function describeInTurn(
     return { attachment, leftOut: controller.signal }
   })
   let longestMs = 0
-  // It grows while it is walked.
+  // Slow attachments are put at the queue's end meanwhile.
   for (const [index, { attachment, leftOut }] of queue.entries()) {
     const given = AbortSignal.any([signal, leftOut])
     const canAsk = await untilUnlocked(given).then(() => !given.aborted, () => false)

@@ -15,7 +15,7 @@ const scoreOf = (answer: Answer) => KEYS.filter(key => typeof answer[key] === 's
 
 const textIn = (value: unknown) => typeof value === 'string' && !looksLikeJson(value) ? collapse(value) : ''
 
-/** What stands in the place of an answer without a word. */
+/** The description when the model has given none. */
 export const noDescription = (name: string): string => `Attachment: ${name}`
 
 /** The first sentence, or as many words as fit. */

@@ -27,7 +27,7 @@ export async function sampleVideoFrames(file: Blob): Promise<string[]> {
     canvas.width = Math.min(video.videoWidth, MAX_WIDTH)
     canvas.height = Math.max(1, Math.round(video.videoHeight * canvas.width / video.videoWidth))
     const frames = new Set<string>()
-    // Recordings may not know how long they are.
+    // Some recordings do not name their duration.
     const duration = Number.isFinite(video.duration) ? video.duration : 0
     for (const time of SAMPLES.map(part => part * duration)) {
       if (Math.abs(video.currentTime - time) > CLOSE_ENOUGH_SECONDS || video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) {

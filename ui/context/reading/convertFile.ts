@@ -14,9 +14,9 @@ export interface ConvertedAttachmentFile {
   /** What is stored: a text, or the file itself where it is one already or a picture or video. */
   content: string | Blob
   documentMetadata?: DocumentMetadata
-  /** False when there was nothing to read in it. */
+  /** False when the file has nothing to read. */
   hasText?: false
-  /** What could not be read beside its text. */
+  /** The parts of the file that could not be read. */
   gaps?: TextGaps
 }
 
@@ -25,14 +25,14 @@ const MAX_FILE_SIZE = 256 * 1024 * 1024
 
 const NO_TEXT = 'No extractable text content was found in this PDF.'
 
-/** "2-5, 9" */
+/** Pages as ranges: "2-5, 9" */
 function nameRanges(pages: readonly number[]): string {
   const starts = pages.filter((page, index) => page - 1 !== pages[index - 1])
   const ends = pages.filter((page, index) => page + 1 !== pages[index + 1])
   return starts.map((start, index) => start === ends[index] ? start : `${start}-${ends[index]}`).join(', ')
 }
 
-/** Those of a packed folder with the file that they are in. */
+/** Pages of a file in a packed folder stand behind its path. */
 function namePages(pages: readonly TextPiece[]): string {
   const files = Map.groupBy(pages, ({ filePath }) => filePath)
   return [...files].map(([path, ofFile]) => `${path ? `${path} ` : ''}${nameRanges(ofFile.map(({ pageNumber }) => pageNumber!))}`).join('; ')
@@ -100,7 +100,7 @@ export async function convertFile(file: File, options: ReadingOptions = {}): Pro
     throw new UnreadableFile('damaged')
   const { name, type } = nameFile(file, head)
   const converted = { name, type, size: file.size }
-  // Neither this page nor most models can look at them.
+  // Neither this page nor most models can read HEIC pictures.
   if (type === 'image/heic')
     throw new UnreadableFile('unknownFormat')
   if (kind === 'picture')

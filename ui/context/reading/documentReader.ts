@@ -19,22 +19,22 @@ export interface TextPiece {
   columnCount?: number
   /** Within a packed folder. */
   filePath?: string
-  /** Stands in the place of a packed file that should have a text. */
+  /** Marks a packed file that should have a text, but could not be read. */
   isUnreadable?: true
 }
 
-/** Stands before what is in a packed file, and says nothing of it. */
+/** The line before the text of a packed file. It does not count as text. */
 export const nameOfPacked = (path: string): TextPiece => ({ content: `File: ${path}\n`, filePath: path })
 
 /** Stands behind a text that was cut off, before the limits that it has reached. */
 export const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
-/** Only the notes come after it. */
+/** Only limits follow the note. */
 export const isCutOff = (text: string): boolean => text.slice(-500).includes(`${TRUNCATION_NOTE}\n- `)
 
 /** Whether there is anything to read in a piece. */
 export const hasText = ({ content, filePath }: TextPiece): boolean => content.trim() !== '' && (!filePath || content !== nameOfPacked(filePath).content)
 
-/** With its pictures in it. What is larger is no page but a log or a table, and too much to be read at once. */
+/** Pictures included. Larger files are logs or tables, not pages, and too much to be read at once. */
 const LARGEST_PAGE = 30_000_000
 
 /** A saved web page that can be read as it is shown. */
@@ -44,12 +44,12 @@ export interface ReadingOptions {
   signal?: AbortSignal
   /** Web pages as they are shown, else as they are written. */
   asShown?: boolean
-  /** Of a PDF. */
+  /** For PDFs. */
   startPage?: number
   maxPages?: number
   maxTextItemsPerPage?: number
   maxCharsPerPage?: number
-  /** Of the whole text. */
+  /** For the whole text. */
   maxChars?: number
   timeoutMs?: number
   onProgress?: (progress: ReadingProgress) => void

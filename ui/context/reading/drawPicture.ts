@@ -13,7 +13,7 @@ export async function drawPicture(picture: Blob, { type, maxSide = Infinity, qua
   const canvas = new OffscreenCanvas(Math.max(1, Math.round(bitmap.width * scale)), Math.max(1, Math.round(bitmap.height * scale)))
   const context = canvas.getContext('2d')!
   if (type === 'image/jpeg') {
-    // It knows no transparency: what is clear would turn black, and black text with it.
+    // JPEG has no transparency: clear parts would turn black and hide black text.
     context.fillStyle = 'white'
     context.fillRect(0, 0, canvas.width, canvas.height)
   }

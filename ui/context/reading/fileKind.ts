@@ -2,7 +2,7 @@ import { mediaTypeOf } from '#ui/data/files/mediaTypeOf.ts'
 
 type FileKind = 'picture' | 'media' | 'pdf' | 'zip' | 'oldOffice' | 'rtf' | 'text'
 
-/** So many bytes tell the kind. */
+/** So many first bytes tell a file's kind. */
 export const HEAD_LENGTH = 32
 
 const latin = (bytes: Uint8Array, start: number, end: number) => String.fromCharCode(...bytes.subarray(start, end))
@@ -28,7 +28,7 @@ export function sniffMimeType(bytes: Uint8Array): string {
     return 'image/gif'
   if (isAt(bytes, 'RIFF'))
     return isAt(bytes, 'WEBP', 8) ? 'image/webp' : isAt(bytes, 'WAVE', 8) ? 'audio/wav' : ''
-  // Some servers send a blank line or a mark before it.
+  // Some servers send a blank line or a byte order mark before a PDF.
   if (/^[\s\0\xEF\xBB\xBF]*%PDF-/.test(latin(bytes, 0, HEAD_LENGTH)))
     return 'application/pdf'
   if (bytes.length >= 12 && isAt(bytes, 'ftyp', 4))
@@ -37,7 +37,7 @@ export function sniffMimeType(bytes: Uint8Array): string {
     return 'video/webm'
   if (isAt(bytes, 'OggS'))
     return 'video/ogg'
-  // A text may begin with the same letters.
+  // A text may begin with "ID3", too.
   if (isAt(bytes, 'ID3') && bytes[3]! <= 4)
     return 'audio/mpeg'
   if (isAt(bytes, 'BM') && isAt(bytes, '\0\0\0\0', 6))
@@ -47,7 +47,7 @@ export function sniffMimeType(bytes: Uint8Array): string {
   return ''
 }
 
-/** Of a text so many tell whether it is a mail. */
+/** So many bytes tell whether a text is a mail. */
 export const MAIL_HEAD_LENGTH = 64 * 1024
 
 /** What a file holds by its first bytes: a name can lie, and stored texts keep the name of the file that they come from. */
@@ -73,7 +73,7 @@ const isGeneric = (type: string) => /^(?:application\/(?:octet-stream|x-binary|b
 const EXTENSIONS: Record<string, string> = { 'image/bmp': 'bmp', 'image/x-icon': 'ico', 'image/heic': 'heic', 'video/ogg': 'ogv', 'image/jpeg': 'jpg', 'audio/mpeg': 'mp3' }
 export const extensionOf = (type: string): string => EXTENSIONS[type] ?? type.split('/').at(-1)!.replace(/\+.*$/, '').replace('quicktime', 'mov').replace('plain', 'txt')
 
-/** Of pictures the bytes decide: under a wrong name, models could read neither them nor what passes for one. */
+/** For pictures the bytes decide: models can read neither wrong types nor files that only pass for pictures. */
 function settleType({ name, type }: { name: string, type: string }, head: Uint8Array): string {
   const sniffed = sniffMimeType(head)
   const declared = isGeneric(type) ? sniffed || mediaTypeOf(name) : type

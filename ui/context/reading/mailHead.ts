@@ -3,7 +3,7 @@ import { MAIL_HEAD_LENGTH } from './fileKind.ts'
 /** In a file of many mails each begins with such a line: "From ann@a.org Fri Dec 25 13:52:10 2026". Patches have a hash there, which counts. */
 const PARTING = String.raw`From (?![\da-f]{40} ).* [A-Z][a-z]{2} +\d+ \d\d:\d\d:\d\d.*`
 const PARTING_LINE = new RegExp(String.raw`^${PARTING}\r?\n(?=[\w-]+:)`, 'gm')
-/** Its lines up to the first empty one, each with those that go on with it. */
+/** A mail's lines up to the first empty one, with their continuation lines. */
 const HEAD = new RegExp(String.raw`^(?:${PARTING}\r?\n)?(?:[\w-]+:.*(?:\r?\n[\t ].*)*\r?\n)+(?:\r?\n|$)`)
 
 /** One character for each byte, so that places in the text are places in the bytes. */

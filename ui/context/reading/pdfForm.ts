@@ -8,7 +8,7 @@ export interface PdfField {
   /** "FreeText" is what somebody has typed onto the page. */
   subtype?: string
   contentsObj?: { str: string }
-  /** Who has written it. */
+  /** The author of the note. */
   titleObj?: { str: string }
   fieldType?: string
   fieldValue?: string | string[] | null
@@ -27,7 +27,7 @@ export interface PdfField {
 function answerOf({ fieldType, fieldValue, hidden, password, checkBox, radioButton, exportValue, buttonValue, options }: PdfField): string {
   if (hidden || password)
     return ''
-  // Empty ones tell the column of the ticked one.
+  // Empty boxes show in which column the ticked one is.
   if (fieldType === 'Btn')
     return (checkBox && fieldValue === exportValue) || (radioButton && fieldValue === buttonValue) ? '☒' : '☐'
   return [fieldValue ?? ''].flat().map(value => options?.find(option => option.exportValue === value)?.displayValue ?? value).join(', ').replace(/\r\n?/g, '\n').trim()
@@ -83,7 +83,7 @@ export function textOfPage(texts: readonly TextItem[], fields: readonly PdfField
     const above = nearestTo(box, words.filter(word => middle(word) < middle(box)))
     const end = above ? texts.findIndex(({ hasEOL }, index) => index >= above.index && hasEOL) : -1
     const { rows } = above ? parts.at(end)! : head
-    // An empty field keeps its place, so that the others stay below their words.
+    // An empty field keeps its cell, so that the other answers stay below their labels.
     if (rows.length > 0 && isOnLine(rows.at(-1)!.box, box))
       rows.at(-1)!.cells.push(answer)
     else

@@ -13,7 +13,7 @@ interface AttachmentTextRequest {
   /** The workspace's folder of attachments. */
   attachmentsPath: string
   fileId: string
-  /** Whoever reads with limits of its own keeps its converted texts apart. */
+  /** Callers with limits of their own keep their converted texts apart. */
   cacheScope?: string
   signal?: AbortSignal
   onProgress?: (progress: ReadingProgress) => void
@@ -43,7 +43,7 @@ async function readStoredText(file: Blob, path: string, maxChars: number): Promi
   const bytes = await readBytes(file.slice(0, maxBytes))
   // Texts of PDFs were once stored with null characters for blanks.
   const text = await decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
-  // What was left out of the text makes it shorter, not whole.
+  // `decodeText` leaves out the data of pictures: a text can be short, and still be cut off.
   return text.length > maxChars || file.size > maxBytes ? `${text.slice(0, maxChars)}${TRUNCATION_NOTE}\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
 }
 

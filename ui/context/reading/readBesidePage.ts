@@ -3,10 +3,10 @@ import type { ConvertedAttachmentFile } from './convertFile.ts'
 import type { ReadingOptions, TextPiece } from './documentReader.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
-/** A file that says nothing for so long holds its worker up. */
+/** A file without progress for so long blocks its worker. */
 const MAX_SILENCE_MS = 120_000
 const MAX_WORKERS = 2
-/** The next file of a drop finds the code loaded. */
+/** An idle worker is kept so long for the next file. */
 const IDLE_MS = 60_000
 
 const idle: Worker[] = []
@@ -15,7 +15,7 @@ let running = 0
 
 const openWorker = () => new Worker(new URL('../../../workers/fileReadingWorker.ts', import.meta.url), { type: 'module' })
 
-/** The next in line takes over the place. */
+/** The next file that waits gets the place. */
 function leavePlace(): void {
   const next = waiting.shift()
   next ? next() : running--
@@ -70,7 +70,7 @@ async function* askWorker(request: FileReadingRequest, signal?: AbortSignal): As
       const timer = setTimeout(() => wake.reject(new UnreadableFile('tooSlow')), MAX_SILENCE_MS)
       await wake.promise.finally(() => clearTimeout(timer))
       wake = Promise.withResolvers()
-      // Nobody may be waiting when the next failure comes.
+      // The next failure may come before anything awaits it.
       wake.promise.catch(() => {})
       for (const report of reports.splice(0)) {
         hasEnded = !('progress' in report) && !('piece' in report)

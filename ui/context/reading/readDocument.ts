@@ -29,7 +29,7 @@ async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], opti
     catch (error) {
       if (!(error instanceof UnreadableFile))
         throw error
-      // A font or a program, which are of no known kind, is no failure.
+      // Fonts, programs and other files of unknown kind need no text.
       if (kind !== 'text' || error.reason === 'damaged')
         yield { content: '', filePath: path, isUnreadable: true }
     }
@@ -51,7 +51,7 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   const has = (path: string) => paths.has(path)
   const readOffice = async (fileType: OfficeFileType) =>
     (await import('./readOfficeFile.ts')).readOfficeFile(await unpack(bytes, isOfficeText), fileType)
-  // Some programs number it.
+  // Some programs write "word/document2.xml".
   if (paths.keys().some(path => /^word\/document\d*\.xml$/.test(path)))
     return readOffice('docx')
   if (has('xl/workbook.xml') || has('xl/workbook.bin'))
@@ -69,18 +69,18 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   }
   if (has('mimetype') && has('META-INF/container.xml'))
     return readOffice('epub')
-  // An archive in an archive stays shut: each could hold the next. Pages, Numbers and Keynote have a format of their own, with only notes beside it that are texts.
+  // Archives in archives are not opened: each could hold the next. The texts of Pages, Numbers and Keynote have a format of their own.
   if (depth > 0 || has('Index/Document.iwa') || has('Index.zip'))
     throw new UnreadableFile('unknownFormat')
   return { pieces: readPackedFiles(Object.entries(await unpack(bytes, path => !isHidden(path))), options, depth) }
 }
 
-/** As it stands; a web page as browsers show it, where that is wished. */
+/** The text as it is written; with `asShown`, a web page as browsers show it. */
 async function readText(bytes: Uint8Array, fileName: string, { asShown }: ReadingOptions): Promise<string> {
   return asShown && isWebPage(fileName, bytes.length) ? (await import('./readWebPage.ts')).readWebPage(bytes) : decodeText(bytes)
 }
 
-/** The text of any file that has one; those in others lie the deeper. */
+/** The text of any file that has one. `depth` grows with each file around it. */
 export async function readDocument(bytes: Uint8Array, fileName: string, options: ReadingOptions = {}, depth = 0): Promise<ReadDocument> {
   if (depth > MAX_DEPTH)
     throw new UnreadableFile('damaged')

@@ -6,7 +6,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 import { textOfPage } from './pdfForm.ts'
 import { commentInText } from './tableText.ts'
 import { UnreadableFile } from './unreadableFile.ts'
-// The half that reads. It makes itself known to the other one, which then starts no worker: both run in ours.
+// The half of the package that reads. With it loaded here, the other half starts no worker of its own.
 import 'pdfjs-dist/build/pdf.worker.mjs'
 
 /** How old fonts, above all Chinese and Japanese ones, name their characters. */
@@ -77,7 +77,7 @@ function joinWords(text: string): string {
   })
 }
 
-/** What a reviewer may leave on a page. Each has a "Popup" beside it with the same words. */
+/** Notes that reviewers leave on a page. Each has a "Popup" with the same words beside it. */
 const COMMENT_KINDS = new Set(['Text', 'Highlight', 'Underline', 'Squiggly', 'StrikeOut', 'Caret', 'Ink', 'Square', 'Circle', 'Line', 'Polygon', 'PolyLine', 'Stamp'])
 
 function asField(note: PdfField): PdfField {
@@ -113,7 +113,7 @@ async function* readPages(document: pdfjs.PDFDocumentProxy, options: ReadingOpti
   try {
     for (let pageNumber = Math.max(1, startPage); pageNumber <= totalPages; pageNumber++) {
       signal?.throwIfAborted()
-      // One broken page takes no others along.
+      // The other pages are still read.
       const content = await readPage(document, pageNumber, options).catch((error) => {
         logWarn('A page of a PDF cannot be read', pageNumber, error)
         return ''

@@ -4,7 +4,7 @@ import { createFileDataFilter } from './createFileDataFilter.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 const HEAD = 8000
-/** Web pages that Safari saves begin with letters. */
+/** Web pages that Safari saves are binary files, but begin with letters. */
 const isBinary = (bytes: Uint8Array) => bytes.subarray(0, HEAD).includes(0) || new TextDecoder('latin1').decode(bytes.subarray(0, 8)) === 'bplist00'
 
 /** Its bytes are the text already. */
@@ -14,10 +14,10 @@ async function decoderOf(bytes: Uint8Array): Promise<Pick<TextDecoder, 'decode'>
   if (isPlainUtf8(bytes))
     return new TextDecoder()
   const named = isUtf8(bytes) ? undefined : decoderNamedIn(bytes)
-  // Markup may claim to be what it is not.
+  // The text is not UTF-8, even if it says so.
   if (named && named.encoding !== 'utf-8')
     return named
-  // What it knows of old encodings is large.
+  // Loaded only when needed: the tables of old encodings are large.
   return (await import('#shared/web/encodingOf.ts')).decoderFor(bytes)
 }
 

@@ -5,9 +5,9 @@ const CODE_PAGES: Record<number, string> = { 874: 'windows-874', 932: 'shift_jis
 const CHARACTER_SETS: Record<number, number> = { 0: 1252, 77: 10000, 128: 932, 129: 949, 134: 936, 136: 950, 161: 1253, 162: 1254, 163: 1258, 177: 1255, 178: 1256, 186: 1257, 204: 1251, 222: 874, 238: 1250 }
 const encodingOf = (codePage: number) => CODE_PAGES[codePage] ?? (codePage >= 1250 && codePage <= 1258 ? `windows-${codePage}` : 'windows-1252')
 
-/** Groups that hold no text of the document, or one that stands in it already. */
+/** Groups without text of the document, or with text that the document also has elsewhere. */
 const SKIPPED = new Set('fonttbl colortbl stylesheet info pict fldinst filetbl revtbl header headerl headerr headerf footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'.split(' '))
-/** Of those that a reader may pass over when it does not know them. The rest are such as nobody reads. */
+/** Of the groups that the file marks as optional, only these are read. */
 const KEPT = new Set(['shpinst', 'footnote'])
 
 const TEXTS: Record<string, string> = {
@@ -35,14 +35,14 @@ interface Group {
   isHidden: boolean
   isFontTable: boolean
   isInTable: boolean
-  /** Its first word says what the group is. */
+  /** The group's first word, which tells its kind, comes next. */
   isNew: boolean
-  /** A star stands before that word. */
+  /** Marked with a star before that word. */
   isOptional: boolean
   font?: number
   /** Where the text of the footnote begins that the group belongs to. */
   noteStart?: number
-  /** So many characters after one by its number are there for readers that do not know it. */
+  /** How many characters after a `\u` character replace it for older readers. */
   replacements: number
 }
 
@@ -50,7 +50,7 @@ const TOKEN = /\\([a-z]+)(-?\d+)? ?|\\'([0-9a-f]{2})|\\([^a-z])|([{}])|[\r\n]+|[
 
 /** The text of a document in the Rich Text Format. Each row of a table is a line, with tabs between its cells. */
 export function readRtf(bytes: Uint8Array): string {
-  // Each character stands for one byte, which it has in its lower half.
+  // Each byte becomes one character, whose lower half is the byte.
   const source = new TextDecoder('x-user-defined').decode(bytes)
   const fonts = new Map<number, number>()
   const outer: Group[] = []
@@ -60,7 +60,7 @@ export function readRtf(bytes: Uint8Array): string {
   const lines: string[] = []
   /** The paragraph or row that is being read. */
   let text = ''
-  /** What is still to be decoded: a character may have two bytes, and the second may stand there as a letter. */
+  /** Bytes to be decoded together: a character may have two, and the second may be written as a letter. */
   let encoded: number[] = []
   let toSkip = 0
   let cellStart = 0
@@ -141,7 +141,7 @@ export function readRtf(bytes: Uint8Array): string {
         Object.assign(group, { isSkipped: group.isSkipped || SKIPPED.has(word) || (group.isOptional && !KEPT.has(word)), isFontTable: group.isFontTable || word === 'fonttbl' })
       if (word === 'u') {
         const unit = value! & 0xFFFF
-        // So are the signs of fonts numbered that have no letters.
+        // Symbol fonts number their signs from F000 on.
         write(String.fromCharCode(unit >> 8 === 0xF0 ? unit & 0xFF : unit))
         toSkip = group.replacements
       }

@@ -74,12 +74,12 @@ function assertFewRepeats(content: string): void {
   }
 }
 
-/** Whatever the names of its files say: the reader of spreadsheets looks for OpenDocument first. */
+/** Checks each "content.xml", whatever the other files are: the package looks for OpenDocument first. */
 export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): ReadDocument {
   for (const path of Object.keys(files).filter(path => /(?:^|\/)content\.xml$/i.test(path))) {
     const content = new TextDecoder().decode(files[path])
     assertFewRepeats(content)
-    // In a table's text several blanks are one.
+    // Several blanks in a cell count as one.
     files[path] = new TextEncoder().encode(content.replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
   }
   return readSpreadsheet(packPlainly(files), fileName)
@@ -89,7 +89,7 @@ export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): Re
 function refusalOf(entries: string[]): UnreadableReason | undefined {
   if (entries.some(path => path.endsWith('/EncryptedPackage')))
     return 'protected'
-  // A mail of Outlook has no newer format.
+  // An Outlook mail cannot be saved in a newer format.
   if (entries.some(path => path.endsWith('/__properties_version1.0')))
     return 'unknownFormat'
   return entries.some(path => /\/(?:Workbook|Book)$/i.test(path)) ? undefined : 'oldOffice'

@@ -5,11 +5,11 @@ import { decodeText } from './readPlainText.ts'
 
 /** Comments, scripts and styles. As in browsers, one that is never closed takes all the rest. */
 const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(script|style)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)/gi
-/** How Japanese words are read stands between their letters, and nobody would find them. */
+/** The readings of Japanese words stand between their letters: a search would not find the words. */
 const READINGS = /<r[tp](?:\s[^<>]*)?>[^<]*/gi
 /** A page with more takes minutes, and other files wait. */
 const MOST_LETTERS = 3_000_000
-/** Fewer come out of the start page of a program: what it says stands in its source. */
+/** A page with fewer letters is drawn by its program: what it says is in its source. */
 const FEWEST_LETTERS = 300
 
 /** What a reader sees of a saved page; its source where that cannot be told. */

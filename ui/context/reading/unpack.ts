@@ -15,9 +15,9 @@ const METHODS = [0, 8, 9]
 async function decodeNames(entries: FileEntry[]): Promise<string[]> {
   const isOld = ({ filenameUTF8, rawFilename }: FileEntry) => !filenameUTF8 && rawFilename.some(byte => byte > 0x7F)
   const old = entries.filter(isOld).flatMap(({ rawFilename }) => [...rawFilename, 0x0A])
-  // What it knows of old encodings is large.
+  // Loaded only when needed: the tables of old encodings are large.
   const decoder = old.length > 0 ? (await import('#shared/web/encodingOf.ts')).decoderFor(Uint8Array.from(old)) : undefined
-  // In those of Windows such bytes are quotation marks and dashes. The package reads names as DOS wrote them.
+  // As Windows letters these bytes would be quotation marks and dashes: the name is from DOS, and the package reads it right.
   const isDos = ({ rawFilename }: FileEntry) => decoder instanceof TextDecoder && decoder.encoding === 'windows-1252' && rawFilename.some(byte => byte > 0x7F && byte < 0xA0)
   return entries.map(entry => isOld(entry) && !isDos(entry) ? decoder!.decode(entry.rawFilename) : entry.filename)
 }
@@ -44,5 +44,5 @@ export async function unpack(bytes: Uint8Array, isWanted: (path: string) => bool
   }
 }
 
-/** For readers that unpack by themselves: an archive whose sizes are true. */
+/** An uncompressed archive whose sizes are true, for packages that unpack by themselves. */
 export const packPlainly = (files: ArchiveFiles): Uint8Array<ArrayBuffer> => zipSync(files, { level: 0 }) as Uint8Array<ArrayBuffer>

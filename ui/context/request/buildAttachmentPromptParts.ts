@@ -16,12 +16,12 @@ const isDocument = (row: AttachmentRow) => row.type === 'document' && !isPicture
 
 interface ReadText { name: string, text: string }
 
-/** What cannot be read is left out; the rest of the prompt goes on its way. */
+/** Texts that cannot be read are left out; the rest of the prompt is sent. */
 async function readTexts(rows: AttachmentRow[], attachmentsPath: string, signal?: AbortSignal): Promise<ReadText[]> {
   const texts = await Promise.all(rows.map(async ({ id, name, fileId, metadata }): Promise<ReadText[]> => {
     try {
       const text = await readAttachmentText({ attachmentsPath, fileId, signal })
-      // A computer that dies may leave an empty file. Of those that never had a text the user knows.
+      // A crash of the computer may have emptied the file. If the file never had a text, the user knows.
       if (!text.trim() && metadata?.hasText !== false)
         tellUnread({ id, name })
       else if (isCutOff(text))
@@ -63,7 +63,7 @@ async function buildImagePromptParts(attachmentsPath: string | undefined, images
       const file = attachmentsPath && await getWorkspaceFile(`${attachmentsPath}/${fileId}`)
       if (file) {
         const { image, mediaType } = await toModelPicture(file, metadata?.type)
-        // Bytes would be turned into text byte by byte, which freezes the page.
+        // Sent as Base64: to turn bytes into text one by one would freeze the page.
         return [{ type: 'image', image: image.toBase64(), mediaType }]
       }
       logWarn('Original file not found for image attachment', fileId, name)

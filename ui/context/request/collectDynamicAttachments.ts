@@ -16,14 +16,14 @@ import { buildFolderMetadataRows } from './folderMetadataRows.ts'
 
 const noRows = () => []
 
-/** The folders count with all that lies below them. */
+/** Folders include their subfolders. */
 async function resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection }: { selectedAttachmentIds: string[], dynamicSelection: DynamicAttachmentSelection }): Promise<string[]> {
   const folderIds = (await collectSubfolderIds(dynamicSelection.folderIds)).unwrap(ids => ids, noRows)
   const rows = await (dynamicSelection.includeAllAttachments ? fetchAllAttachments() : fetchAttachmentsByFolderIds(folderIds))
   return [...new Set([...selectedAttachmentIds, ...rows.unwrap(found => found.map(({ id }) => id), noRows)])]
 }
 
-/** What lies in no known folder, as after an import, stands in the default one, where the library shows it. */
+/** Attachments whose folder is unknown, as after an import, count to the default one, where the library shows them. */
 async function withKnownFolders(rows: readonly AttachmentRow[]): Promise<AttachmentRow[]> {
   const known = new Set((await collectSubfolderIds(rows.flatMap(({ folderId }) => folderId ?? []))).unwrap())
   return rows.map(row => ({ ...row, folderId: known.has(row.folderId ?? '') ? row.folderId : DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID }))
@@ -45,7 +45,7 @@ function describeScope(rows: AttachmentRow[], { includeAllAttachments, folderIds
   ].join('\n')
 }
 
-/** The chats whose user knows that their folders stay out. */
+/** Chats whose user was told that the model cannot look into folders. */
 const told = new Set<string>()
 
 function tellWithoutFolders({ modelUsageSourceMetadata: { chatSplitId } }: MiddlewareContext): void {
@@ -54,7 +54,7 @@ function tellWithoutFolders({ modelUsageSourceMetadata: { chatSplitId } }: Middl
   told.add(chatSplitId)
 }
 
-/** From here on the selected attachments go along as they are. */
+/** Sends the selected attachments as they are, without the folders. */
 function toPushMode(context: MiddlewareContext): MiddlewareContext {
   const { dynamicSelection: _, ...attachmentsContext } = context.extraContext.attachmentsContext!
   return { ...context, extraContext: { ...context.extraContext, attachmentsContext: { ...attachmentsContext, mode: 'push' } } }
@@ -74,7 +74,7 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
   // A selection may still name folders that are gone.
   const known = (await collectSubfolderIds(given.folderIds)).unwrap(ids => ids, () => given.folderIds)
   const selection = { ...given, folderIds: given.folderIds.filter(id => known.includes(id)) }
-  // What earlier messages brought along stays in reach, although it is not sent again.
+  // The model can still read what came with earlier messages, although it is not sent again.
   const ofMessages = context.lineageMessageNodes.flatMap(({ attachments }) => (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })))
   const references = [...attachmentsContext?.attachments ?? [], ...ofMessages]
   const selectedAttachmentIds = [...new Set(references.filter(({ isSelected }) => isSelected).map(({ id }) => id))]

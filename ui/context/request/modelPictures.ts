@@ -2,7 +2,7 @@ import { drawPicture } from '../reading/drawPicture.ts'
 import { HEAD_LENGTH, sniffMimeType } from '../reading/fileKind.ts'
 import { readBytes } from '../reading/unreadableFile.ts'
 
-/** What all vendors take; this page can show more. */
+/** Formats that all vendors accept. Other pictures are converted. */
 const KNOWN_TO_MODELS = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 
 /** A stored picture in a form that models take. The bytes know their type best; it fails for what is no picture. */

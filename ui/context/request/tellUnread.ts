@@ -3,7 +3,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 
-/** The messages of a conversation are packed side by side, and only one toast stands. */
+/** Gathers the failures of all messages for one toast. */
 const GATHERING_MS = 500
 const TOAST_LIFE_MS = 10_000
 
@@ -11,7 +11,7 @@ const known = new Set<string>()
 const REASONS = ['modelDidNotGet', 'modelGotBeginning'] as const
 let unread: { name: string, reason: typeof REASONS[number] }[] = []
 
-/** Says that the model did not get an attachment, or not all of it; once, since earlier ones go along with every prompt. */
+/** Says once that the model did not get an attachment, or not all of it: attachments are sent again with every prompt. */
 export function tellUnread({ id, name }: Pick<AttachmentRow, 'id' | 'name'>, reason: typeof REASONS[number] = 'modelDidNotGet'): void {
   if (known.has(id))
     return

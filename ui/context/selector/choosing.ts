@@ -1,17 +1,17 @@
 import type { AttachmentType } from '#ui/data/schema/schema.ts'
 import { shallowRef } from 'vue'
 
-/** The library is open so that something is chosen for another place, which waits. */
+/** A choice in the library for a split or form, which waits for it. */
 interface LibraryChoice {
   /** The split, or the id of the form. */
   ownerId: string
-  /** What is offered. */
+  /** The types that are offered. */
   types: AttachmentType[]
-  /** Chosen there already, of the offered kinds. */
+  /** Already chosen there, of these types. */
   selectedIds: string[]
 }
 
 export const currentChoice = shallowRef<LibraryChoice>()
 
-/** For forms in a drawer or dialog: they step aside and keep what was entered. */
+/** While this is true, a form in a drawer or dialog hides, and keeps what was entered. */
 export const isChoosingFor = (ownerId: string): boolean => currentChoice.value?.ownerId === ownerId

@@ -10,8 +10,8 @@ import { hasDynamicSelection, mergeDynamicSelections, normalizeDynamicSelection 
 const isSame = (a: DynamicAttachmentSelection, b: DynamicAttachmentSelection) => a.includeAllAttachments === b.includeAllAttachments && a.folderIds.join() === b.folderIds.join()
 
 /**
- * The folders into which the model may look by itself. A split has them from its project until it gets a choice of its own,
- * which its row keeps; under the id of a form they live in memory only.
+ * The folders that the model may search by itself. A split has those of its project until the user chooses
+ * others, which are stored in its row; the choice of a form is kept in memory only.
  */
 export const useDynamicSelection = defineScopedStore((ownerId) => {
   const session = useActiveTextConversationSession()

@@ -17,7 +17,7 @@ export function useLibraryChoice() {
     const { all } = useSplitAttachmentsStore(ownerId).attachmentsStore
     currentChoice.value = { ownerId, types, selectedIds: all.filter(({ type, isSelected }) => isSelected && types.includes(type)).map(({ id }) => id) }
     await router.push(LIBRARY_PAGE)
-    // However the user leaves the library: next time it is open for itself again.
+    // The choice ends however the user leaves the library.
     const stop = router.afterEach(({ path }) => {
       if (path.startsWith(LIBRARY_PAGE))
         return
@@ -27,11 +27,11 @@ export function useLibraryChoice() {
   }
 
   return {
-    /** Nothing while the library is open for itself. */
+    /** Undefined when the library was not opened for a choice. */
     choice: readonly(currentChoice),
     canBegin: hasPage(router, LIBRARY_PAGE),
     begin,
-    /** Gives the chosen ones to whom the choice is for, and leads back there. False when they could not be stored. */
+    /** Gives the chosen attachments to the split or form that asked, and goes back there. False when they could not be stored. */
     async finish(rows: readonly AttachmentRow[]): Promise<boolean> {
       if (!currentChoice.value)
         return false

@@ -11,7 +11,7 @@ export async function loadProjectAttachments(formId: string, project?: Conversat
   ])
 }
 
-/** Files that are still being read belong to what is saved. */
+/** Files that are still being read are saved, too. */
 export async function projectAttachmentValues(formId: string): Promise<Pick<ConversationTextProjectRow, 'attachments' | 'extras'>> {
   const { attachmentsStore } = useSplitAttachmentsStore(formId)
   await attachmentsStore.untilArrived()

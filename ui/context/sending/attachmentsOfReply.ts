@@ -10,12 +10,12 @@ import { queueNewAttachments } from '../metadata/attachmentMetadata.ts'
 import { describeAttachmentError } from '../store/attachmentErrors.ts'
 import { extractGeneratedFiles } from './generatedFiles.ts'
 
-/** What a model made comes into the library; with what it read and named as its sources it hangs under the reply. */
+/** Stores the files that a model has made. The reply shows them, and what the model has read or named as its sources. */
 export async function attachmentsOfReply({ files, readIds, citedIds }: ReplyMedia): Promise<AttachmentReference[]> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
   const { saved, failed } = files.length > 0 && slug ? await saveFileAttachments(await extractGeneratedFiles(files), { slug, source: 'generation' }) : { saved: [], failed: [] }
   if (failed.length > 0) {
-    // They are paid for, and nothing gives them again.
+    // Downloads the files: the user has paid for them.
     failed.forEach(({ file }) => downloadBlobAsFile(file, file.name))
     tellError(t('attachments.downloadedInstead', { reason: describeAttachmentError(failed[0]!.error) }), 15_000)
   }

@@ -17,7 +17,7 @@ function toGeneratedBytes(value: unknown): Uint8Array<ArrayBuffer> {
   return Array.isArray(list) ? numbersIn(list) : new Uint8Array()
 }
 
-/** Of the plain alphabet and of that for addresses, with or without its end marks. */
+/** Reads both alphabets of Base64, with or without padding. */
 function decodeBase64Bytes(text: string): Uint8Array<ArrayBuffer> {
   try {
     return Uint8Array.fromBase64(text.replaceAll('-', '+').replaceAll('_', '/').replace(/[\s=]/g, '')) as Uint8Array<ArrayBuffer>

@@ -1,10 +1,10 @@
 import type { SentPrompt } from '#ui/chat/send/sendAdditions.ts'
 import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
 
-/** A prompt takes along what was added before it, however long that is read. */
+/** A prompt waits for all that was added before it, however long that takes to read. */
 export const untilFilesArrived = (splitId: string): Promise<unknown> => useSplitAttachmentsStore(splitId).attachmentsStore.untilArrived()
 
-/** What went along once is not sent again with the next prompt. */
+/** What was sent once is not sent again with the next prompt. */
 export async function afterPrompt({ chatSplitId, attachments }: SentPrompt): Promise<void> {
   const { attachmentsStore } = useSplitAttachmentsStore(chatSplitId)
   attachmentsStore.dismissFailed()

@@ -14,7 +14,7 @@ export function useStoredSetting(key: string, byDefault: string): Ref<string> {
       current = value
       trigger()
     }
-    // What was set meanwhile is newer.
+    // A value that was set meanwhile is newer.
     void settings.findSetting(key, byDefault).then(stored => latest === 0 && show(stored))
     return {
       get() {

@@ -8,15 +8,15 @@ export interface ArrivingItem {
   name: string
   type: AttachmentType
   size?: number
-  /** To be shown at once, before anything is stored. */
+  /** Shows the picture before it is stored. */
   pictureUrl?: string
   state: 'reading' | 'failed'
-  /** From 0 to 1; unknown while it is missing. */
+  /** From 0 to 1; undefined while nobody knows. */
   progress?: number
   error?: string
-  /** It is in the library and about to be chosen. */
+  /** Set once the item is in the library. */
   attachmentId?: string
-  /** Of what has failed: takes it up once more. */
+  /** Tries a failed item again. */
   retry?: () => void
 }
 

@@ -19,7 +19,7 @@ export function describeAttachmentError(error: unknown): string {
   return (error instanceof Error && translateDesktopError(error.message)) || t('attachments.unreadable.damaged')
 }
 
-/** Says of each that has failed which it was and why, and of which models do not get all although it has arrived. */
+/** Names each item that has failed, with the reason, and those that have arrived but of which models do not get all. */
 export function reportFailedItems(failed: readonly FailedItem[], arrived: readonly AttachmentRow[] = [], show: (message: ToastMessage) => void = useAppToast().add): void {
   const textless = arrived.flatMap((row) => {
     const message = whyUnread(row)

@@ -29,7 +29,7 @@ import { describeAttachmentError, reportFailedItems } from './attachmentErrors.t
 import { itemsUnderWay } from './itemsUnderWay.ts'
 
 interface AddingOptions {
-  /** Goes along with the next prompt. */
+  /** Whether the attachment is sent with the next prompt. */
   isSelected?: boolean
   source?: string
   folderId?: string
@@ -82,7 +82,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   /** One after the other, so that each finds what the one before has added. */
   const attach = (...item: Parameters<typeof addToChoice>) => inOrder(() => addToChoice(...item))
 
-  /** The user may have opened another conversation meanwhile: then it goes into the rows of this one, and a prompt that waits for it takes it along. */
+  /** If the user has opened another conversation meanwhile, the attachment is stored with the former one, where a waiting prompt still gets it. */
   async function addToChoice(row: AttachmentRow, isSelected: boolean, { followers, order, newConversationId }: Place): Promise<void> {
     rows.set(row.id, row)
     const add = (references?: readonly AttachmentReference[] | null) => withAttachment(references ?? [], { id: row.id, isSelected }, order)
@@ -102,7 +102,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     }
   }
 
-  /** Each arrives by itself as soon as it is ready, at the place that it has among them; the list of jobs shows them all. */
+  /** Adds each item as soon as it is ready, in the order of the list. The list of jobs shows them all. */
   async function take(items: Arrival[], isSelected: boolean): Promise<Result<AttachmentRow[]>> {
     const failed: FailedItem[] = []
     const { activeConversation: { id, isTransient, isVapor }, availableSplits } = useActiveTextConversationSession()
@@ -115,12 +115,12 @@ const useOwnerStore = defineScopedStore((ownerId) => {
       const arrived = await Promise.all(entries.map(async ({ load, item, entry }, index): Promise<AttachmentRow[]> => {
         const signal = AbortSignal.any([jobSignal, entry.signal])
         itemsUnderWay.add(item)
-        // One that waits for its turn ends later.
+        // A stopped item may still wait for its turn.
         signal.addEventListener('abort', () => itemsUnderWay.delete(item))
         try {
           const row = await load(signal, entry.report)
           signal.throwIfAborted()
-          // Some are none, whatever their name says.
+          // Some files are no pictures, whatever their name says.
           if (item.pictureUrl)
             row.type === 'image' ? pictureUrls.set(row.id, item.pictureUrl) : URL.revokeObjectURL(item.pictureUrl)
           entry.store(row.id)
@@ -197,11 +197,11 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     isLoadingImages: isLoading('image'),
     isLoadingWebpages: isLoading('webpage'),
     isLoadingYouTubeLinks: isLoading('youTubeLink'),
-    /** Of pictures that were added here: shows them without reading the library. */
+    /** Shows pictures that were added here without reading the library. */
     pictureUrlOf: (attachmentId: string) => pictureUrls.get(attachmentId),
     dismiss: arrivals.dismiss,
     dismissFailed: () => arriving.value.filter(({ state }) => state === 'failed').forEach(({ id }) => arrivals.dismiss(id)),
-    /** In a scope of its own: a component that asks while it ends would take the answer along. */
+    /** Has a scope of its own: else the wait would never end when the component that asks is closed. */
     untilArrived: () => effectScope(true).run(() => until(() => arriving.value.some(({ state }) => state === 'reading')).toBe(false, { flush: 'sync' }))!,
     addAttachmentFiles,
     attachLinks,
@@ -215,7 +215,7 @@ const useOwnerStore = defineScopedStore((ownerId) => {
       return choose([...staying, ...chosen.map(({ id }) => ({ id, isSelected: true }))])
     },
     getAttachmentSelectionRevision: ({ id }: { id: string }) => revisions.get(id) ?? 0,
-    /** After a send. What the user has chosen anew meanwhile stays chosen. */
+    /** For after a prompt. What was selected again meanwhile stays selected. */
     clearAttachmentsSelection({ attachmentIds, expectedSelectionRevisions = {} }: { attachmentIds?: readonly string[], expectedSelectionRevisions?: Record<string, number> } = {}) {
       const isUnchanged = (id: string) => expectedSelectionRevisions[id] === undefined || expectedSelectionRevisions[id] === revisions.get(id)
       return choices.load('attachments', selectableAttachments.value.map(reference => (attachmentIds?.includes(reference.id) ?? true) && isUnchanged(reference.id) ? { ...reference, isSelected: false } : reference))

@@ -18,7 +18,7 @@ import { describeAttachmentError, reportFailedItems } from '../store/attachmentE
 import { itemsUnderWay } from '../store/itemsUnderWay.ts'
 
 interface Target {
-  /** Of the workspace. */
+  /** The slug of the workspace. */
   slug: string
   folderId: string
 }
@@ -72,7 +72,7 @@ export function parseAddresses(text: string, kind: WebReaderKind): string[] {
   return findAddresses(text, { isField: true }).filter(address => kind === 'webpage' || parseYouTubeVideoId(address))
 }
 
-/** Of several, the one that cannot be read is named. */
+/** Of several addresses, names the one that fails. */
 function readAll<T>(addresses: readonly string[], signal: AbortSignal, read: (address: string) => Promise<T>): Promise<T[]> {
   return Promise.all(addresses.map(address => read(address).catch((error) => {
     throw addresses.length === 1 || signal.aborted || error instanceof ReaderKeyMissing ? error : new Error(t('labelled', { label: address, value: describeAttachmentError(error) }), { cause: error })

@@ -9,7 +9,7 @@ import { fetchNewestAttachments } from '#ui/data/attachments/attachments.ts'
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
 
 export type LibraryFolder = AttachmentsStudioFolderRow
-/** By id; nothing stands for a deleted one. */
+/** Changed attachments by id; undefined for deleted ones. */
 type Changes = Map<string, AttachmentRow | undefined>
 
 const GATHERING_MS = 500
@@ -33,7 +33,7 @@ export function useContextLibrary() {
     return changed
   }
 
-  /** A large library takes a while: its newest items are there at once. */
+  /** Shows the newest items at once: a large library takes a while to read. */
   async function showNewest(): Promise<void> {
     const newest = await fetchNewestAttachments(FIRST_ITEMS)
     if (newest.isOk && state.value === 'loading')
@@ -46,7 +46,7 @@ export function useContextLibrary() {
       await showNewest()
     const tree = await fetchAttachmentsStudioFolders()
     if (changedMeanwhile !== changes)
-      return // A later one is under way.
+      return // A newer load is running.
     changedMeanwhile = undefined
     tree.unwrap((roots) => {
       const nodes = flattenAttachmentFolders(roots)
@@ -78,7 +78,7 @@ export function useContextLibrary() {
 
   onScopeDispose(onAttachmentsChanged((rows) => {
     change(new Map(rows.map(row => [row.id, row])), showSoon)
-    // Other places make folders of their own.
+    // The folder may have been made elsewhere.
     if (state.value === 'ready' && rows.some(({ folderId }) => !folders.value.has(folderId ?? DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)))
       void load()
   }))

@@ -45,7 +45,7 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
   return {
     newRootFolder,
 
-    /** Of the button that adds something to the open folder, or where none is open to the default one, which may not exist yet. */
+    /** The menu of the button that adds to the open folder, or without one to the default folder, which may not exist yet. */
     ofAdding: (folderId: string, isOpen: boolean): MenuItem[] => [addFiles(folderId), ...addLinks(folderId), { separator: true }, isOpen ? newSubfolder(folderId) : newRootFolder()],
 
     ofFolder: (folder: LibraryFolder): MenuItem[] => [
@@ -60,14 +60,14 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
       { label: text('actions.deleteFolder'), icon: 'tabler:trash', color: 'error', command: () => void actions.deleteFolders([folder.id]) },
     ],
 
-    /** In the tree. */
+    /** For an attachment in the tree. */
     ofNode: (item: AttachmentRow): MenuItem[] => [
       starEntry(item),
       { label: text('actions.renameContext'), icon: 'tabler:pencil', command: () => open({ kind: 'rename', item }) },
       { label: text('actions.deleteContext'), icon: 'tabler:trash', color: 'error', command: () => void actions.deleteItems([item]) },
     ],
 
-    /** In the list. */
+    /** For an attachment in the list. */
     ofItem: (item: AttachmentRow): MenuItem[] => [
       starEntry(item),
       downloadEntry(item),
@@ -80,7 +80,7 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
       { label: text('actions.delete'), icon: 'tabler:trash', color: 'error', command: () => void actions.deleteItems([item]) },
     ],
 
-    /** Of the details. */
+    /** For an attachment's details. */
     ofDetails: (item: AttachmentRow): MenuItem[] => [
       { label: text('details.rename'), icon: 'tabler:pencil', command: () => open({ kind: 'rename', item }) },
       { label: text('details.move'), icon: 'tabler:folder-symlink', command: () => open({ kind: 'move', items: [item] }) },

@@ -3,7 +3,7 @@ import { extensionOf, HEAD_LENGTH, kindOf, sniffMimeType } from '../reading/file
 
 const READ_AS_TEXT = /\.(?:pdf|docx?|docm|xlsx?|xlsm|xlsb|pptx?|pptm|od[tsp]|rtf|epub|zip)$/i
 
-/** Of documents, pages and videos the library keeps the text: a file that says otherwise could not be opened. Pictures that models have made bear a title without an ending. */
+/** The library keeps documents, pages and videos as texts, which could not be opened under their former ending. Pictures that models have made have a title without an ending. */
 export async function downloadNameOf({ name, type, fileId }: Pick<AttachmentRow, 'name' | 'type' | 'fileId'>, file: Blob): Promise<string> {
   // eslint-disable-next-line no-control-regex
   const plain = (name || fileId).replace(/[/\\\x00-\x1F]/g, '-')

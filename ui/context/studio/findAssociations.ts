@@ -2,7 +2,7 @@ import type { AttachmentAssociation } from '#ui/data/attachments/attachmentHolde
 import { logError } from '#ui/core/log/log.ts'
 import { attachmentHolders } from '#ui/data/attachments/attachmentHolders.ts'
 
-/** Every record that uses an attachment. A room that cannot tell does not keep the others from it. */
+/** Every record that uses an attachment. A room that fails does not keep the others from answering. */
 export async function findAssociations(attachmentId: string): Promise<AttachmentAssociation[]> {
   const found = await Promise.all(attachmentHolders().map(async ({ id: holder, find }): Promise<AttachmentAssociation[]> => {
     try {

@@ -40,13 +40,13 @@ function matches({ name, shortDescription, longDescription, tags, metadata }: At
 
 interface ListQuery {
   items: readonly AttachmentRow[]
-  /** Those of the open folder. */
+  /** The items of the open folder. */
   inFolder: readonly AttachmentRow[]
   section: string
   /** Looks through the whole library, whatever is open. */
   search: string
   settings: ListSettings
-  /** While something is picked for another place. */
+  /** The types to choose from for another screen. */
   offered?: readonly AttachmentType[]
 }
 

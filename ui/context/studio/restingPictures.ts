@@ -9,7 +9,7 @@ const REST_MS = 150
 
 export const hasPicture = (item: AttachmentRow): boolean => isPicture(item) || webPicturesOf(item).length > 0
 
-/** Pictures of what only passes by are not read: a scrolled library would read them all. Tells whether an item's may be drawn. */
+/** Tells whether an item's picture may be drawn. Pictures that only pass by are not read: scrolling would read the whole library. */
 export function useRestingPictures(scroller: Ref<HTMLElement | null>, itemsInView: () => AttachmentRow[]): (item: AttachmentRow) => boolean {
   const isScrolling = ref(false)
   const { start: awaitRest } = useTimeoutFn(() => (isScrolling.value = false), REST_MS, { immediate: false })

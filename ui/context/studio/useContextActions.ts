@@ -35,7 +35,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
 
   const fail = (summary: string, { message }: Error) => toast.add({ severity: 'error', summary: text(`messages.${summary}`), detail: message, life: 4000 })
 
-  /** Another workspace may have a new name at any time, so it is asked anew. */
+  /** Read anew for each action: the open workspace may be renamed at any time. */
   async function currentSlug(): Promise<string> {
     await workspaces.ensureLoaded()
     return workspaces.activeWorkspace!.slug
@@ -73,7 +73,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
     })
   }
 
-  /** With all that lies below it, however deep. */
+  /** Deletes a folder with all that is in it, however deep. */
   async function deleteFolder(id: string): Promise<Result<unknown>> {
     return Result.from(async () => {
       const ids = (await collectSubfolderIds([id])).unwrap()
@@ -110,7 +110,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
       (await updateAttachmentsStudioFolder(id, { folderParentId })).unwrap(keepFolder, error => fail('folderSaveFailed', error))
   }
 
-  /** True when they are there now. */
+  /** True when the items are in the folder now. */
   async function moveItems(items: readonly AttachmentRow[], folderId: string): Promise<boolean> {
     const moved = await moveAttachmentsToFolder({ attachmentIds: items.filter(item => item.folderId !== folderId).map(({ id }) => id), folderId })
     if (moved.isErr)
@@ -125,7 +125,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
   async function describe(items: readonly AttachmentRow[]): Promise<void> {
     try {
       const { started, aborted, processedCount, failedCount, skippedCount } = await processAttachmentMetadataBatch(items, { requireAllModels: true, onMissingModel: (_, task) => flags.openModelSquadAssignmentDialog(task) })
-      // Whoever stopped it knows, but not what had failed before.
+      // After a stop, only failures are worth a message.
       if (!started || aborted || (skippedCount > 0 && failedCount === 0))
         return
       const detail = formatSentences([text('messages.processedDetail', {}, processedCount), failedCount > 0 && text('messages.failedDetail', { count: failedCount })])
@@ -152,7 +152,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
     })
   }
 
-  /** One as it is, several in an archive. */
+  /** Several attachments are packed into an archive. */
   async function download(items: readonly AttachmentRow[]): Promise<void> {
     const [first] = items
     if (!first || isDownloading.value)

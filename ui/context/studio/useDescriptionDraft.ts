@@ -40,7 +40,7 @@ export function useDescriptionDraft(attachment: () => AttachmentRow) {
 
   const saveSoon = useDebounceFn(save, SAVE_AFTER_MS)
   watch(draft, saveSoon)
-  // A model may describe it meanwhile: that fills the fields which nobody has written in.
+  // A model may describe the attachment meanwhile: that fills the fields in which nobody has written.
   watch(attachment, (row) => {
     const next = storedOf(row)
     for (const field of FIELDS) {

@@ -9,7 +9,7 @@ export function useItemSelection(items: Ref<ReadonlyMap<string, AttachmentRow>>,
   const selected = computed(() => [...ids.value].flatMap(id => items.value.get(id) ?? []))
   let lastId: string | undefined
 
-  /** With Shift all from the one before up to this one. */
+  /** With Shift, all items from the last one to this one are selected, or deselected, as this one is. */
   function toggle(id: string): void {
     const next = new Set(ids.value)
     const isOn = !next.has(id)

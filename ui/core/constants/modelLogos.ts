@@ -24,7 +24,7 @@ const MODEL_LOGOS: [fragment: string, icon: string][] = [
   ['kimi', 'IconKimi'],
   ['minimax', 'IconMinimax'],
   ['sonar', 'IconPerplexity'],
-  // Last: others are trained from it and name it, too.
+  // Last: other models are trained from Llama and name it, too.
   ['llama', 'IconMeta'],
 ]
 

@@ -11,7 +11,7 @@ export interface SearchProvider {
   label: string
   icon: string
   hide?: boolean
-  /** Only what its requests can carry. */
+  /** Only the options that the provider's requests can carry. */
   supportedAdvancedOptions: SearchOption[]
   extraOperatorsPlaceholder: string
 }

@@ -71,7 +71,7 @@ export async function replaceEnvironmentsFromFile(file: Blob): Promise<Result<En
     return Result.err(new Error(t('environment.restore.noEnvironments')))
   const { environments, activeId } = parsed.data
   const hasBase = environments.some(({ id }) => id === BASE_VORN_ENVIRONMENT_ID)
-  // An active one that is missing would leave the base variables out, too.
+  // A missing active environment would leave the base variables out, too.
   const isActiveThere = activeId === undefined || environments.some(({ id }) => id === activeId)
   const config = { activeId: isActiveThere ? activeId : BASE_VORN_ENVIRONMENT_ID, environments: hasBase ? environments : [...defaultEnvironmentConfig().environments, ...environments] }
   const saved = await saveEnvironmentConfig(config)

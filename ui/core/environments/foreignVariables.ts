@@ -55,7 +55,7 @@ export async function admitItems<T>(given: readonly T[], describeUse: (item: T, 
   const items = given.map(withShowableTexts)
   const uses = items.flatMap((item) => {
     const names = namesOfVariables(item)
-    // No words for a use: they stand where nobody fills them in.
+    // An empty description says that the variables stand where nothing fills them in.
     return names.length > 0 ? describeUse(item, names) || [] : []
   })
   return uses.length === 0 || await ask(uses) ? items : items.map(withoutForeignVariables)

@@ -3,7 +3,7 @@ import { t } from './i18n.ts'
 
 const keys = new Map(Object.entries(texts).map(([key, text]) => [text, key]))
 
-/** A browser's own database and the system say it in their ways. Linux has the same code for too many watched files. */
+/** How a browser's own database and the system say that the disk is full. Linux has the same code for too many watched files. */
 const FULL_DISK = /database or disk is full|^ENOSPC: no space/
 
 function translate(text: string): string | undefined {

@@ -39,7 +39,7 @@ export function loadAllTexts(): Promise<void> {
   loading ??= import('./wholeCatalogue.ts').then(({ wholeCatalogue }) => {
     addTexts(wholeCatalogue)
     isWhole = true
-    // Screens that wait for a text are drawn anew.
+    // Redraws the screens that wait for a text.
     i18n.global.setLocaleMessage(BASE_LOCALE, { ...baseCatalogue })
   })
   return loading

@@ -27,7 +27,7 @@ interface LoadedLocale { messages: MessageTree, source: LocaleSource }
 export async function findLocaleAtHand(code: string): Promise<LoadedLocale | undefined> {
   if (isBaseLocale(code))
     return { messages: await loadBaseLocaleMessages(), source: 'bundled' }
-  // A text that no language has shows as its key.
+  // Without any texts, each shows as its key.
   if (code === DEVELOPER_LOCALE)
     return { messages: {}, source: 'bundled' }
 

@@ -17,7 +17,7 @@ let hasRefreshed = false
 /** The newest choice wins, whatever arrives last. */
 let lastSwitch = 0
 
-/** Nobody waits any more for what is still on its way. */
+/** Ends the wait for a language that is still loading, since the user has chosen another one. */
 function beginSwitch(): number {
   state.isLoading = false
   state.currentlyLoading = null
@@ -28,7 +28,7 @@ function beginSwitch(): number {
 export const languageToBeginWith = (): string => lastSwitch > 0 ? currentLanguage() : languageOfSystem()
 
 const useLastShown = createGlobalState(() => useLocalStorage('language.lastShown', ''))
-/** For what shows before the settings are read, or when they cannot be. */
+/** The language of notices that show before the settings are read, or when they cannot be. */
 export const languageForNotices = (): string => useLastShown().value || languageToBeginWith()
 
 const setMessages = (code: string, messages: MessageTree) => i18n.global.setLocaleMessage(code, showableMessages(messages))
@@ -79,7 +79,7 @@ async function switchToLocale(code: string): Promise<boolean> {
   }
 }
 
-/** Shows a language that is there already, or whose texts come along. */
+/** Shows a language that is loaded already, or whose texts are given. */
 function showLoadedLocale(code: string, messages?: MessageTree): void {
   beginSwitch()
   if (messages)
@@ -88,7 +88,7 @@ function showLoadedLocale(code: string, messages?: MessageTree): void {
   activate(code)
 }
 
-/** Before the first screen is drawn: it waits for no server. */
+/** Shows the language before the first screen is drawn, unless only the server has its texts. */
 async function showLocaleAtHand(code: string): Promise<void> {
   if (isBaseLocale(code))
     return showLoadedLocale(code)

@@ -32,7 +32,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
   }
 
   return async (input, init) => {
-    // A request copies its text several times, so it goes beside it.
+    // A `Request` copies its text several times, so the text is passed beside it.
     const text = typeof init?.body === 'string' ? init.body : undefined
     const request = new Request(input, text === undefined ? init : { ...init, body: '' })
     const signal = init?.signal ?? request.signal
@@ -98,7 +98,7 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
     }
     catch (error) {
       onError(undefined, error as Error)
-      // As the browser's own fetch fails: callers tell by it that no server answered.
+      // Fails like the browser's own `fetch`: by this error callers know that no server answered.
       throw signal.aborted ? abortError(signal) : new TypeError('fetch failed', { cause: error })
     }
   }

@@ -8,7 +8,7 @@ export function onAltTap(run: () => void): () => void {
   const options = { capture: true, signal: listening.signal }
   const forget = () => { isAlone = false }
 
-  // Some desktops move a window by the mouse while Alt is held, and tell the page nothing of it.
+  // Some desktops move a window by the mouse while Alt is held, and tell the page nothing of it: so the window's place is compared.
   window.addEventListener('keydown', ({ key, ctrlKey, metaKey, shiftKey }) => {
     isAlone = key === 'Alt' && !ctrlKey && !metaKey && !shiftKey
     place = placeOfWindow()

@@ -7,7 +7,7 @@ import { typeAtCaret } from '../typeInto.ts'
 
 const insertText = (text: string) => text !== '' && typeAtCaret(text)
 const step = (direction: 'undo' | 'redo') => () => stepThroughHistory(document.activeElement, direction) || document.execCommand(direction)
-/** The browser tells nobody before a command that it gets from here. */
+/** The browser announces no change that a command from here makes, so the field's history is told first. */
 function change(command: 'cut' | 'delete') {
   return () => {
     if (isTextField(document.activeElement))
@@ -16,13 +16,13 @@ function change(command: 'cut' | 'delete') {
   }
 }
 
-/** Reads out what is marked. */
+/** Reads the selected text aloud. */
 function startSpeaking(): void {
   speechSynthesis.cancel()
   speechSynthesis.speak(new SpeechSynthesisUtterance(getSelection()?.toString()))
 }
 
-/** As the keys do: whoever takes pasted files gets them, and only what nobody takes is inserted as text. */
+/** Pastes as the keys do: listeners may take pasted files, and only what none takes is inserted as text. */
 async function paste(): Promise<void> {
   const clipboardData = new DataTransfer()
   for (const item of await navigator.clipboard.read()) {
@@ -59,7 +59,7 @@ const WINDOW_ROLES: readonly MenuRole[] = ['close', 'minimize', 'zoom', 'resetZo
 function canRun(item: TemplateItem): boolean {
   if (item.kind !== 'role' || item.role === 'quit' || item.role in editingRoles)
     return true
-  // A browser's own window is none of ours.
+  // The page cannot change the window of a user's own browser.
   return WINDOW_ROLES.includes(item.role) && (globalThis.desktopApi?.isOwnWindow ?? false)
 }
 

@@ -12,16 +12,16 @@ function followWords(): void {
     clearTimeout(ending)
     composing.value = true
   })
-  // An end that only hands over the text does not bubble.
+  // The event of `handOverText` does not bubble, so only a real end comes here.
   window.addEventListener('compositionend', () => ending = setTimeout(() => composing.value = false))
-  // A field that goes away within a word sends no end.
+  // A field that is removed within a word sends no `compositionend`.
   window.addEventListener('focusin', () => composing.value = false)
 }
 
 /** Shortcuts hold while one composes, too: in Korean the last syllable always is. "Process" is a key that the input method has used itself. */
 const isShortcut = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key !== 'Process' && ((isMacPlatform ? metaKey : ctrlKey) || /^F\d/.test(key))
 
-/** Else a field would hand over what is being composed only at its end, and Ctrl+S would save the text without its last syllable. */
+/** Makes a field hand over the text while a word is being composed: else Ctrl+S would save it without its last syllable. */
 function handOverText({ target }: Event): void {
   if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)
     target.dispatchEvent(new Event('compositionend'))

@@ -6,16 +6,17 @@ const lookOf = (element: Element | null) => element ? element.className + elemen
 interface Press { button: Element | null, look: string, overlays: Element[] }
 
 /**
- * The second half of a double click neither answers nor closes what the first one has opened, and presses nothing that has come to its place since.
- * What looks the same there may be pressed on and on: the arrow to the next branch, the cross of the next row.
+ * The second half of a double click neither answers nor closes what the first half has opened, and presses
+ * no other button that has taken the first one's place. A button that looks the same may be pressed on and
+ * on: the arrow to the next branch, the cross of the next row.
  */
 export function endDoubleClicksWhereTheyBegan(): void {
   let first: Press | undefined
   let second: Press | undefined
-  /** Whoever goes on clicking there still means the first button. */
+  /** The button that was spared a press: while the user goes on clicking there, the first button is still meant. */
   let spared: Element | null = null
 
-  // Not at the click: who clicks beside an open list, or on a disabled button, sends none.
+  // Presses are noted here, since a click beside an open list, or on a disabled button, sends no click event.
   window.addEventListener('pointerdown', ({ target }) => {
     const button = (target as Element).closest(PRESSED);
     [first, second] = [second, { button, look: lookOf(button), overlays: [...document.querySelectorAll(OVERLAYS)] }]

@@ -1,14 +1,14 @@
-/** Dialogs, menus and some pages lead on by themselves. */
+/** Within this time dialogs, menus and some pages move the focus themselves. */
 const SETTLING_MS = 120
 const KEPT_STOPS = 30
 const DIALOG = '[role=dialog], [role=alertdialog]'
-/** What has the keyboard when nothing has it. */
+/** What has the focus when no control has it. */
 const NOTHING = `body, ${DIALOG}`
 const FOCUSABLE = 'a[href], button, input, textarea, select, summary, [contenteditable=true], [tabindex]'
 
 interface Stop {
   element: HTMLElement
-  /** Where it stood, from the inside out. */
+  /** Where the element stood, from the inside out. */
   places: { parent: Element, index: number }[]
 }
 
@@ -16,7 +16,7 @@ const isThere = (element: HTMLElement) => element.isConnected && element.checkVi
 
 function placesOf(element: Element): Stop['places'] {
   const places: Stop['places'] = []
-  // Beside a dialog lies nothing that belongs to it, and in the whole window everything would begin at the top again.
+  // Stops at a dialog, since nothing beside it belongs to it, and below `#app`: in the whole window the focus would begin at the top again.
   for (let child = element, parent = child.parentElement; parent && !parent.matches('body, #app') && !child.matches(DIALOG); child = parent, parent = child.parentElement)
     places.push({ parent, index: Array.prototype.indexOf.call(parent.children, child) })
   return places
@@ -37,7 +37,7 @@ function besideOldPlace({ element, places }: Stop): HTMLElement | undefined {
   return undefined
 }
 
-/** On another page one writes, or hears where one is. */
+/** On a new page the focus goes to the field for a prompt, else to the heading, which tells a screen reader's user where they are. */
 function beginningOfPage(): HTMLElement | undefined {
   const field = [...document.querySelectorAll<HTMLElement>('[data-composer]')].find(isThere)
   const heading = document.querySelector<HTMLElement>('main h1')
@@ -50,7 +50,7 @@ function beginningOfPage(): HTMLElement | undefined {
  * Whoever uses the keyboard goes on beside it, and not at the top of the window.
  */
 export function keepFocus(): void {
-  /** The newest last, all of one page. */
+  /** The elements that have had the focus, all of one page, the newest last. */
   let stops: Stop[] = []
   let path = ''
   let isPointing = true
@@ -77,7 +77,7 @@ export function keepFocus(): void {
     if (!document.activeElement?.matches(NOTHING))
       return false
     if (isPointing) {
-      // Whoever points looks for no focus, and may have marked text by the time of the next key.
+      // A user with a pointer looks for no focus, and may have selected text by the time of the next key.
       stops = []
       path = location.pathname
     }
@@ -88,14 +88,14 @@ export function keepFocus(): void {
   function findNext(): HTMLElement | undefined {
     const region = document.activeElement!
     for (const stop of path === location.pathname ? stops.toReversed() : []) {
-      // What took the place of a whole page, as behind a lock, is another one.
+      // When the whole page was replaced, as by a lock, the new one counts as another page.
       if (stop.element.closest('main')?.isConnected === false)
         break
       const next = isThere(stop.element) ? stop.element : stop.element.isConnected ? undefined : besideOldPlace(stop)
       if (next && region.contains(next))
         return next
     }
-    // An open dialog keeps the keyboard.
+    // An open dialog keeps the focus.
     return region === document.body ? beginningOfPage() : undefined
   }
 

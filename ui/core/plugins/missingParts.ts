@@ -3,7 +3,7 @@ import { mayLeavePage } from '../jobs.ts'
 import { useAppToast } from '../toast.ts'
 import { useAppRefresh } from '../useAppRefresh.ts'
 
-/** The event also comes when a function fails that was called right behind its import. In the words of all browsers. */
+/** Knows a missing file by the browsers' messages: the event also comes when a function fails that was called right behind its import. */
 const isMissing = ({ payload }: { payload?: Error }) => /dynamically imported module|module script failed|preload CSS/i.test(payload?.message ?? '')
 
 /** Areas are loaded when they are first opened. A server with a newer build has the old ones no more. */

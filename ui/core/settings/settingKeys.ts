@@ -19,7 +19,7 @@ export const SETTINGS_KEYS = {
   LOCALE: 'general.locale',
   QUICK_COMMAND_TRIGGER_SYMBOL: 'composer.quickCommandTriggerSymbol',
   DEFAULT_MODEL: 'defaultModel',
-  /** The one that new conversations have had last, chosen or not. */
+  /** The model that new conversations have had last, chosen or not. */
   LAST_DEFAULT_MODEL: 'modelSelector.lastDefaultModel',
   PINNED_MODELS: 'modelSelector.pinnedModels',
   MODEL_SELECTOR_HIDDEN_PROVIDER_IDS: 'modelSelector.hiddenProviderIds',
@@ -113,7 +113,7 @@ export const SETTINGS_KEYS = {
     IMAGE_REDUCTION_QUALITY: 'attachmentsStudio.imageReduction.quality',
     WEBSITE_PROVIDER: 'attachmentsStudio.website.provider',
     WEBSITE_CONTENT_FORMAT: 'attachmentsStudio.website.contentFormat',
-    /** Of this device, whatever workspace is open. */
+    /** Belongs to this device, whatever workspace is open. */
     CAPTURE_ENABLED: 'attachmentsStudio.captureEnabled',
     WEBSITE_DEFUDDLE_REMOVE_EXACT_SELECTORS: 'attachmentsStudio.website.removeExactSelectors',
     WEBSITE_DEFUDDLE_REMOVE_PARTIAL_SELECTORS: 'attachmentsStudio.website.removePartialSelectors',
@@ -168,7 +168,7 @@ export const OWN_SETTING_KEYS: readonly string[] = [
   SETTINGS_KEYS.CONVERSATION.DEFAULT_USER_PERSONA_ID,
   SETTINGS_KEYS.CONVERSATION.WORDS_DELETED_AT,
   ...Object.values(SETTINGS_KEYS.DEFAULTS),
-  // What a first start has put into the library, which is not copied.
+  // These name what a first start has put into the library, which is not copied.
   ...Object.values(SETTINGS_KEYS.ONBOARDING),
 ]
 

@@ -38,7 +38,7 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     const stored = new Map(rows.value.map(row => [row.key, row.value]))
     for (const field of mirroredFields)
       mirror(field, stored.get(mirroredSettings[field].key) ?? null)
-    // One window shows all workspaces, so their own rows may be wrong.
+    // The window's switches hold for all workspaces, so a workspace's own rows may be wrong.
     if (ofWindow.isOk && ofWindow.value) {
       fields.isWebSecurityDisabled.value = ofWindow.value.isWebSecurityDisabled
       fields.isSpellcheckEnabled.value = ofWindow.value.isSpellcheckEnabled
@@ -71,7 +71,7 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     return (stored.isOk ? stored.value as T : null) ?? byDefault
   }
 
-  /** Tells the user when it fails. Who has better words for that shows them in place of these. */
+  /** Shows a toast when saving fails. A caller with better words shows them in its place. */
   async function setSetting(key: string, value: string | null, shouldRefresh = true): Promise<Result<unknown>> {
     const saved = await saveSettingValueByKey(key, value)
     const field = mirroredFields.find(name => mirroredSettings[name].key === key)

@@ -15,13 +15,13 @@ function shortcut(id: string, defaultBinding?: KeyBinding, options?: Options): S
 
 const always = { enableInZenMode: true }
 
-/** The system hears its keys, not the page. */
+/** The system listens for this shortcut's keys, not the page. */
 export const GLOBAL_TOGGLE = 'general.global-toggle-app'
 
-/** Its plain letters work besides and stand in the names. */
+/** In this panel plain letters work besides the user's keys. The shortcuts' names tell them: "Next File (J)". */
 const inDiffPanel = { category: 'agentMode', within: '[data-workspace-git-diff-panel]', enableInZenMode: true }
 
-/** Every shortcut of the program. Whoever acts on one subscribes to its id. */
+/** Every shortcut of the program. Code that acts on one subscribes to its id. */
 export const defaultShortcuts: ShortcutDefinition[] = [
   shortcut('general.command-palette', primary('k'), always),
   shortcut('general.settings', primary(',')),

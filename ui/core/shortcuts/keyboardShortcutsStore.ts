@@ -31,7 +31,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   const registered = shallowRef(registry)
   const shortcutsStore = useShortcutsStore()
 
-  /** As the screens show them: new records after every change, with their texts in the current language. What this machine cannot open is left out. */
+  /** The shortcuts as the screens show them: new records after every change, with their texts in the current language. Those that this machine cannot follow are left out. */
   const shortcuts = computed<readonly KeyboardShortcut[]>(() => registered.value.getAllShortcuts().filter(({ id }) => !shortcutsStore.isShortcutDisabled(id)).map(shortcut => ({
     ...shortcut,
     name: t(shortcut.name),
@@ -58,7 +58,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   const trigger = (binding: KeyBinding) => areShortcutsEnabled.value && registry.trigger(binding, appearance.isZenMode)
 
-  /** Whoever writes a formatted text means its formats first: Ctrl+B is bold there. What the editor leaves is a shortcut. */
+  /** An editor of formatted text gets the keys first: Ctrl+B is bold there. Keys that it leaves are shortcuts. */
   function onKeyDown(event: KeyboardEvent): void {
     const editor = event.target instanceof Element && event.target.closest<HTMLElement>('[data-hears-keys-first]')
     if (editor)
@@ -76,10 +76,10 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   function answer(event: KeyboardEvent): void {
     const binding = readingsOfKeyEvent(event).find(isHeardHere)
-    // Else a key held too long would make nine chats of one.
+    // Ignores the repeats of a held key, which would make nine chats of one.
     const isDone = event.repeat && binding && !registry.findShortcutByBinding(binding)?.repeats
     if (isDone || (binding && trigger(binding))) {
-      // With 0 the browser takes back what Ctrl and the wheel have enlarged.
+      // Ctrl+0 is left to the browser, too: it takes back what Ctrl and the wheel have enlarged.
       if (!/^(?:Digit|Numpad)0$/.test(event.code))
         event.preventDefault()
       event.stopPropagation()
@@ -95,7 +95,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
       void showGlobalToggle()
   }
 
-  /** Its keys belong to the device, whatever workspace they were chosen in. Another shortcut that has them here would never hear them. */
+  /** The global shortcut's keys belong to the device, whatever workspace they were chosen in. Another shortcut with these keys would never get them. */
   async function showGlobalToggle(): Promise<void> {
     try {
       const accelerator = await requireDesktopApi().sendAndReceive('globalShortcut:getCurrent')
@@ -155,7 +155,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   function unregister(id: string): boolean {
     const isRemoved = registry.unregister(id)
-    // The user may have given its keys to another shortcut.
+    // The user may have given the removed shortcut's keys to another one.
     registry.importBindings(storedBindings)
     refresh()
     return isRemoved

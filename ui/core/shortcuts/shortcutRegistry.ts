@@ -5,12 +5,12 @@ import { ShortcutConflictDetector } from './shortcutConflictDetector.ts'
 
 export interface ShortcutDefinition {
   id: string
-  /** Message key, or the text itself where there is none. So is the badge. */
+  /** Message key, or the text itself where there is none. The same holds for `badge`. */
   name: string
   category?: string
   defaultBinding?: KeyBinding
   enableInZenMode?: boolean
-  /** It goes on while its keys are held. */
+  /** The shortcut fires again and again while its keys are held. */
   repeats?: boolean
   /** Selector of the part of the page that has to have the focus. */
   within?: string
@@ -88,7 +88,7 @@ export class ShortcutRegistry {
     return shortcut !== undefined && this.triggerById(shortcut.id, isZenMode)
   }
 
-  /** Also fires one that has no keys. */
+  /** Also fires a shortcut that has no keys. */
   triggerById(id: string, isZenMode = false): boolean {
     const shortcut = this.shortcuts.get(id)
     if (!shortcut || (isZenMode && !shortcut.enableInZenMode))
@@ -113,15 +113,15 @@ export class ShortcutRegistry {
   }
 
   /**
-   * All of them let go of their keys first, since two may have changed places.
-   * Entries that no longer fit are skipped; their shortcuts get back what they had if nobody has taken it.
+   * All named shortcuts lose their keys first, since two may have changed places. Entries that no longer fit
+   * are skipped; their shortcuts get back what they had if no other has taken it.
    */
   importBindings(bindings: Record<string, KeyBinding | null | undefined>): void {
     const entries = Object.entries(bindings).filter(([id]) => this.shortcuts.has(id))
     const before = this.exportBindings()
     for (const [id] of entries)
       this.setBinding(id, undefined)
-    // What still holds a chosen combination has it only by default.
+    // Another shortcut that still holds a chosen combination has it only by default, and loses it.
     for (const { shortcutId } of entries.flatMap(([id, binding]) => binding ? this.conflictDetector.findConflicts(binding, id) : []))
       this.setBinding(shortcutId, undefined)
     for (const [id] of entries.filter(([id, binding]) => this.updateBinding(id, binding).isErr))

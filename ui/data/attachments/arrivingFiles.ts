@@ -8,11 +8,11 @@ import { schemaAttachments } from '../schema/schema.ts'
 
 type FileContent = Parameters<typeof writeWorkspaceFile>[1]
 
-/** For each file whose row is still to come lies an empty one of its name here. */
+/** For each file whose row is not stored yet, an empty file of the same name lies here. */
 const marksPath = (slug: string) => `${fullWorkspacePath(slug)}/arriving`
 const markPath = (slug: string, fileId: string) => `${marksPath(slug)}/${fileId}`
 
-/** Of this page: they are under way, not left behind. */
+/** Files that this page is storing now: they are not left behind. */
 const arriving = new Set<string>()
 
 const deleteQuietly = (path: string) => deleteWorkspaceFile(path).catch(() => {})
@@ -37,7 +37,7 @@ export async function storeFileWithRow<Row>(slug: string, fileId: string, conten
     return row
   }
   catch (error) {
-    // The row may stand all the same, when only the answer was lost.
+    // The row may be stored all the same, when only the answer was lost.
     await settle(slug, fileId, database).catch(error => logWarn('The next start finds out whether a file is needed', fileId, error))
     throw error
   }
@@ -46,9 +46,9 @@ export async function storeFileWithRow<Row>(slug: string, fileId: string, conten
   }
 }
 
-/** Removes the files for which the end of the program has left no time to be named by a row. */
+/** Removes files whose row was not stored before the program ended. */
 export async function removeUnnamedFiles(slug: string): Promise<void> {
-  // Another workspace may be opened meanwhile, whose rows name none of them.
+  // Taken now, since another workspace may be opened meanwhile, whose rows name none of these files.
   const database = getActiveWorkspaceDbHandle()
   for (const { name } of await listWorkspaceDirectory(marksPath(slug)).catch(() => [])) {
     if (!arriving.has(name))

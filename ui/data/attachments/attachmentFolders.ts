@@ -55,7 +55,7 @@ export function collectSubfolderIds(ids: readonly string[]): Promise<Result<stri
     const rows = await getWorkspaceDb().select({ id: folders.id, folderParentId: folders.folderParentId }).from(folders)
     const found = new Set(rows.filter(({ id }) => ids.includes(id)).map(({ id }) => id))
     const byParent = Map.groupBy(rows, ({ folderParentId }) => folderParentId)
-    // The set grows while it is walked.
+    // `found` grows during the loop, so that it also reaches deeper folders.
     for (const id of found)
       byParent.get(id)?.forEach(child => found.add(child.id))
     return [...found]
@@ -85,7 +85,7 @@ export function updateAttachmentsStudioFolder(id: string, changes: Partial<Omit<
   })
 }
 
-/** With its subfolders. What they held must be gone already: the database would leave it without a folder. */
+/** Deletes the folder with its subfolders. Delete their content first: the database would leave it without a folder. */
 export function deleteAttachmentsStudioFolderById(id: string): Promise<Result<AttachmentsStudioFolderRow[]>> {
   return Result.from(async () => {
     const ids = (await collectSubfolderIds([id])).unwrap()

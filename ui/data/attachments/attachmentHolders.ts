@@ -23,7 +23,7 @@ export interface AttachmentHolder {
   remove: (association: AttachmentAssociation, attachmentId: string) => Promise<Result<unknown>>
   /** The same for deleted attachments, wherever they are named. */
   removeAll: (attachmentIds: string[]) => Promise<unknown>
-  /** Where that record is shown. To be asked right before one goes there: some note what to jump to. */
+  /** Where the record is shown. Ask right before going there: some holders note what to jump to. */
   routeTo?: (association: AttachmentAssociation) => RouteLocationRaw
 }
 

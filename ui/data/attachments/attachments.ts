@@ -101,7 +101,7 @@ export interface AttachmentProcessingState extends Descriptions {
   attachmentId: string
   processingStatus: AttachmentRow['processingStatus']
   processedAt?: string | null
-  /** Laid over the stored ones; a value of nothing is taken out. */
+  /** Laid over the stored extras; a key without a value is removed. */
   extras?: Record<string, unknown>
 }
 
@@ -126,7 +126,7 @@ export function moveAttachmentsToFolder({ attachmentIds, folderId }: { attachmen
   })
 }
 
-/** A run that the end of the program cut off is begun anew by the user, not for ever on its way. */
+/** Attachments whose processing the end of the program cut off count as not processed, so that the user can begin it anew. */
 export async function releaseInterruptedProcessing(): Promise<void> {
   announceAttachments(await getWorkspaceDb().update(attachments).set({ processingStatus: 'notProcessed' }).where(eq(attachments.processingStatus, 'processing')).returning())
 }

@@ -41,7 +41,7 @@ function recordIn(folder: Folder, key: string) {
 const textOf = (value: unknown) => typeof value === 'string' ? value.trim() : ''
 const countOf = (value: unknown) => Number.isFinite(value) ? Math.max(0, value as number) : 0
 
-/** A stored folder may name its own. */
+/** A folder's row may name its own interval. */
 function refreshMinutesOf(folder: Folder): number {
   const minutes = recordIn(folder, SETTINGS_KEY)?.refreshIntervalMinutes
   return Number.isFinite(minutes) ? Math.min(MAX_REFRESH_MINUTES, Math.max(MIN_REFRESH_MINUTES, minutes as number)) : DEFAULT_REFRESH_MINUTES

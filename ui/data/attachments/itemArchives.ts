@@ -22,7 +22,7 @@ import { fetchAttachmentsByIds } from './attachments.ts'
  * a JSON file with the items and the rows of their attachments, and beside it a folder with the files.
  */
 
-/** Made by a program that knows more than this one. */
+/** The archive was made by a newer program. */
 export class NewerArchiveError extends Error {}
 
 interface ItemsExport {
@@ -76,7 +76,7 @@ function findImportPayloadPath({ fileName, filePaths }: { fileName: string, file
 interface ImportedReferences {
   /** The rows in the archive. */
   attachments: readonly AttachmentRow[] | undefined
-  /** Those that the imported items refer to. */
+  /** Attachments that the imported items refer to. */
   attachmentIds: readonly string[]
 }
 
@@ -113,7 +113,7 @@ async function restoreAttachments({ attachments = [], attachmentIds }: ImportedR
 
 type PayloadHandler<T> = (payload: string, restoreImportedAttachments: (references: ImportedReferences) => Promise<Map<string, string>>) => Promise<Result<T>>
 
-/** Hands the items of an archive to whoever stores them. No file of the workspace is replaced. */
+/** Hands the items of an archive to the caller, who stores them. No file of the workspace is replaced. */
 export async function importZippedItemsFile<T>(archive: Blob, { slug }: Pick<WorkspaceRow, 'slug'>, payloadFileName: string, storeItems: PayloadHandler<T>): Promise<Result<T>> {
   try {
     const entries = await unpackArchive(archive)

@@ -20,7 +20,7 @@ export interface WebReader {
   notice?: Lazy<Component>
 }
 
-/** The service that the user has chosen for it wants a key; the message says so. */
+/** The chosen service needs a key; the message says so. */
 export class ReaderKeyMissing extends Error {}
 
 declare module '#ui/core/room.ts' {

@@ -39,7 +39,7 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
 
     const stale = candidates.filter(({ id, extras, projectId }) => !idsAtHand.includes(id)
       && extras?.isBookmarked !== true
-      // The row may still name a reply that ended with the program.
+      // The row is not asked: it may still name a reply that ended with the program.
       && !streamingSplitIds[id]?.length
       && !exemptProjects.includes(projectId ?? ''))
     logDebug('Auto-archive filters', { pre: candidates.length, afterIgnoreProjects: stale.length })
@@ -47,7 +47,7 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
     const archivedIds: string[] = []
     for (let start = 0; start < stale.length; start += BATCH_SIZE) {
       const ids = stale.slice(start, start + BATCH_SIZE).map(({ id }) => id)
-      // Somebody may have gone on with one of them meanwhile.
+      // Checks `isIdle` again: the user may have gone on with one of them.
       const rows = await db.update(conversations).set({ archivedAt: toDatabaseTimestamp(new Date()) }).where(and(isIdle, inArray(conversations.id, ids))).returning()
       rows.forEach(row => announceConversation(row))
       archivedIds.push(...rows.map(({ id }) => id))
@@ -77,7 +77,7 @@ export async function runAutoArchive(): Promise<void> {
     return logDebug('Auto-archive skipped: invalid days value (value=%s)', daysText)
   const lastRun = Date.parse(await readSetting(KEYS.AUTO_ARCHIVE_LAST_RUN_AT) ?? '')
   const sinceLastRun = Date.now() - lastRun
-  // One in the time to come was noted by a wrong clock.
+  // A last run in the future was noted by a wrong clock.
   if (sinceLastRun >= 0 && sinceLastRun < DAY)
     return logDebug('Auto-archive skipped: last run < 24h ago')
 

@@ -13,7 +13,7 @@ import { mergeExtras } from './mergeExtras.ts'
 
 export type NewChatSplit = typeof schemaConversationTextChatSplits.$inferInsert
 
-/** As they stand side by side; splits that the order does not name come last. */
+/** Sorts splits as they stand side by side; splits that `order` does not name come last. */
 export function inSplitOrder<T extends { id: string }>(splits: readonly T[], order: readonly string[] | null): T[] {
   const places = order ?? []
   const placeOf = ({ id }: T) => places.includes(id) ? places.indexOf(id) : places.length
@@ -30,7 +30,7 @@ async function announceConversationsOf(splits: Pick<NewChatSplit, 'conversationI
     announceConversation(conversations.find(conversation => conversation.id === id) ?? { id })
 }
 
-/** Splits one by one; one whose id is taken stays as it is stored. */
+/** Stores splits one by one. A split whose id is taken stays as it is stored. */
 async function saveKeepingStored(splits: NewChatSplit[]): Promise<ConversationTextChatSplitRow[]> {
   const rows: ConversationTextChatSplitRow[] = []
   for (const split of splits) {
@@ -63,7 +63,7 @@ export async function saveConversationTextChatSplit(input: NewChatSplit[]): Prom
     return saved
   if (saved.value.length === 0)
     return Result.err(reported('Failed to save conversation text chat splits'))
-  // Whoever listens is no reason to keep the writer waiting.
+  // Not awaited: listeners must not hold up the writer.
   void Result.from(() => announceConversationsOf(input))
   return saved
 }
@@ -81,7 +81,7 @@ export function updateConversationTextChatSplit(id: string, attributes: Partial<
     const changes = { ...values, extras: extras ? mergeExtras(schemaConversationTextChatSplits.extras, extras) : sql`extras` }
     const [row] = await getWorkspaceDb().update(schemaConversationTextChatSplits).set(changes).where(eq(schemaConversationTextChatSplits.id, id)).returning()
     if (!row) {
-      // Mostly it was deleted while something was still being written for it.
+      // Mostly the split was deleted while something was still being written for it.
       logNotice('Failed to find chat split to update')
       throw new Error(`Failed to find chat split id: ${id}`)
     }

@@ -6,7 +6,7 @@ import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { schemaConversationTextChatSplits as chatSplits, schemaConversationTexts as conversations } from '../schema/schema.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
 
-/** What goes with the conversations of a condition. To be read before they are deleted. */
+/** The splits that are deleted with these conversations. Read them before. */
 export function selectSplitsOf(condition: SQL | undefined) {
   return getWorkspaceDb()
     .select({ id: chatSplits.id, agentSessionId: chatSplits.agentSessionId })
@@ -15,7 +15,7 @@ export function selectSplitsOf(condition: SQL | undefined) {
     .where(condition)
 }
 
-/** Whoever works for a split hears of it too: it may know the split only. */
+/** Also announces the splits, since some listeners know only these. */
 export async function announceDeletedConversations(deleted: readonly { id: string }[], splits: readonly { id: string, agentSessionId: string | null }[]): Promise<void> {
   splits.forEach(({ agentSessionId }) => queueAgentSessionCleanup(agentSessionId))
   void flushAgentSessionCleanup()

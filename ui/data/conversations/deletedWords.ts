@@ -16,17 +16,17 @@ const PAGES_PER_STEP = 100
 async function forgetDeletedWords(): Promise<void> {
   const db = getWorkspaceDb()
   const countChanges = db.values<[number]>(sql`SELECT total_changes()`)
-  // A negative number takes in all parts that there are by now; the others go on with them.
+  // A negative number begins to merge all parts of the index; positive ones go on with that.
   for (let pages = -PAGES_PER_STEP, isDone = false; !isDone; pages = PAGES_PER_STEP) {
     const [[before], , [after]] = await db.batch([countChanges, db.run(sql`INSERT INTO search (search, rank) VALUES ('merge', ${pages})`), countChanges])
-    // The statement itself counts as one.
+    // The statement itself counts as one change.
     isDone = after![0] - before![0] < 2
   }
 }
 
 const noteDeletion = () => getWorkspaceDb().insert(schemaSettings).values({ key: KEY, value: new Date().toISOString() }).onConflictDoNothing()
 
-/** What was typed into messages that went with their chat. */
+/** Deletes unsaved edits of messages that were deleted with their chat. */
 function forgetEdits() {
   return forgetDraftsOfMissing('edit', async (ids) => {
     const found = await getWorkspaceDb().select({ id: messages.id }).from(messages).where(inArray(messages.id, ids))
@@ -34,21 +34,21 @@ function forgetEdits() {
   })
 }
 
-/** Once per page. Merging writes the whole index anew, so deletions only leave a note. */
+/** Call this once per page. Merging writes the whole index anew, so deletions only leave a note. */
 export function followDeletedWords(): void {
   for (const kind of ['conversation', 'split', 'message'] as const)
     onDeleted(kind, noteDeletion)
   onDeleted('split', forgetEdits)
 }
 
-/** Forgets them when the first is a day old. */
+/** Removes deleted words from the index once the first of them is a day old. */
 export async function forgetOldDeletedWords(): Promise<void> {
   const deletedAt = (await fetchSettingValueByKey(KEY)).unwrap(value => value, () => null)
-  // A time to come is from a clock that was wrong.
+  // A time in the future comes from a wrong clock.
   if (!deletedAt || Math.abs(Date.now() - Date.parse(deletedAt)) < DAY)
     return
   try {
-    // First the note: what is deleted meanwhile leaves a new one.
+    // The note is deleted first: messages that are deleted meanwhile leave a new one.
     await getWorkspaceDb().delete(schemaSettings).where(eq(schemaSettings.key, KEY))
     await forgetDeletedWords()
   }

@@ -75,7 +75,7 @@ interface AgentTurn { messageType?: unknown, turnEvents?: { type?: unknown, cont
 export function textOfMessage({ role, content, extras }: { role?: string, content?: MessageContent, extras?: Record<string, unknown> | null }): string {
   const { messageType, turnEvents } = (extras?.agentModeData ?? {}) as AgentTurn
   const events = role !== USER_ROLE && messageType === 'agent' && Array.isArray(turnEvents) ? turnEvents : []
-  // Between two of them the agent has done something, so each is a paragraph of its own.
+  // Between two outputs the agent has done something, so each is a paragraph of its own.
   const said = events.flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : []).filter(Boolean).join('\n\n')
   return said || getMessageContentText(content)
 }

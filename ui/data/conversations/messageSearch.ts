@@ -15,12 +15,13 @@ function termOf(word: string): string {
   return `(${[...forms].join(' OR ')})`
 }
 
-/** What the program itself has asked a member of a crew is nobody's message. */
+/** Whether the program itself has written the message, to ask a member of a crew. */
 const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
 
 /**
- * Messages that hold all words of the text, each with the piece around them. The newest of each way come first: to rank them would double the time.
- * The index is quick and knows only how words begin. So other ways are gone only as far as they are needed: to read every text takes ten times as long.
+ * Messages that hold all words of the text, each with the piece around them. Each way of searching finds its
+ * newest messages first: ranking them would take twice as long. The index is quick, but only knows how words
+ * begin. The other ways are tried as far as they are needed: reading every text takes ten times as long.
  */
 export async function searchMessages(text: string, limit: number) {
   const words = [...new Set(text.slice(0, MAX_TYPED).match(/[\p{L}\p{N}\p{M}]+/gu))]
@@ -35,7 +36,7 @@ export async function searchMessages(text: string, limit: number) {
     if (/[^\p{L}\p{N}\p{M}\s]/u.test(text))
       await collect(sql`holdsWords(content, ${text})`)
     if (rows.size === 0 && words.length > 0) {
-      // Without blanks the index has one word between two signs, however long.
+      // In scripts without blanks, the index takes everything between two signs for one word.
       if (!UNSPACED.test(text))
         await collect(sql`search MATCH ${words.map(termOf).join(' AND ')}`)
       if (rows.size < limit)

@@ -164,7 +164,7 @@ export function updateConversationTextMessagesByIds(ids: string[], values: Parti
   return getWorkspaceDb().update(messages).set({ ...values, ...parent }).where(inArray(messages.id, ids)).returning()
 }
 
-/** Those that are kept out of the context as well stay out of it. */
+/** Shows hidden messages again. Those that are also kept out of the context stay out of it. */
 export function unhideMessagesOfSplit(splitId: string): Promise<ConversationTextMessageRow[]> {
   const { chatSplitId, visibility } = messages
   const shown = sql`CASE ${visibility} WHEN 'hidden' THEN NULL ELSE 'isolatedContext' END`

@@ -7,11 +7,11 @@ interface Move { from: string, to: string }
 type MovableFile = FileSystemFileHandle & { move: (folder: FileSystemDirectoryHandle, name: string) => Promise<void> }
 
 const PLAN = 'moves.json'
-/** Folders of work that somebody will finish or give up, by the time when it began. */
+/** Folders of unfinished work, with the time when it began. */
 const UNFINISHED = /^_(?:imported|replaced)_\d+$/
 export const newImportFolder = () => `_imported_${Date.now()}`
 
-/** While a page holds it, no other one takes what is unfinished for left behind. Answers how to let go. */
+/** While a page holds this lock, no other page takes unfinished work for left behind. Answers how to release it. */
 export async function holdUnfinished(): Promise<() => void> {
   const held = Promise.withResolvers<void>()
   const released = Promise.withResolvers<void>()
@@ -36,7 +36,7 @@ async function moveFile({ from, to }: Move): Promise<void> {
   await file.move(folder, name)
 }
 
-/** The folders are those that it empties or begins to fill. Without the plan, the next start would take an empty one for a workspace, and new files for old ones. */
+/** Moves the files. `folders` are those that get empty or begin to fill. Without the plan, the next start would take an empty folder for a workspace, and new files for old ones. */
 async function carryOut(moves: Move[], folders: string[]): Promise<void> {
   const done: Move[] = []
   try {
@@ -61,15 +61,16 @@ async function removeEmptyFolders(path: string): Promise<void> {
     if (entry.kind === 'directory')
       await removeEmptyFolders(entry.path)
   }
-  // One that holds something refuses.
+  // The browser refuses to remove a folder that holds something.
   await removeOpfsEntry(path).catch(() => {})
 }
 
 const filesBelow = (folder: string) => walkOpfsFiles(folder).catch(() => [])
 
 /**
- * Takes folders of the browser's storage away and puts others in their place, as a whole or not at all. Folders have no new
- * names there, so each file gets one, by a plan that is written down before: the next start goes on with it. No room is needed.
+ * Replaces folders of the browser's storage by others, as a whole or not at all. Folders cannot be renamed
+ * there, so each file is, by a plan that is written down before: the next start goes on with it. No room is
+ * needed.
  */
 export async function replaceBrowserFolders(old: string[], arriving: Move[] = []): Promise<void> {
   const letGo = await holdUnfinished()
@@ -88,7 +89,7 @@ async function replace(old: string[], arriving: Move[]): Promise<void> {
   await removeOpfsDirectory(aside).catch(error => logWarn('Replaced data could not be removed; the next start tries again', error))
 }
 
-/** Before any database is opened: what an earlier page could not finish. */
+/** Finishes what an earlier page could not. Call this before any database is opened. */
 export async function finishBrowserMoves(): Promise<void> {
   if (!globalThis.navigator?.storage?.getDirectory || !navigator.locks)
     return

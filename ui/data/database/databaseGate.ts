@@ -13,7 +13,7 @@ export function createDatabaseGate() {
 
   const run = <T>(work: () => Promise<T>): Promise<T> => closed ? Promise.reject(closed) : work()
 
-  /** For what only reads: who needs the database alone does not wait for its end. */
+  /** For statements that only read: `hold` does not wait for their end. */
   const passUnseen = <T>(statement: () => Promise<T>): Promise<T> => lastHold ? lastHold.then(() => run(statement)) : run(statement)
 
   function pass<T>(statement: () => Promise<T>): Promise<T> {
@@ -48,7 +48,7 @@ export function createDatabaseGate() {
       logWarn(`${statements.size} statements wait for a transaction that has run for 10 seconds. If it waits for one of them it never ends: inside a transaction use only what it gives you.`)
   }
 
-  /** Nothing passes any more, nor what waits. */
+  /** Refuses all further statements, also those that wait. */
   const close = (reason: Error) => void (closed = reason)
 
   return { pass, passUnseen, hold, close }

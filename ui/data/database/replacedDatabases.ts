@@ -2,7 +2,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 
-/** What the user has written last may be in the copy alone. */
+/** Tells the user when a database was replaced: what was written last may be in the copy alone. */
 export function listenForReplacedDatabases(): void {
   globalThis.desktopApi?.on('workspaceStorage:dbReplaced', (_, { copy }) => {
     const [summary, detail] = [t('connection.dataReplaced'), t('connection.dataKept', { copy })]

@@ -25,9 +25,9 @@ type AfterFileChange = (database: WorkspaceDatabase) => Promise<void>
 export class WorkspaceDatabaseClient {
   readonly #location
   readonly #openBackend
-  /** Runs at once; for whoever has the database to itself. */
+  /** Runs statements at once, for work that has the database to itself. */
   readonly #direct: WorkspaceDatabase
-  /** Waits while someone has the database to itself. */
+  /** Runs statements when no other work has the database to itself. */
   readonly #database: WorkspaceDatabase
   readonly #searchDatabase: WorkspaceDatabase
   #backend: { dbPath: string, mode: Promise<WorkspaceStorageMode>, opened: Promise<DatabaseBackend> } | undefined
@@ -41,7 +41,7 @@ export class WorkspaceDatabaseClient {
     const throughGate = <T>(send: () => Promise<T>) => this.#isInTransactionQuery ? send() : gate.pass(send)
     const query: DatabaseBackend['query'] = (statement) => {
       const answer = this.#query(statement)
-      // SQLite may have rolled back already, as on a full disk. What it says then would hide the reason.
+      // SQLite may have rolled back already, as on a full disk. Its error would hide the reason.
       return /^rollback\b/i.test(statement.sql) ? answer.catch(() => ({ rows: [] })) : answer
     }
     const batch: DatabaseBackend['batch'] = async statements => (await this.#open()).batch(statements)
@@ -71,7 +71,7 @@ export class WorkspaceDatabaseClient {
     const mode = resolveWorkspaceStorageMode(dbPath)
     const opened = mode.then(mode => this.#openBackend(mode, dbPath))
     const backend = this.#backend = { dbPath, mode, opened }
-    // A place that could not be found out is asked for again by the next statement.
+    // When the storage could not be found out, the next statement tries again.
     opened.catch(() => {
       if (this.#backend === backend)
         this.#backend = undefined
@@ -87,7 +87,7 @@ export class WorkspaceDatabaseClient {
     return this.#resolve().mode
   }
 
-  /** Marks what belongs to a transaction: without its beginning the rest must not be stored. */
+  /** Marks statements of a transaction: without its beginning the rest must not be stored. */
   async #query(statement: NativeStatement): Promise<NativeStatementResult> {
     const backend = await this.#open()
     const isInTransaction = this.#hasTransaction
@@ -103,7 +103,7 @@ export class WorkspaceDatabaseClient {
     return this.#database
   }
 
-  /** For single reads that go through many texts: nothing that is written waits for them. */
+  /** For single reads that go through many texts: writers do not wait for them. */
   getSearchDatabase(): Pick<WorkspaceDatabase, 'select'> {
     return this.#searchDatabase
   }
@@ -143,7 +143,7 @@ export class WorkspaceDatabaseClient {
     return (rows ?? []) as unknown[][]
   }
 
-  /** All or nothing. Transactions wait for each other, and statements from elsewhere wait for them. */
+  /** Runs all of the work or none. Other transactions and statements wait for its end. */
   transaction<T>(work: (transaction: DatabaseTransaction) => Promise<T>): Promise<T> {
     return this.#location.gate.hold(async () => {
       await this.#send('begin')
@@ -165,7 +165,7 @@ export class WorkspaceDatabaseClient {
   #queryInTransaction<T>(statement: BuiltStatement<T> | Promise<T> | T): Promise<T> | T {
     if (typeof (statement as BuiltStatement<T> | undefined)?.execute !== 'function')
       return statement as Promise<T> | T
-    // The builder reaches the driver before it first waits, so the mark covers this statement alone.
+    // `execute` reaches the driver before it first waits, so the mark covers this statement alone.
     this.#isInTransactionQuery = true
     try {
       return (statement as BuiltStatement<T>).execute()
@@ -191,7 +191,7 @@ export class WorkspaceDatabaseClient {
   }
 }
 
-/** Rows are asked for only where there may be some: a script of several statements must be "run". */
+/** Asks for rows only where there may be some: a script of several statements must be "run". */
 function methodOf(sql: string): StatementMethod {
   return /^\s*(?:select|with|pragma|explain|values)\b|\breturning\b/i.test(sql) ? 'all' : 'run'
 }

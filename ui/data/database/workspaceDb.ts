@@ -73,7 +73,7 @@ export async function prepareWorkspaceDatabase(client: WorkspaceDatabaseClient):
   await careForWorkspaceSchema(client.getDatabase())
 }
 
-/** A new file is seeded with the default workspace's row; its own one says whose data it holds when it is found alone. */
+/** Replaces the default workspace's row, with which a new file is seeded, by the workspace's own: it says whose data a file holds that is found alone. */
 async function writeWorkspaceIdentity(client: WorkspaceDatabaseClient, newWorkspace?: WorkspaceIdentity): Promise<void> {
   const slug = /^workspaces\/([^/]+)\//.exec(client.dbName)?.[1]
   const identity = newWorkspace ?? (slug && await getMasterWorkspaceDb().query.schemaWorkspaces.findFirst({ where: eq(schemaWorkspaces.slug, slug) }))
@@ -128,7 +128,7 @@ export async function switchWorkspaceDatabase(dbPath: string, tablesToCopy: stri
  */
 export async function moveWorkspaceDatabase(dbPath: string, newDbPath: string, move: () => Promise<void>): Promise<void> {
   await moveDatabase(dbPath, newDbPath, move)
-  // A new handle, so that nothing captured before the move counts as current.
+  // A new handle, so that handles captured before the move no longer count as current.
   if (active?.dbPath === dbPath)
     active = { dbPath: newDbPath, client: active.client }
 }

@@ -36,7 +36,7 @@ export interface ConversationBundle {
   realTimeData: ConversationTextMessageRTDRow[]
   liveContextResults: LiveContextResultRow[]
   attachments: AttachmentRow[]
-  /** Of the conversation, its chats and its messages. */
+  /** Bookmarks of the conversation, its chats and its messages. */
   bookmarks: BookmarkedEntityRow[]
   /** What shadow personas have written about it: only of one that moves. In a copy they begin anew. */
   shadowPersonaOutputs: ShadowPersonaOutputRow[]
@@ -125,10 +125,10 @@ export function withoutBookmarks({ conversation, splits, messages, ...others }: 
   return { ...others, conversation: unmarked(conversation), splits: splits.map(unmarked), messages: messages.map(unmarked), bookmarks: [] }
 }
 
-/** The same with some of its messages alone, one below the other, and with what these rest on. */
+/** The same with only the given messages, one below the other, and with the rows that they name. */
 export function withChain(bundle: ConversationBundle, chain: readonly ConversationTextMessageRow[]): ConversationBundle {
   const isNamed = (idsOf: (message: ConversationTextMessageRow) => readonly (string | null)[] | null) => ({ id }: { id: string }) => chain.some(message => idsOf(message)?.includes(id))
-  // Some lists go by time, and what was chosen from several branches need not have been said in this order.
+  // Some lists sort by time, and messages from several branches need not have been written in this order.
   let latest = ''
   return {
     ...bundle,
@@ -146,13 +146,13 @@ export function withoutAgentSession({ agentModeImportedSourceSessionId, agentMod
   return { ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } }
 }
 
-/** The desktop process has made it for an agent without a folder of the user's. A chat names it when it goes on with a session from there. */
+/** A folder that the desktop process has made for an agent without a folder of the user's. A chat names it when it goes on with a session from there. */
 const OWN_FOLDER = /[\\/]agents[\\/]sessions[\\/][^\\/]+[\\/](?:session-\d+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})(?:-[\da-f]{8})?[\\/]?$/
 
 /** Where the agent of a copied chat works: in the same folder of the user's, else in a new one of its own. */
 export const folderOfCopy = (path: string | null): string | null => path && !OWN_FOLDER.test(path) ? withoutOwnWorktree(path) : null
 
-/** What names messages names the new ones. */
+/** A copied split's extras, which name the new messages. */
 export function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'], splitId: string, messageIds: ReadonlyMap<string, string>) {
   if (!extras)
     return extras
@@ -237,7 +237,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
       ...bookmark,
       id: generateId(),
       entityId: entityIds.get(bookmark.entityId)!,
-      // They name the conversation and the chat that hold the entity.
+      // The extras name the conversation and the chat that hold the entity.
       extras: extras && Object.fromEntries(Object.entries(extras).map(([key, value]) => [key, entityIds.get(value as string) ?? value])),
     })),
     shadowPersonaOutputs: bundle.shadowPersonaOutputs.map(output => ({
@@ -252,7 +252,7 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
   }
 }
 
-/** For rows that all have the same columns. They go along as one JSON text: as single values, those of a long conversation would hold up the page for a second. */
+/** Inserts rows that all have the same columns. They are sent as one JSON text: as single values, those of a long conversation would hold up the page for a second. */
 function insertRows<T extends SQLiteTable>(db: WorkspaceDatabase, table: T, rows: readonly T['$inferInsert'][]): BatchItem<'sqlite'> {
   const columns = Object.entries(getTableColumns(table)).flatMap(([key, column]) => {
     const values = rows.map(row => row[key as keyof typeof row] === undefined ? column.defaultFn?.() : row[key as keyof typeof row] as unknown)

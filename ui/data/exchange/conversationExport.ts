@@ -32,7 +32,7 @@ export interface ConversationExportSplit extends Partial<Pick<ConversationTextCh
   branches: ExportedMessage[]
 }
 
-/** A conversation as a file, whole enough to come back. */
+/** A conversation as a file that can be imported again. */
 export interface ConversationExport {
   title: string
   type?: string
@@ -43,10 +43,10 @@ export interface ConversationExport {
   splits: ConversationExportSplit[]
 }
 
-/** From here on an archive is the better file: it holds the attachments as they are. */
+/** From this size on an archive is the better file: it holds the attachments as they are. */
 const ZIP_RECOMMENDED_FROM_BYTES = 10 * 1024 * 1024
 
-/** In parts, so that no text has to hold all attachments: these come one by one, each as a piece of JSON. */
+/** Puts the file together from parts, so that no text has to hold all attachments. Each of `attachmentFiles` is a piece of JSON. */
 function writeExport({ splits, ...conversation }: ConversationExport, attachmentFiles: readonly Blob[] = []): Blob {
   const files = attachmentFiles.length > 0 ? [',"attachmentFiles":[', ...attachmentFiles.flatMap((file, index) => index > 0 ? [',', file] : [file]), ']'] : []
   return new Blob([JSON.stringify(conversation).slice(0, -1), ...files, `,"splits":[${splits.map(stringifyBranched).join(',')}]}`], { type: 'application/json' })
@@ -86,7 +86,7 @@ async function collect(conversationId: string) {
       }
     }),
   }
-  /** Names by file. */
+  /** The names of the attachments by their files. */
   const files = new Map(attachments.filter(({ fileId }) => isPlainFileName(fileId)).map(({ fileId, name }) => [fileId, name]))
   return { title, exported, files }
 }
@@ -112,7 +112,7 @@ const toBase64Pieces = (bytes: Uint8Array): string[] => Array.from({ length: Mat
 
 async function exporting<T>(failure: string, work: (job: JobControl) => Promise<T>): Promise<Result<T>> {
   const done = await runJob({ name: t('conversation.exporting') }, job => Result.from(() => work(job)))
-  // Whoever has stopped it need not hear that it failed.
+  // A user who has stopped the export need not be told that it failed.
   if (done.isOk || done.error.name === 'AbortError')
     return done
   logError(failure, done.error)

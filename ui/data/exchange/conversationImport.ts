@@ -38,7 +38,7 @@ import { withoutForeignPlaces } from './withoutForeignPlaces.ts'
 
 interface ImportOptions {
   projectId?: string | null
-  /** Of the chats that name none. */
+  /** For chats that name no model. */
   modelInfo?: ModelInfo | null
   /** Ends the import; nothing of it stays. */
   signal?: AbortSignal
@@ -47,7 +47,7 @@ interface ImportOptions {
 
 /** The new conversation, and how much came with it. */
 export interface ImportedConversation extends ConversationTextRow {
-  /** Its texts named variables, which are not filled in here. */
+  /** Whether its texts named variables, which are not filled in here. */
   hadVariables: boolean
   counts: {
     chats: number
@@ -58,10 +58,10 @@ export interface ImportedConversation extends ConversationTextRow {
   }
 }
 
-/** The sidebar shows titles whole. One of some million letters would hold up each start. */
+/** The sidebar shows titles whole: one of a million letters would hold up each start. */
 const LONGEST_TITLE = 1000
 
-/** Of a coding agent. Where it is missing here, the chat asks for another one. */
+/** The id of a coding agent. Where that agent is missing, the chat asks for another one. */
 const AGENT_ID = /^(?:local:)?[\w-]+$/
 
 const rowsOf = (groups: AttachmentGroups | undefined): AttachmentRow[] => Object.values(groups ?? {}).flat().map(({ isSelected, ...row }) => withoutForeignPlaces(row))
@@ -126,7 +126,7 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
   return messages
 }
 
-/** What the reader let pass may still be no chat. */
+/** Makes rows of what was read. What the reader let pass may still be no chat. */
 function toBundle(exportData: ReadConversation, options: ImportOptions): ConversationBundle {
   try {
     return makeBundle(exportData, options)
@@ -148,7 +148,7 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
     projectId,
     chatSplitsOrder: ids,
   } as ConversationTextRow
-  // An agent is told what others have written there, so it asks before it acts.
+  // An agent is told what others have written in this chat, so it has to ask before it acts.
   const isOfAgent = conversation.type === CONVERSATION_TEXT_TYPE_AGENT_MODE
   const bundle = emptyBundle(conversation)
   splits.forEach(({ messages: read, referencedAttachments, shownBranch, plans, ...split }, index) => {

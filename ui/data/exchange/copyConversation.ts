@@ -23,7 +23,7 @@ export interface CopyDetails {
   selectedWorkspaces: WorkspaceTarget[]
   /** A copy is made once, a move each time. */
   action: 'copy' | 'move'
-  /** Ends it; what is half done in a workspace goes again. */
+  /** Ends the work; a copy that is half done is removed. */
   signal?: AbortSignal
 }
 
@@ -41,29 +41,29 @@ async function hasCopy(db: WorkspaceDatabase, originWorkspaceId: string, originC
   return (await db.select({ id }).from(schemaConversationTexts).where(origin).limit(1)).length > 0
 }
 
-/** What came of it, by the names of the workspaces. */
+/** Names the workspaces by what came of their copy. */
 export interface CopyOutcome {
   copied: string[]
-  /** They had a copy already. */
+  /** Workspaces that had a copy already. */
   skipped: string[]
   failed: string[]
-  /** What its chats answer from here and that a copy lacks, by its names. */
+  /** Names of what its chats use here and a copy lacks, such as toolsets. */
   leftBehind: string[]
-  /** Shadow personas that a workspace does not know, so that what they have written is only here. */
+  /** Shadow personas that a workspace does not have, so that their texts are only here. */
   writersLeftBehind: string[]
   /** The ids of its splits and messages in each copy, by those that they have here. */
   copies: { slug: string, newIds: ReadonlyMap<string, string> }[]
-  /** Something was written here meanwhile that no copy has. */
+  /** Something was written here meanwhile, and no copy has it. */
   hasGrown: boolean
 }
 
-/** Copies a conversation into other workspaces. Whoever moves it may delete it here only when none has failed, nothing has come since, and no text of a shadow persona is left behind. */
+/** Copies a conversation into other workspaces. After a move the caller may delete it here only when no copy has failed, nothing was written meanwhile, and no text of a shadow persona is left behind. */
 export function copyConversationToWorkspace(conversationId: string, { selectedWorkspaces, action, signal }: CopyDetails): Promise<Result<CopyOutcome>> {
   return reporting('Failed to copy the conversation to workspace', async () => {
     const origin = useWorkspacesStore().activeWorkspace
     if (!origin)
       throw new Error('No active workspace')
-    // Whoever moves deletes the source afterwards: without a target nothing has been copied.
+    // After a move the caller deletes the source, so an empty list must not pass for a success.
     if (selectedWorkspaces.length === 0)
       throw new Error('No workspace selected')
     const read = async () => {
@@ -101,7 +101,7 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
   })
 }
 
-/** What comes from an archived conversation is in use again. Its project may be gone. */
+/** A copy of an archived conversation is not archived. Its project may be gone. */
 async function placeInTree({ projectId }: ConversationTextRow) {
   return { archivedAt: null, projectId: await existingProjectId(projectId) }
 }
@@ -126,7 +126,7 @@ async function conversationIdOf(splitId: string): Promise<string> {
   return split.conversationId
 }
 
-/** A chat stays what it was, such as one of a crew, which answers nowhere else. Only a vapor conversation would be gone once it is left. */
+/** Keeps the type of the conversation: a chat of a crew, for instance, answers nowhere else. Only a vapor conversation gets none, or it would be gone once the user leaves it. */
 export const typeOfSplit = ({ type }: Pick<ConversationTextRow, 'type'>): string | null => type === CONVERSATION_TEXT_TYPE_VAPOR ? null : type
 
 export function copySplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
@@ -146,7 +146,7 @@ const orderOfOwnSplits = sql`(SELECT json_group_array(value) FROM (
 /** Bookmarks lead to the conversation that they name. */
 const isBookmarkIn = (splitId: string) => sql`${schemaBookmarkedEntites.entityId} = ${splitId} OR ${schemaBookmarkedEntites.entityId} IN (SELECT id FROM conversationTextMessages WHERE chatSplitId = ${splitId})`
 
-/** The split itself goes, and its messages with it. */
+/** Moves the split itself, with its messages. */
 export function moveSplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
   return reporting('Failed to move the chat split', async () => {
     const db = getWorkspaceDb()

@@ -18,7 +18,7 @@ export function createArchive() {
   }
 
   return {
-    /** As it is: pictures and the like get no smaller. */
+    /** Adds a file uncompressed: pictures and the like get no smaller. */
     add: (name: string, bytes: Uint8Array) => put(new ZipPassThrough(name), bytes),
     addCompressed: (name: string, bytes: Uint8Array) => put(new AsyncZipDeflate(name), bytes),
     finish(): Promise<Blob> {

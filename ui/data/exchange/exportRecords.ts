@@ -6,7 +6,7 @@ import type { AttachmentReference } from '../schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 
-/** Of the archives that this program writes. One that begins with a higher number may mean something else by the same words. */
+/** The version of the archives that this program writes. An archive with a higher first number may mean something else by the same words. */
 export const ARCHIVE_VERSION = '1.0.0'
 
 export interface AttachmentGroups {
@@ -20,9 +20,9 @@ export type ExportedAttachment = AttachmentRow & { isSelected: boolean }
 type ChosenIn<T> = { [Name in keyof T]: T[Name] extends true ? Name : never }[keyof T]
 const chosenIn = <T extends object>(record: T) => Object.entries(record).flatMap(([name, isChosen]) => isChosen ? [name as ChosenIn<T>] : [])
 
-/** Which columns of a message go along as they are. The others are told in words of the file's own, or name what is nowhere else. */
+/** Which columns of a message are exported as they are. The others are written in the file's own words, or name what exists only in this workspace. */
 const MESSAGE_COLUMNS = {
-  /** What a chat remembers of its branches names messages by it. */
+  /** A chat's chosen branches name messages by their ids. */
   id: true,
   createdAt: true,
   modelInfo: true,
@@ -46,7 +46,7 @@ const MESSAGE_COLUMNS = {
 } as const satisfies Record<keyof ConversationTextMessageRow, boolean>
 export type ExportedColumn = ChosenIn<typeof MESSAGE_COLUMNS>
 
-/** Which extras of a message go along. */
+/** Which extras of a message are exported. */
 const MESSAGE_EXTRAS = {
   /** What the replies of a coding agent consist of. */
   agentModeData: true,
@@ -66,7 +66,7 @@ const MESSAGE_EXTRAS = {
   shortened: true,
   withoutPictures: true,
   isStreaming: false,
-  /** Nobody reads it again. */
+  /** Nothing in the program reads stored provider metadata. */
   providerMetadata: false,
   /** Holds what the user has told models of themselves. */
   userPersonaContext: false,
@@ -82,7 +82,7 @@ const EXTRAS_ALONG = chosenIn(MESSAGE_EXTRAS)
 export interface ExportedMessage extends Partial<Pick<ConversationTextMessageRow, ExportedColumn>> {
   role: string
   modelName: string
-  /** Who has spoken through the model. */
+  /** The persona that has spoken through the model. */
   personaName?: string
   content: MessagePart[] | StoredTextContent | null
   attachments?: AttachmentGroups
@@ -113,7 +113,7 @@ type SideRows = Pick<ConversationBundle, 'toolCalls' | 'knowledgeStackChunks' | 
 
 export function toExportMessageRecord(message: ConversationTextMessageRow, rows: SideRows): ExportedMessage {
   const { role, modelInfo, content, attachments, rtdId, knowledgeStackChunksId, liveContextResultsIds } = message
-  // A reply that is still being written goes along as far as it has come.
+  // A reply that is still being written is exported as far as it has come.
   const extras = message.extras?.isStreaming ? { ...message.extras, status: 'aborted' } : message.extras
   const ownExtras = EXTRAS_ALONG.flatMap(name => extras?.[name] ? [[name, extras[name]]] : [])
   const personaName = (extras?.personaContext as { name?: string } | undefined)?.name

@@ -20,7 +20,7 @@ const personaContext = z.object({
   isolateResponse: z.boolean().optional(),
 } satisfies Record<keyof PersonaContext, z.ZodType>).nullish().catch(null)
 
-/** Only what the program itself writes: it decides which messages a model reads. What cannot be read must not cost the conversation. */
+/** Takes only extras that the program itself writes: they decide which messages a model reads. One that cannot be read must not cost the conversation. */
 const messageExtras = z.object({
   agentModeData: record.nullish(),
   hiddenFromCrewContext: flag,
@@ -62,7 +62,7 @@ export const importedMessage = z.looseObject({
   content: z.union([
     z.array(z.looseObject({ type: z.string(), text: z.string().nullish() })),
     z.looseObject({ text: z.string().nullish() }),
-    // Other programs write a message as its text.
+    // Other programs write the content as plain text.
     z.string().transform(text => [{ type: 'text', text }]),
   ]).nullish(),
   attachments: z.looseObject({ documents: attachments, images: attachments, webpages: attachments, youTubeLinks: attachments }).nullish(),

@@ -5,7 +5,7 @@ import { schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaShadowPer
 
 type Split = Pick<ConversationTextChatSplitRow, 'toolsetsInfo' | 'knowledgeStacksInfo' | 'liveContextsInfo' | 'crewInfo'>
 
-/** Where names stand, and who has chosen what has them. A missing persona is told when the chat opens. */
+/** Where the names of chosen things stand, and where a split keeps their ids. The user is told of a missing persona when the chat opens. */
 const CHOSEN = [
   { table: schemaKnowledgeStacks, name: schemaKnowledgeStacks.title, idsOf: ({ knowledgeStacksInfo }: Split) => knowledgeStacksInfo?.knowledgeStackIds },
   { table: schemaToolsets, name: schemaToolsets.name, idsOf: ({ toolsetsInfo }: Split) => toolsetsInfo?.toolsetIds },
@@ -15,7 +15,7 @@ const CHOSEN = [
 
 type Named = typeof CHOSEN[number]['table'] | typeof schemaShadowPersonas
 
-/** The names of those that only this workspace has. */
+/** The names of chosen things that only this workspace has. */
 async function namesMissingThere(table: Named, name: typeof CHOSEN[number]['name'] | typeof schemaShadowPersonas.name, ids: readonly string[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
   if (ids.length === 0)
     return []
@@ -24,7 +24,7 @@ async function namesMissingThere(table: Named, name: typeof CHOSEN[number]['name
   return chosen.filter(({ id }) => !known.some(row => row.id === id)).map(row => row.name)
 }
 
-/** The names of what chats answer from here, and that another workspace does not have. */
+/** The names of what chats use here and another workspace does not have. */
 export async function namesLeftBehind(splits: readonly Split[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
   const names = await Promise.all(CHOSEN.map(({ table, name, idsOf }) => namesMissingThere(table, name, splits.flatMap(split => idsOf(split) ?? []), here, there)))
   return names.flat()

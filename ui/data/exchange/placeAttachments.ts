@@ -15,7 +15,7 @@ export interface AttachmentSource {
   write: (fileId: string, name: string) => Promise<void>
 }
 
-/** From one workspace of the user's to another. A file that is lost here is no reason to keep here what needs it. */
+/** Copies files from one of the user's workspaces to another. A file that is lost does not keep its message or preset from being copied. */
 export function attachmentsBetween(fromSlug: string, toSlug: string, signal?: AbortSignal): AttachmentSource {
   const pathOf = (fileId: string) => fullAttachmentPath(fromSlug, fileId)
   return {

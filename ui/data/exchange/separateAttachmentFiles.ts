@@ -4,7 +4,7 @@ const OPENING = '"attachmentFiles":['
 /** More than an entry has before its content, which no name can end early. */
 const ENTRY_HEAD = 1 << 12
 const ENTRY = /^,?(\{"fileId":"(?:[^"\\]|\\.)*","base64Data":")/
-/** Whole groups of four letters, which stand for three bytes each. */
+/** A multiple of four: four letters of base64 stand for three bytes. */
 const PIECE = 1 << 24
 const QUOTE = 0x22
 

@@ -12,7 +12,7 @@ function follow(splitId: string, messages: readonly ConversationTextMessageRow[]
   let nodeId = ROOT_NODE_PREFIX + splitId
   for (let siblings = byParent.get(null); siblings; siblings = byParent.get(nodeId)) {
     const chosen = choose(nodeId, steps.length) ?? 0
-    // As on screen, a place that is gone stands for the last one.
+    // As on screen, the last branch takes the place of one that is gone.
     const place = chosen in siblings ? chosen : siblings.length - 1
     steps.push({ nodeId, place })
     nodeId = siblings[place]!.id

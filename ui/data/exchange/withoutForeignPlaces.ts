@@ -1,10 +1,10 @@
 import { isRecord } from '#shared/isRecord.ts'
 import { LIBRARY_CHOICES } from '../projects/dynamicSelection.ts'
 
-/** The address of a search server lies in the settings by now: only old records and strangers name one here. */
+/** The address of a search server is a setting by now: only old records and files by others name it in `searXngParams`. */
 const PLACES = new Set([...LIBRARY_CHOICES, 'searXngParams'])
 
-/** One that lies on a server would tell it whenever it shows. */
+/** A picture on a server would tell that server whenever it is shown. */
 const PICTURES = new Set(['avatarImageDataUrl', 'thumbnailUrl', 'thumbnail_url', 'thumbnailDataUrl', 'thumbnail_data_url'])
 /** What attached pages say of themselves; elsewhere an "image" may be a variable of the user's. */
 const PAGE_CARDS = new Set(['openGraph', 'twitter'])

@@ -2,10 +2,10 @@ import type { FileEntry } from '@zip.js/zip.js'
 
 /** The files of an archive. Each is unpacked when it is asked for, and refused when it has changed on its way or is larger than the archive says. */
 export async function readZipEntries(archive: Blob | Uint8Array): Promise<FileEntry[]> {
-  // Only who opens an archive needs it.
+  // Loaded only when an archive is opened.
   const { BlobReader, Uint8ArrayReader, ZipReader } = await import('@zip.js/zip.js')
   const reader = archive instanceof Blob ? new BlobReader(archive) : new Uint8ArrayReader(archive)
-  // Archives that were written piece by piece, as this program does it, are none to stricter readers.
+  // A stricter reader refuses archives that were written piece by piece, as this program writes them.
   const entries = await new ZipReader(reader, { strictness: 'tolerant', checkSignature: true, useWebWorkers: false }).getEntries()
   return entries.filter(entry => !entry.directory)
 }

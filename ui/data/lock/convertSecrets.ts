@@ -12,7 +12,7 @@ import { isEncryptedEnvelope, parseEncryptedEnvelope } from './secretValues.ts'
 type Secret = string | EncryptedEnvelope
 export type SecretPlace = 'setting' | 'credential' | 'extras'
 
-/** The new form of one secret; nothing leaves it as it is, null takes it away. */
+/** Answers the new form of a secret: nothing leaves the secret as it is, null deletes it. */
 export type ConvertSecret = (secret: Secret, place: SecretPlace) => Promise<Secret | null | undefined>
 
 /** The statements that bring every secret of a workspace into another form. Nothing is written here. */

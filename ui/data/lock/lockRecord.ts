@@ -24,7 +24,7 @@ export function parseLockRecord(text: string): PassphraseMeta {
   return passphraseMeta.parse(JSON.parse(text))
 }
 
-/** Fails when it cannot be read: taken for missing, it would be replaced, and the secrets were lost. */
+/** Fails when the record cannot be read: taken for missing, it would be replaced, and the secrets would be lost. */
 export async function readLockRecord(database: WorkspaceDatabase): Promise<string | null> {
   const row = await database.query.schemaSettings.findFirst({ where: eq(schemaSettings.key, PASSPHRASE_META_KEY) })
   return row?.value || null

@@ -16,7 +16,7 @@ import { createLockRecord, openLockRecord, parseLockRecord, readLockRecord } fro
 import { decryptSecretValue, encryptSecretValue } from './secretValues.ts'
 import { forgetWorkspaceLockState, getWorkspaceLockState, rememberWorkspaceKey } from './workspaceLockState.ts'
 
-/** One workspace from the first step to the last, also when another one is opened meanwhile. */
+/** An action works on this one workspace from its first step to the last, even when another one is opened meanwhile. */
 function activeWorkspace() {
   const { dbPath, client } = getActiveWorkspaceDbHandle()
   return { workspace: dbPath, database: client.getDatabase() }
@@ -29,7 +29,7 @@ function writeRecord(database: WorkspaceDatabase, meta: PassphraseMeta): BatchIt
 
 /** Secrets and record change together: one without the other could never be read again. */
 async function writeTogether(database: WorkspaceDatabase, record: BatchItem<'sqlite'>, secrets: BatchItem<'sqlite'>[]): Promise<void> {
-  // Else the old values stay readable in the file's free pages.
+  // Otherwise the old values would stay readable in the file's free pages.
   await database.values(sql`PRAGMA secure_delete = ON`)
   await database.batch([record, ...secrets])
 }

@@ -11,7 +11,7 @@ import { runInOrder } from './runInOrder.ts'
 import { schemaTables } from './schemaStatements.ts'
 import { forgetDeletedTexts, searchRowStatements, searchTriggers, unknownSearchRows } from './searchStatements.ts'
 
-/** What was found for a reply. Prompt, reply and what a shadow persona says of them may name the same row, which goes with the last of them. */
+/** What was found for a reply. Prompt, reply and what a shadow persona says of them may name the same row, which is deleted with the last of them. */
 const findings = [
   { name: 'rtd', column: 'rtdId', table: 'conversationTextMessageRTD' },
   { name: 'knowledgeStackChunks', column: 'knowledgeStackChunksId', table: 'conversationTextMessageKnowledgeStackChunks' },
@@ -29,7 +29,7 @@ const bookmarkTriggers = Object.values(bookmarked).map(table => `CREATE TRIGGER 
     DELETE FROM bookmarkedEntites WHERE entityId = OLD.id;
   END`)
 
-/** For a file that had no such triggers until now. */
+/** Deletes what was left behind in a file that had no such triggers until now. */
 const forgetLeftTexts = [
   ...findings.map(({ column, table }) => `DELETE FROM ${table} WHERE id NOT IN (${['conversationTextMessages', 'shadowPersonaOutputs'].map(namedBy => `SELECT ${column} FROM ${namedBy} WHERE ${column} IS NOT NULL`).join(' UNION ALL ')})`),
   ...Object.entries(bookmarked).map(([entity, table]) => `DELETE FROM bookmarkedEntites WHERE entity = '${entity}' AND entityId NOT IN (SELECT id FROM ${table})`),
@@ -44,7 +44,7 @@ const cleanUpTriggers = [
     DELETE FROM shadowPersonaOutputs WHERE conversationId = OLD.id;
     DELETE FROM shadowPersonaQueue WHERE conversationId = OLD.id;
   END`,
-  // A corrected reply names the same data as the one that it was made from.
+  // Results stay while another reply names them: a corrected reply shares them with the one that it was made from.
   `CREATE TRIGGER conversationTextMessages_after_delete_liveContexts AFTER DELETE ON conversationTextMessages WHEN json_valid(OLD.liveContextResultsIds) BEGIN
     DELETE FROM liveContextResults WHERE id IN (SELECT value FROM json_each(OLD.liveContextResultsIds))
       AND id NOT IN (SELECT value FROM conversationTextMessages, json_each(CASE WHEN json_valid(liveContextResultsIds) THEN liveContextResultsIds END) WHERE chatSplitId = OLD.chatSplitId AND value NOT NULL);
@@ -82,7 +82,7 @@ async function needsCare(database: WorkspaceDatabase): Promise<boolean> {
       || triggers.some(text => !present.has(text))
   }
   catch {
-    // A table or column that it asks for may be missing.
+    // The query may name a table or column that is missing.
     return true
   }
 }
@@ -124,7 +124,7 @@ async function createMissingIndexes(database: StatementRunner): Promise<void> {
   for (const { name, create } of indexes) {
     if (present.has(name))
       continue
-    // Old rows may break a unique rule; the file is still good without it.
+    // Old rows may break a unique index; the file is still good without that index.
     await database.run(sql.raw(create)).catch(error => logError('[db] Failed to create index', name, error))
   }
 }

@@ -9,7 +9,7 @@ const ORPHANAGE_FOLDER = '__VORN__PERSONA__ORPHANAGE__FOLDER__'
 export const personasWithoutVersion = 'personas WHERE id NOT IN (SELECT personaId FROM personaVersions)'
 export const usersWithoutVersion = 'userPersonas WHERE id NOT IN (SELECT userPersonaId FROM userPersonaVersions)'
 
-/** Those that get their first version below, under the persona's own id. For all others, none means the newest. */
+/** For personas that get their first version below, under the persona's own id. For all others, no active version means the newest. */
 const FIRST_ACTIVE_VERSIONS = 'UPDATE personas SET activeVersionId = id WHERE activeVersionId IS NULL AND id NOT IN (SELECT personaId FROM personaVersions)'
 
 const FIRST_VERSIONS = `

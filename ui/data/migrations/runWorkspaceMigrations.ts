@@ -21,7 +21,7 @@ export async function runWorkspaceMigrations(database: WorkspaceDatabase): Promi
     )`)),
     database.values<[id: null, hash: string, createdAt: number]>(sql.raw('SELECT id, hash, created_at FROM "__drizzle_migrations" ORDER BY created_at DESC LIMIT 1')),
   ])
-  // This program would look for texts where the newer one no longer has them, and write where it does not look.
+  // A newer program has changed this file. This one would look for texts where they no longer are, and write where the newer one does not look.
   if (last && Number(last[2]) > migrationJournal.at(-1)!.when)
     throw new Error(t('manageData.newerData'))
   const pending = migrationJournal.filter(({ when }) => !last || Number(last[2]) < when)
@@ -40,7 +40,7 @@ export async function runWorkspaceMigrations(database: WorkspaceDatabase): Promi
         await seedWorkspaceDatabase(transaction)
     }
     catch (error) {
-      // What ran before the failure stays, and the next run starts at that entry.
+      // Statements that ran before the failure stay done, and the next run starts at that entry.
       return { error }
     }
   })

@@ -34,7 +34,7 @@ export const searchRowStatements: readonly string[] = [
     ON CONFLICT (entityId) DO UPDATE SET id = excluded.id`,
 ]
 
-/** Keep the full-text rows of messages. */
+/** Keep the full-text rows of messages up to date. */
 export const searchTriggers: readonly string[] = [
   `CREATE TRIGGER after_delete_messages AFTER DELETE ON conversationTextMessages BEGIN
     DELETE FROM search WHERE rowid = (SELECT id FROM searchRows WHERE entityId = OLD.id);

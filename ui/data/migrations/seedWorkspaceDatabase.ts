@@ -25,7 +25,7 @@ export async function seedWorkspaceDatabase(database: StatementRunner): Promise<
   }
   logDebug('Seeding appearance and language...')
   const rows = Object.entries({ ...appearanceDefaults, [SETTINGS_KEYS.LOCALE]: languageToBeginWith() }).map(([key, value]) => sql`(${generateId()}, ${key}, ${value})`)
-  // A file that lost only its bookkeeping has these rows, and they are the user's.
+  // A file that lost only its list of migrations still has these rows, with the user's values.
   await database.run(sql`INSERT INTO settings (id, key, value) VALUES ${sql.join(rows, sql`, `)} ON CONFLICT DO NOTHING`)
   logDebug('Seeding complete')
 }

@@ -13,7 +13,7 @@ export async function insertNotification(notification: { level: string, message:
 function matches({ level, search }: NotificationFilter) {
   return and(
     level ? eq(schemaNotifications.level, level) : undefined,
-    // The reason, which each entry shows as well, stands in what goes along.
+    // `metadata` holds the reason, which each entry shows as well.
     search ? sql`holdsWords(${schemaNotifications.message} || ' ' || coalesce(${schemaNotifications.metadata}, ''), ${search})` : undefined,
   )
 }

@@ -28,7 +28,7 @@ export function fetchCrews(): Promise<Result<CrewRecord[]>> {
   })
 }
 
-/** With its members, or not at all. */
+/** Stores the crew with its members, or not at all. */
 export function createCrew({ personaIds = [], ...crew }: CrewChanges & { name: string, personaIds?: string[] }): Promise<Result<CrewRow>> {
   return Result.from(async () => {
     const id = generateId()
@@ -56,10 +56,10 @@ export function updateCrew(id: string, changes: CrewChanges): Promise<Result<Cre
 
 export const moveCrews = (ids: string[], folderId: string): Promise<Result<CrewRow[]>> => Result.from(() => getWorkspaceDb().update(crews).set({ folderId, updatedAt: now() }).where(inArray(crews.id, ids)).returning())
 
-/** Their members' places go with them, the personas stay. */
+/** The personas themselves stay. */
 export const deleteCrews = (ids: string[]): Promise<Result<CrewRow[]>> => Result.from(() => deleting('crew', getWorkspaceDb().delete(crews).where(inArray(crews.id, ids)).returning()))
 
-/** Behind the others. */
+/** Adds the persona behind the other members. */
 export function addPersonaToCrew(crewId: string, personaId: string): Promise<Result<CrewPersonaRow>> {
   return Result.from(async () => {
     const stackRank = sql<number>`(SELECT coalesce(max(stackRank), -1) + 1 FROM ${members} WHERE crewId = ${crewId})`

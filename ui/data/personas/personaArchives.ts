@@ -26,7 +26,7 @@ const FOLDER = 'vorn.personas'
 const PAYLOAD = 'personas.json'
 
 const record = z.record(z.string(), z.unknown()).nullish()
-/** One that cannot be read is left out: it only names things of another workspace. */
+/** A choice that cannot be read is left out: it only names things of another workspace. */
 const choice = (field: string) => z.looseObject({ [field]: z.string().array() }).nullish().catch(null)
 const content = z.looseObject({
   name: z.string().trim().min(1),
@@ -79,7 +79,7 @@ export async function exportPersonas(personas: readonly PersonaRow[], { slug }: 
   })
 }
 
-/** Each becomes a new persona with a name of its own, in the given folder, else in its own where that is here. Those before the first that fails stay. */
+/** Makes a new persona of each, with a name of its own, in the given folder, or else in its own folder if that is here. When one fails, those before it stay. */
 export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders, folderId?: string): Promise<Result<PersonaRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))
@@ -93,7 +93,7 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
     const ids = attachments?.length ? await restoreAttachments({ attachments: attachments as AttachmentRow[], attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])) }) : new Map<string, string>()
     const here = (source: z.infer<typeof content>): PersonaContent => {
       const own = contentOf(source as unknown as PersonaContent)
-      // A file that did not travel along would keep the persona from ever being exported again.
+      // Leaves out files that are not in the archive: with them, the persona could never be exported again.
       return { ...own, partialSelectableAttachments: own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null }
     }
 
@@ -106,7 +106,7 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
       try {
         (await setPersonaTags(row.id, tags)).unwrap()
         if (versions.length > 0) {
-          // Its own versions take the place of the first one that every new persona has.
+          // The imported versions replace the first one, which every new persona has.
           (await setActivePersonaVersion(row.id, null)).unwrap()
           await personaVersions.deleteById(row.activeVersionId!)
           const ownVersions = versions.map(version => ({

@@ -36,7 +36,7 @@ export function buildPersonaVersionRow(persona: PersonaContent & { id: string },
   return versionInsert.parse({ ...contentOf(persona), personaId: persona.id, versionNumber, tags, changelog }) as NewVersion
 }
 
-/** Takes the persona's next number. Which version holds stays as it is. */
+/** Gives the version the persona's next number. The active version stays as it is. */
 export function createPersonaVersion(persona: PersonaRow, changelog?: string | null, tags?: string[]): Promise<Result<PersonaVersionRow>> {
   return Result.from(async () => {
     const row = await personaVersions.insertNext(persona.id, buildPersonaVersionRow(persona, 1, changelog, tags))
@@ -74,7 +74,7 @@ export function importPersonaVersions(personaId: string, rows: Omit<NewVersion, 
   })
 }
 
-/** Without a version the newest one holds again. */
+/** Without a version, the newest one is used again. */
 export function setActivePersonaVersion(personaId: string, versionId: string | null): Promise<Result<true>> {
   return setActiveVersionForOwner({
     ownerId: personaId,
@@ -96,7 +96,7 @@ export function updatePersonaVersionContent(id: string, persona: PersonaContent,
   })
 }
 
-/** After the active version the newest of the others holds. */
+/** When the active version is deleted, the newest of the others is used. */
 export function deletePersonaVersion(id: string): Promise<Result<PersonaVersionRow>> {
   return Result.from(async () => {
     const version = await personaVersions.fetchById(id)

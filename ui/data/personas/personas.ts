@@ -31,7 +31,7 @@ async function findPersonaIdByName(name: string): Promise<string | undefined> {
   return (await getWorkspaceDb().select({ id: personas.id }).from(personas).where(eq(personas.name, name)).limit(1))[0]?.id
 }
 
-/** A folder that is missing gives way to "Misc". */
+/** "Misc" takes the place of a folder that is missing. */
 async function checkNewPersona(persona: NewPersona): Promise<NewPersona> {
   const known = persona.folderId ? (await fetchPersonaFolder(persona.folderId)).unwrap()?.id : undefined
   const folderId = known ?? (await ensurePersonaOrphanageFolder()).unwrap().id
@@ -56,10 +56,10 @@ async function insertWithFirstVersion(checked: NewPersona): Promise<PersonaRow> 
   return row
 }
 
-/** Its first version holds. */
+/** Also stores its first version, which is the active one. */
 export const addPersona = (persona: NewPersona): Promise<Result<PersonaRow>> => Result.from(async () => insertWithFirstVersion(await checkNewPersona(persona)))
 
-/** Gives a known persona a new version, which does not hold until the user says so. */
+/** Gives a known persona a new version, which is not used until the user activates it. */
 export function upsertPersonaRecordByName(persona: NewPersona): Promise<Result<PersonaRow>> {
   return Result.from(async () => {
     const checked = await checkNewPersona(persona)
@@ -100,7 +100,7 @@ export function clonePersonaRecord({ id, name, createdAt, activeVersionId, ...co
   })
 }
 
-/** Without a folder they go to "Misc". Those before the first that fails stay. */
+/** Without a folder they go to "Misc". When one fails, those before it stay. */
 export function installRegistryPersonas(entries: readonly RegistryPersona[], folderId: string | null = null): Promise<Result<PersonaRow[]>> {
   return Result.from(async () => {
     const installed: PersonaRow[] = []
@@ -122,7 +122,7 @@ export function installRegistryPersonas(entries: readonly RegistryPersona[], fol
   })
 }
 
-/** Their versions, tags and places in crews go with them. */
+/** Also deletes their versions, tags and places in crews. */
 export const deletePersonaRecords = (ids: string[]): Promise<Result<PersonaRow[]>> => Result.from(() => deleting('persona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
 
 export const movePersonaRecords = (ids: string[], folderId: string): Promise<Result<PersonaRow[]>> => Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())

@@ -28,7 +28,7 @@ export function updateShadowPersonaRecord(id: string, changes: Partial<NewShadow
   })
 }
 
-/** Its analyses go with it, and no conversation names it any more. */
+/** Also deletes its analyses, and removes it from all conversations. */
 export function deleteShadowPersonaRecord(id: string): Promise<Result<unknown>> {
   return Result.from(() => deleting('shadowPersona', getWorkspaceDb().transaction(async (tx) => {
     await tx.update(conversations).set({ shadowPersonaSettings: null }).where(sql`json_extract(${conversations.shadowPersonaSettings}, '$.shadowPersonaId') = ${id}`)
@@ -57,7 +57,7 @@ export function listShadowPersonaOutputs(conversationId: string): Promise<Result
   return Result.from(() => getWorkspaceDb().select().from(outputs).where(eq(outputs.conversationId, conversationId)).orderBy(desc(outputs.version)))
 }
 
-/** Stores an analysis under the next number and lets go of the oldest. Nothing is stored when the conversation is gone. */
+/** Stores an analysis under the next number and deletes the oldest. Stores nothing when the conversation is gone. */
 export function createShadowPersonaOutput(output: NewShadowPersonaOutput): Promise<Result<ShadowPersonaOutputRow | undefined>> {
   return Result.from(() => getWorkspaceDb().transaction(async (tx) => {
     const { conversationId, shadowPersonaId } = output
@@ -93,7 +93,7 @@ export function removeFromShadowPersonaQueue(id: string): Promise<Result<unknown
   return Result.from(() => getWorkspaceDb().delete(queue).where(eq(queue.id, id)))
 }
 
-/** In a workspace that somebody else may have made: they run tools, and begin with the next reply instead of when their conversation is opened. */
+/** For a workspace that somebody else may have made: shadow personas run tools, so they begin with the next reply instead of when their conversation is opened. */
 export async function putShadowPersonasToRest(db: WorkspaceDatabase): Promise<void> {
   await db.delete(queue)
   await db.update(conversations).set({ shadowPersonaSettings: sql`json_set(${conversations.shadowPersonaSettings}, '$.messageCountSinceProcess', 0)` }).where(sql`json_valid(${conversations.shadowPersonaSettings})`)

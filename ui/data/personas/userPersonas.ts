@@ -36,7 +36,7 @@ export function listUserPersonas(): Promise<Result<UserPersonaRow[]>> {
   })
 }
 
-/** With a first version, which holds. */
+/** Also stores its first version, which is the active one. */
 export function addUserPersona({ folderId, ...source }: UserPersonaContent & { folderId?: string | null }): Promise<Result<UserPersonaRow>> {
   return Result.from(async () => {
     const content = contentOf(source)
@@ -50,7 +50,7 @@ export function addUserPersona({ folderId, ...source }: UserPersonaContent & { f
   })
 }
 
-/** Their versions go with them. */
+/** Also deletes their versions. */
 export const deleteUserPersonaRecords = (ids: string[]): Promise<Result<UserPersonaRow[]>> => Result.from(() => deleting('userPersona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
 
 export const moveUserPersonaRecords = (ids: string[], folderId: string): Promise<Result<UserPersonaRow[]>> => Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())
@@ -72,7 +72,7 @@ export function addUserPersonaMemory(id: string, memory: UserPersonaMemory): Pro
 /** The newest one first. */
 export const listUserPersonaVersions = (userPersonaId: string): Promise<Result<UserPersonaVersionRow[]>> => Result.from(() => repository.fetchByOwnerId(userPersonaId))
 
-/** Takes the next number. Which version holds stays as it is. */
+/** Gives the version the next number. The active version stays as it is. */
 export function addUserPersonaVersion(userPersonaId: string, content: UserPersonaContent): Promise<Result<UserPersonaVersionRow>> {
   return Result.from(async () => {
     const row = await repository.insertNext(userPersonaId, { ...contentOf(content), userPersonaId })
@@ -88,7 +88,7 @@ export function updateUserPersonaVersion(id: string, source: UserPersonaContent)
     const db = getWorkspaceDb()
     const [[row]] = await db.batch([
       db.update(versions).set(change).where(eq(versions.id, id)).returning(),
-      // The persona's own row says what its version in force says.
+      // The persona's own row repeats its active version.
       db.update(personas).set(change).where(eq(versionInForce, id)),
     ])
     if (!row)
@@ -97,7 +97,7 @@ export function updateUserPersonaVersion(id: string, source: UserPersonaContent)
   })
 }
 
-/** Without a version the newest one holds again. */
+/** Without a version, the newest one is used again. */
 export function setActiveUserPersonaVersion(userPersonaId: string, versionId: string | null): Promise<Result<true>> {
   return setActiveVersionForOwner({
     ownerId: userPersonaId,
@@ -111,7 +111,7 @@ export function setActiveUserPersonaVersion(userPersonaId: string, versionId: st
   })
 }
 
-/** After the active version the newest of the others holds. */
+/** When the active version is deleted, the newest of the others is used. */
 export function deleteUserPersonaVersion(id: string): Promise<Result<UserPersonaVersionRow>> {
   return Result.from(async () => {
     const db = getWorkspaceDb()

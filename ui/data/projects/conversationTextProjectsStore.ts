@@ -55,13 +55,13 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
         expandedKeys.value[id] = true
     }
     defaultProjectId.value = await settings.findSetting<string | null>(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, null)
-    // What changed the projects may have archived conversations as well; whoever shows the archive reads it again.
+    // Whatever has changed the projects may also have archived conversations, so the archive is read anew when it is shown again.
     if (isLoaded.value)
       isArchiveShown.value = false
     isLoaded.value = true
   }
 
-  /** At the start several ask at once, and there may be thousands of conversations. */
+  /** At the start several callers ask at once. They share one loading, since there may be thousands of conversations. */
   async function ensureLoaded(): Promise<void> {
     if (!isLoaded.value)
       await (loading ??= forceLoadProjects().finally(() => loading = undefined))
@@ -80,7 +80,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     changeProject(project.projectParentId!, parent => ({ ...parent, children: [node, ...parent.children], leaf: false }))
   }
 
-  /** "Misc" and the like are made when something needs them, which may be anywhere. */
+  /** Adds a project that was made elsewhere, such as "Misc", which is made when something needs it. */
   async function showStoredProject(id: string): Promise<ProjectNode | undefined> {
     const stored = (await fetchConversationTextProject(id)).unwrap(row => row, () => undefined)
     if (stored && !findProject(id))
@@ -109,7 +109,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
       return false
     const closed = collectTreeLineage(conversationId, treeData.value, false).map(({ key }) => key).filter(key => !expandedKeys.value[key])
     closed.forEach(key => expandedKeys.value[key] = true)
-    // How the tree looks is worth remembering, but no failure.
+    // Stored so that the tree looks the same next time. Failures are ignored.
     await Promise.all(closed.map(key => updateProjectRow(key, { isExpanded: true })))
     revealRequest.value = { conversationId, requestId: (revealRequest.value?.requestId ?? 0) + 1 }
     return true
@@ -147,7 +147,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     await settings.setSetting(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, id, false)
   }
 
-  /** What a reply has still to write would be lost with the conversation that it was asked in. */
+  /** Stops replies whose conversations are about to be deleted: what they still write would be lost. */
   async function stopReplies(isStopped: (conversationId: string) => boolean): Promise<void> {
     const growing = Object.keys(streamingSplitIds.value).filter(isStopped).flatMap(id => streamingSplitIds.value[id] ?? [])
     if (growing.length > 0)
@@ -155,10 +155,10 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     await stopJobsWritingInto(isStopped)
   }
 
-  /** The open conversation may lie below them, also a new one, which is in no tree yet. */
+  /** Tells of all projects at once: the open conversation may lie below them, and a new conversation is in no tree yet. */
   const tellOfProjects = () => useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
 
-  /** Answers whether the conversation on screen went with it. */
+  /** Answers whether the open conversation was deleted with the project. */
   async function deleteProjectNode(id: string): Promise<boolean> {
     if (defaultProjectId.value === id)
       await setDefaultProjectForNewConversations(null)

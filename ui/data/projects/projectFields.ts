@@ -8,13 +8,13 @@ export interface ProjectField {
   id: string
   /** Small numbers come first. */
   order: number
-  /** It gets `formId`: what is chosen is kept under that id until the project is saved. */
+  /** Has the property `formId`: what the user chooses is kept under that id until the project is saved. */
   component: Lazy<Component>
   /** Fills the form with what the project has, or with nothing for a new one. */
   load: (formId: string, project?: ConversationTextProjectRow) => unknown
   /** What is to be stored of the form; `extras` are laid over those that the project has. */
   valuesOf: (formId: string) => Promise<Partial<Pick<ConversationTextProjectRow, 'attachments' | 'rtdInfo' | 'toolsetsInfo' | 'liveContextsInfo' | 'modelInfo' | 'extras'>>>
-  /** The user is choosing on another page; the editor waits out of sight. */
+  /** Whether the user is choosing on another page, while the editor waits out of sight. */
   isAway?: (formId: string) => boolean
 }
 

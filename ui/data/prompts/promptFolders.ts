@@ -26,7 +26,7 @@ export async function ensureBuiltInPromptFolder(id: string): Promise<string> {
   return id
 }
 
-/** New ones stand first, where they are seen. */
+/** New folders stand first, where the user sees them. */
 export const fetchPromptFolderRows = (): Promise<PromptsLibraryFolderRow[]> => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), sql`rowid DESC`).execute()
 
 /** Folders in folders. One whose parent is missing or lies inside of itself stands at the top. */
@@ -96,18 +96,18 @@ export function updatePromptsLibraryFolder(id: string, changes: Partial<NewPromp
   })
 }
 
-/** With all that lies in it, subfolders too. */
+/** Deletes the folder with all its prompts and subfolders. */
 export function deletePromptsLibraryFolder(id: string): Promise<Result<{ folderIds: string[], promptIds: string[] }>> {
   return Result.from(async () => {
     const rows = await fetchPromptFolderRows()
     const doomed = new Set([id])
-    // The set grows while it is walked.
+    // `doomed` grows during the loop, so that it also reaches deeper folders.
     for (const above of doomed)
       rows.filter(({ folderParentId }) => folderParentId === above).forEach(row => doomed.add(row.id))
     const folderIds = [...doomed]
     const db = getWorkspaceDb()
     let promptIds: string[] = []
-    // Both go or none.
+    // Deletes prompts and folders together or not at all.
     await deleting('prompt', db.batch([
       db.delete(prompts).where(inArray(prompts.folderId, folderIds)).returning({ id: prompts.id }),
       db.delete(folders).where(inArray(folders.id, folderIds)),

@@ -13,7 +13,7 @@ export interface NewPromptVersion { promptId: string, title: string, text: strin
 
 const versionInsert = createInsertSchema(versions).omit({ versionNumber: true })
 
-/** Takes the prompt's next number. Which version is active stays as it is. */
+/** Gives the version the prompt's next number. The active version stays as it is. */
 export function createPromptVersion({ promptId, title, text, variables, changelog }: NewPromptVersion): Promise<Result<PromptVersionRow>> {
   return Result.from(async () => {
     logInfo('createPromptVersion...')
@@ -56,7 +56,7 @@ export function deletePromptVersion(id: string): Promise<Result<PromptVersionRow
   })
 }
 
-/** Without a version the newest one holds again. */
+/** Without a version, the newest one is used again. */
 export function setActiveVersion({ promptId, versionId }: { promptId: string, versionId?: string | null }): Promise<Result<true>> {
   return setActiveVersionForOwner({
     ownerId: promptId,

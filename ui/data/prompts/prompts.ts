@@ -107,7 +107,7 @@ async function findValidVersion({ id, activeVersionId }: PromptsLibraryPromptRow
   return (activeVersionId ? await promptVersions.fetchById(activeVersionId) : undefined) ?? promptVersions.fetchLatestByOwnerId(id)
 }
 
-/** Their versions, tags, remembered values and test runs go with them. */
+/** Also deletes their versions, tags, remembered values and test runs. */
 export const deletePromptsLibraryPrompts = (ids: string[]): Promise<Result<PromptsLibraryPromptRow[]>> => Result.from(() => deleting('prompt', getWorkspaceDb().delete(prompts).where(inArray(prompts.id, ids)).returning()))
 
 /** The prompt as it is used: with the text of its active version, else of its newest one, else its own. */

@@ -6,7 +6,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 import { fetchRemoteAsset } from './remoteAssets.ts'
 
 interface RegistryOptions<T> {
-  /** Of its document at the assets address, without ".json". */
+  /** The name of the list's document at the assets address, without ".json". */
   name: string
   schema: ZodType<T>
   /** What ships with the program. */
@@ -18,7 +18,7 @@ export interface Registry<T> {
   fetch: () => Promise<T>
 }
 
-/** A list of ready-made things. The one that ships with the program gives way to a newer one where somebody serves it. */
+/** A list of ready-made things. A newer list at the assets address replaces the one that ships with the program. */
 export function createRegistry<T>({ name, schema, bundled }: RegistryOptions<T>): Registry<T> {
   const isLoading = ref(false)
 

@@ -26,7 +26,7 @@ export interface AttachmentMetadata {
   durationInSeconds?: number
   /** False where models get only the name. */
   hasText?: boolean
-  /** Where they get only a part of it. */
+  /** What models do not get of the text. */
   gaps?: TextGaps
   [field: string]: unknown
 }

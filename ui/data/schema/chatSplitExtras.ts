@@ -49,7 +49,7 @@ export const chatSplitExtras = z.looseObject({
   agentModeSessionRuntimeReasoningValue: z.union([z.string(), z.number()]).nullish(),
   agentModeSessionRuntimeModeId: z.string().nullish(),
   agentModeImportedSourceSessionId: z.string().nullish(),
-  /** By session of a coding agent, the last reply that it has written here. */
+  /** For each session of a coding agent, the last reply that it has written here. */
   agentModeLastReplies: z.record(z.string(), z.string()).nullish(),
   agentModeStartWithoutFolder: z.boolean().optional(),
   agentModePlan: z.object({ entries: z.array(planEntry), createdAt: z.number().nullish() }).nullish(),

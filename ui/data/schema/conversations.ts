@@ -21,7 +21,7 @@ export const schemaConversationTexts = sqliteTable('conversationTexts', {
   shadowPersonaSettings: json<ShadowPersonaSettings>(),
   extras: json<Record<string, unknown>>(),
   archivedAt: time(),
-  /** Messages move it by triggers; a new conversation counts as active. */
+  /** Triggers renew it with each message; a new conversation counts as active. */
   lastActivityAt: time().$defaultFn(() => toDatabaseTimestamp(new Date())),
   createdAt: createdAt(),
 }, table => [

@@ -24,7 +24,7 @@ export interface KnowledgeStackItem {
   error?: KnowledgeStackProcessingError
   /** Composed, but left out by search. */
   ignored?: boolean
-  /** As the last compose found them; those of a folder's files together. */
+  /** As the last compose found them; a folder adds up those of its files. */
   gaps?: TextGaps
   /** The last compose found no text: an empty folder, a project without conversations. */
   isEmpty?: boolean
@@ -67,10 +67,10 @@ export interface KnowledgeStackConversation extends KnowledgeStackItem {
   projectId?: string | null
   projectName?: string
   lastActivityAt?: string | null
-  /** What is deleted at the end leaves the time as it was. */
+  /** Tells when the last messages were deleted, which leaves `lastActivityAt` as it was. */
   messageCount?: number
   chatSplitsOrderHash?: string
-  /** Without one: "all". */
+  /** "all" when it is missing. */
   branchMode?: string
   watchMode?: KnowledgeStackWatchMode
 }
@@ -79,7 +79,7 @@ export interface KnowledgeStackProject extends KnowledgeStackItem {
   projectId: string
   name: string
   watchMode?: KnowledgeStackWatchMode
-  /** Archived conversations that an earlier store held: a new one takes them in, too. */
+  /** Archived conversations that an earlier store held: a new store takes them in, too. */
   archivedIds?: string[]
 }
 
@@ -126,6 +126,6 @@ export interface KnowledgeStackComposeStats {
   readingTimeMinutes?: number
   lastComposedAt?: string
   timings?: Record<string, number>
-  /** By the name of the list that holds the items. */
+  /** The keys are the names of the lists that hold the items. */
   breakdown?: Record<string, { count: number, totalChunks: number, availableChunks: number, skippedChunks: number }>
 }

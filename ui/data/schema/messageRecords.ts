@@ -2,15 +2,15 @@
 export interface StoredTextContent { text?: string, reasoningDetails?: unknown, [field: string]: unknown }
 
 export interface TokenUsage {
-  /** Those of the cache are among them. */
+  /** Includes the tokens of the cache. */
   promptTokens: number
   completionTokens: number
   totalTokens: number
   cacheReadInputTokens?: number
   cacheCreationInputTokens?: number
-  /** Of those written into the cache: they stay there for an hour and cost more. */
+  /** The part of `cacheCreationInputTokens` that is kept for an hour and costs more. */
   keptForHourTokens?: number
-  /** Of the completion: they were drawn. */
+  /** The part of `completionTokens` that pictures took. */
   pictureTokens?: number
 }
 
@@ -33,6 +33,6 @@ export interface ResponseMetricsInfo { current?: ResponseMetrics | null, previou
 export interface ShortenedPrompt {
   promptTokens?: number
   contextSize?: number
-  /** The model's parameters can give it more room. */
+  /** Whether the model's parameters can give the prompt more room. */
   canGrow?: boolean
 }

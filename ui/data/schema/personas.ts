@@ -116,7 +116,7 @@ export const shadowPersonaIndexes = {
   ],
   outputs: (table: Record<'conversationId' | 'shadowPersonaId' | 'version' | 'rtdId' | 'knowledgeStackChunksId', AnySQLiteColumn>) => [
     index('shadowPersonaOutputs_conversationId_shadowPersonaId_version_idx').on(table.conversationId, table.shadowPersonaId, table.version),
-    // Each deleted message asks whether these name what was found for it.
+    // Each deletion of a message looks up here whether an analysis still names the data that was found for it.
     index('shadowPersonaOutputs_rtdId_idx').on(table.rtdId),
     index('shadowPersonaOutputs_knowledgeStackChunksId_idx').on(table.knowledgeStackChunksId),
   ],

@@ -1,2 +1,2 @@
-/** What the rooms let the user choose for one split. Each has a column in the split's row; a new one goes along into presets and files by itself. */
+/** What the user can choose for one split. Each choice has a column in the split's row, and presets and files include it by themselves. */
 export const SPLIT_CHOICES = ['attachments', 'rtdInfo', 'toolsetsInfo', 'knowledgeStacksInfo', 'liveContextsInfo', 'personaInfo', 'userPersonaInfo', 'crewInfo'] as const

@@ -53,7 +53,7 @@ export type TurnstileBranch = 'continue' | 'pause' | 'stop' | 'skipNext' | 'goto
 
 export interface TurnstileCondition {
   target: 'assistant' | 'user' | 'variable'
-  /** Its name, for the target "variable". */
+  /** The variable's name, for the target "variable". */
   variable?: string
   kind: 'contains' | 'notContains' | 'equals' | 'startsWith' | 'endsWith' | 'regex'
   pattern: string

@@ -7,7 +7,7 @@ import { getMasterWorkspaceDb, getWorkspaceDb } from '../database/workspaceDb.ts
 import { schemaSettings } from '../schema/schema.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
 
-/** Those of the workspace, and those that belong to the whole device. */
+/** The settings of the workspace, and those of the whole device. */
 export function fetchAllSettingRows(): Promise<Result<SettingRow[]>> {
   return Result.from(async () => {
     const [own, ofDevice] = await Promise.all([getWorkspaceDb(), getMasterWorkspaceDb()].map(db => db.select().from(schemaSettings)))
@@ -49,7 +49,7 @@ export function saveSettingValueByKey(key: string, value: string | null, isMaste
 const KEPT_KEYS = [
   PASSPHRASE_META_KEY,
   ...ENCRYPTABLE_SETTING_KEYS,
-  // Beside the token for it.
+  // Its token is kept, too.
   SETTINGS_KEYS.PELLORE.HOST,
   SETTINGS_KEYS.SKILLS.CUSTOM_REPOS,
   SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD,

@@ -38,7 +38,7 @@ export async function fetchEnabledSkillIds(): Promise<string[]> {
   return rows.map(({ skillId }) => skillId)
 }
 
-/** In another workspace: what is on in the open one has the user's trust. */
+/** Switches off the skills of another workspace, except those that are on in the open one: these have the user's trust. */
 export async function switchOffForeignSkills(db: WorkspaceDatabase): Promise<void> {
   await db.update(preferences).set({ isEnabled: 'false' }).where(notInArray(preferences.skillId, await fetchEnabledSkillIds()))
 }
@@ -60,7 +60,7 @@ export async function deleteSkillPreferences(skillIds: string[]): Promise<void> 
   await forgetIn(getWorkspaceDb(), skillIds)
 }
 
-/** Another skill may come under the same name; nobody has switched that on. */
+/** Another skill may come under the same name, which nobody has switched on. */
 export async function deleteSkillPreferencesElsewhere(skillIds: string[]): Promise<void> {
   const { workspaces, activeWorkspace } = useWorkspacesStore()
   for (const workspace of workspaces.filter(({ id }) => id !== activeWorkspace?.id)) {

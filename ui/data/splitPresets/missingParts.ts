@@ -30,7 +30,7 @@ function collect(namesOf: (part: PresetPart, ids: string[]) => string[], templat
   return Object.fromEntries(parts.map(([part, { field, key }]) => [part, namesOf(part, idsIn(template[field] as Field, key))]).filter(([, ids]) => ids!.length > 0))
 }
 
-/** What of these a template names, or what it names besides. */
+/** The parts that a template names: first those that are in `named`, then those that are not. */
 export const partsAmong = (template: SplitPresetTemplate, named: NamedParts): NamedParts => collect((part, ids) => ids.filter(id => named[part]?.includes(id)), template)
 export const partsBeside = (template: SplitPresetTemplate, named: NamedParts): NamedParts => collect((part, ids) => ids.filter(id => !named[part]?.includes(id)), template)
 

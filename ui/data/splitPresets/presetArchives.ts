@@ -31,7 +31,7 @@ const payload = z.object({
   attachments: z.looseObject({ id: z.string(), fileId: z.string() }).array().optional(),
 })
 
-/** A preset may name attachments that were deleted since, or that only another workspace has. Others were sent in its chat once and are not ticked any more. None of these must travel. */
+/** Leaves out attachments that were deleted since or that only another workspace has, and those that were sent in the preset's chat once and are no longer ticked. */
 export async function withTickedAttachments(presets: readonly SplitPresetRow[]): Promise<SplitPresetRow[]> {
   const known = new Set((await fetchAttachmentsByIds(collectSplitPresetAttachmentIds(presets))).unwrap().map(({ id }) => id))
   const isTravelling = ({ id, isSelected }: AttachmentReference) => known.has(id) && isSelected !== false

@@ -25,7 +25,7 @@ type WithTemplates = Pick<SplitPresetRow, 'templates'>
 
 const idsInTurnstiles = (templates: readonly SplitPresetTemplate[]) => templates.flatMap(({ turnstileEntries }) => attachmentIdsOfEntries(turnstileEntries ?? []))
 
-/** What the splits have attached, and the steps that wait in them. */
+/** The attachments of the splits, and of the steps that wait in them. */
 export function collectSplitPresetAttachmentIds(list: readonly WithTemplates[]): string[] {
   return list.flatMap(({ templates }) => [...templates.flatMap(({ selectableAttachments }) => selectableAttachments ?? []).map(({ id }) => id), ...idsInTurnstiles(templates)])
 }

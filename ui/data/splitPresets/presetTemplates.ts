@@ -17,7 +17,7 @@ export function normalizeSplitPresetTemplates(stored: unknown): IdentifiedTempla
   })
 }
 
-/** For a workspace with a library of its own. */
+/** Leaves out what chooses from the library by itself, for a workspace with another library. */
 export function withoutLibrary<T extends SplitPresetTemplate>({ extras, turnstileEntries, ...template }: T) {
   return { ...template, ...extras && { extras: withoutDynamicSelection(extras) }, ...turnstileEntries && { turnstileEntries: turnstileEntries.map(withoutDynamicSelection) } }
 }

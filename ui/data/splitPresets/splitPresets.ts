@@ -39,7 +39,7 @@ export const splitPresetRecord = z.object({ name: z.string().trim().min(1), type
 /** In the order in which they were made. */
 export const listSplitPresets = (): Promise<Result<SplitPresetRow[]>> => Result.from(() => getWorkspaceDb().select().from(presets).orderBy(asc(sql`rowid`)))
 
-/** All of them or none. */
+/** Stores all presets or none. */
 export const insertSplitPresets = (rows: NewSplitPreset[]): Promise<SplitPresetRow[]> => getWorkspaceDb().insert(presets).values(rows).returning().execute()
 
 function check(preset: NewSplitPreset): Required<NewSplitPreset> {

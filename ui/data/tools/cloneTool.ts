@@ -8,7 +8,7 @@ import { isOfToolAlone } from './tools.ts'
 import { fetchToolsetByIdsWithToolsToToolSets, fetchToolsets } from './toolsets.ts'
 import { makeUniqueName } from './uniqueName.ts'
 
-/** A copy is the user's own: it no longer stands for the built-in item. */
+/** Removes what marks a built-in item: the copy is the user's own. */
 const copyExtras = ({ type: _type, src: _src, ...own }: Record<string, unknown> = {}) => own
 
 /** Copies the tool, what it uses, and each toolset it is in, with the copy in its place there. All or nothing. */

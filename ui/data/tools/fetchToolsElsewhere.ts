@@ -3,7 +3,7 @@ import { withWorkspaceDatabase } from '../exchange/withWorkspaceDatabase.ts'
 import { schemaTools } from '../schema/schema.ts'
 import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 
-/** Those of all workspaces but the open one. Throws when one of them cannot be read. */
+/** The tools of all workspaces but the open one. Throws when a workspace cannot be read. */
 export async function fetchToolsElsewhere(): Promise<ToolRow[]> {
   const { workspaces, activeWorkspace } = useWorkspacesStore()
   const tools: ToolRow[] = []

@@ -54,7 +54,7 @@ export function repoUpdateLiveContext(id: string, changes: Partial<NewLiveContex
 
 export const deleteLiveContexts = (ids: string[]): Promise<Result<LiveContextRow[]>> => Result.from(() => deleting('liveContext', getWorkspaceDb().delete(liveContexts).where(inArray(liveContexts.id, ids)).returning()))
 
-/** Only selected ones are given to models. */
+/** Only selected results are given to models. */
 export function saveLiveContextResults(rows: NewLiveContextResult[]): Promise<Result<LiveContextResultRow[]>> {
   return Result.from(async () => {
     checked(resultInsert.array(), rows, 'LiveContextResults')

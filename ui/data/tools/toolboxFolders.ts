@@ -42,7 +42,7 @@ function foldersOf({ folders, items, builtIn, miscId }: FolderOptions) {
         throw new Error('Failed to update folder')
       return row
     }),
-    /** What lies in it moves to "Misc". That folder itself stays. */
+    /** Moves the folder's items to "Misc", which itself cannot be deleted. */
     remove: (id: string): Promise<Result<void>> => Result.from(async () => {
       if (id === miscId)
         throw new Error('This folder cannot be deleted')

@@ -9,7 +9,7 @@ import { deleting } from '../deleting.ts'
 import { schemaToolConfigs as configs, DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS, schemaTools as tools } from '../schema/schema.ts'
 
 export type NewTool = typeof tools.$inferInsert
-/** What a tool takes for the placeholders of its arguments, after them, and into its environment. */
+/** Values for the placeholders in a tool's arguments, further arguments, and its environment. */
 export type ToolParameters = Partial<Pick<ToolConfigRow, 'args' | 'env' | 'customArgs' | 'provider'>>
 
 /** Further fields pass, as other programs know some. */
@@ -60,7 +60,7 @@ export function updateTool(id: string, changes: Partial<NewTool>): Promise<Resul
   })
 }
 
-/** Their places in toolsets and their parameters go with them. */
+/** Also removes them from toolsets, with their parameters. */
 export const deleteTools = (ids: string[]): Promise<Result<ToolRow[]>> => Result.from(() => deleting('tool', getWorkspaceDb().delete(tools).where(inArray(tools.id, ids)).returning()))
 
 /** What the tool uses outside of toolsets; nothing when none was ever set. */

@@ -52,7 +52,7 @@ export function fetchToolsetByIdsWithToolsToToolSets(ids: readonly string[]): Pr
   })
 }
 
-/** With its links, their tools and parameters; nothing when it is gone. */
+/** The toolset with its tools and their parameters; nothing when it is gone. */
 export const fetchToolsetByIdWithShebang = async (id: string): Promise<Result<ToolsetWithTools | undefined>> => (await fetchToolsetByIdsWithToolsToToolSets([id])).map(([toolset]) => toolset)
 
 /** By the toolsets' ids. */
@@ -125,5 +125,5 @@ export function updateToolset(id: string, changes: Partial<NewToolset>): Promise
   })
 }
 
-/** The tools stay; their links and what they used there go. */
+/** The tools stay; their links and parameters in these toolsets are deleted. */
 export const deleteToolsets = (ids: string[]): Promise<Result<ToolsetRow[]>> => Result.from(() => deleting('toolset', getWorkspaceDb().delete(toolsets).where(inArray(toolsets.id, ids)).returning()))

@@ -48,7 +48,7 @@ export function exportTurnstilesZip(turnstiles: readonly TurnstileRow[], { slug 
   })
 }
 
-/** All of them or none. With a folder they go there; else into the ones that they had, which come along. */
+/** Imports all turnstiles or none: into the target folder, or without one into their own folders, which are imported as well. */
 export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders, targetFolderId?: string): Promise<Result<TurnstileRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))

@@ -23,7 +23,7 @@ export function fetchTurnstilesUsingAttachment(attachmentId: string): Promise<Tu
   return getWorkspaceDb().select().from(turnstiles).where(refersTo([attachmentId])).execute()
 }
 
-/** From one step. */
+/** Removes an attachment from one step. */
 export function removeAttachmentFromTurnstile(id: string, attachmentId: string, entryIndex: number): Promise<TurnstileRow[]> {
   return getWorkspaceDb().update(turnstiles).set({ entries: without([attachmentId], entryIndex) }).where(and(eq(turnstiles.id, id), refersTo([attachmentId]))).returning().execute()
 }

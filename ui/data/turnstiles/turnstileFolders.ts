@@ -10,7 +10,7 @@ import { fetchSettingValueByKey } from '../settings/settingRows.ts'
 
 export type NewTurnstileFolder = typeof folders.$inferInsert
 
-/** Made when they are first needed. */
+/** Folders that are made when they are first needed. */
 const builtInFolders: readonly NewTurnstileFolder[] = [
   { id: DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID, name: 'Misc' },
   { id: DEFAULT_TURNSTILE_OOTB_FOLDER_ID, name: 'Default Turnstiles', colorIcon: { name: 'tabler:package' } },
@@ -49,7 +49,7 @@ export function updateTurnstileFolder(id: string, changes: Partial<NewTurnstileF
   })
 }
 
-/** Those that come with imported turnstiles. One that is here already stays as its user has it. */
+/** Adds the folders of imported turnstiles. A folder that is here already stays as the user has it. */
 export async function importTurnstileFolders(rows: readonly NewTurnstileFolder[]): Promise<void> {
   const db = getWorkspaceDb()
   const [first, ...others] = rows.map(row => db.insert(folders).values(row).onConflictDoNothing())

@@ -32,12 +32,12 @@ function check<T>(schema: z.ZodType, record: Partial<NewTurnstile>): T {
   throw parsed.error
 }
 
-/** As it can be stored; throws what is wrong with it. */
+/** Answers the turnstile as it can be stored; throws what is wrong with it. */
 export const checkNewTurnstile = (record: NewTurnstile): NewTurnstile => check(insertRow, record)
 
 export const fetchTurnstiles = (): Promise<Result<TurnstileRow[]>> => Result.from(() => getWorkspaceDb().select().from(turnstiles))
 
-/** All of them or none. */
+/** Stores all turnstiles or none. */
 export function addTurnstiles(records: NewTurnstile[]): Promise<Result<TurnstileRow[]>> {
   return Result.from(async () => {
     const rows = records.map(checkNewTurnstile)
@@ -83,7 +83,7 @@ export function deleteTurnstiles(ids: string[]): Promise<Result<TurnstileRow[]>>
   return Result.from(() => deleting('turnstile', getWorkspaceDb().delete(turnstiles).where(inArray(turnstiles.id, ids)).returning()))
 }
 
-/** Those that come from elsewhere take no name that is in use. */
+/** Renames imported turnstiles whose name is in use. */
 export async function withFreeNames<T extends { name: string }>(records: readonly T[]): Promise<T[]> {
   const taken = new Set((await getWorkspaceDb().select({ name: turnstiles.name }).from(turnstiles)).map(({ name }) => name))
   return records.map(record => taken.has(record.name) ? { ...record, name: `${record.name}-${Date.now()}` } : record)

@@ -36,7 +36,7 @@ export function createVersionRepository<Table extends SQLiteTable>({ table, idCo
 
 interface ActiveVersionChange<Version> {
   ownerId: string
-  /** Nothing clears it. */
+  /** Without one, the owner has no active version. */
   versionId?: string | null
   fetchVersionById: (id: string) => Promise<Version | undefined>
   getVersionOwnerId: (version: Version) => string
@@ -48,7 +48,7 @@ interface ActiveVersionChange<Version> {
   fallbackErrorMessage?: string
 }
 
-/** The version that holds wherever the owner is used. It must be one of the owner's. */
+/** Chooses the version that is used wherever the owner is. It must be one of the owner's. */
 export function setActiveVersionForOwner<Version>({
   ownerId,
   versionId,

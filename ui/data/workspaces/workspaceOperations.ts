@@ -46,7 +46,7 @@ async function undoNewWorkspace({ id, slug }: Pick<WorkspaceRow, 'id' | 'slug'>)
   const steps = [() => deleteWorkspaceRow(id), async () => {
     if (!await fetchWorkspaceBySlug(slug))
       await deleteWorkspaceFolder(slug)
-    // Else the next start would take for a rest what somebody puts there until then.
+    // Otherwise the next start would delete what somebody puts into the folder until then.
     await noteUnfinished(null)
   }]
   for (const step of steps)
@@ -79,7 +79,7 @@ export async function addWorkspace(values: NewWorkspaceRow & { id: string }, bri
     const client = await openWorkspaceClient(fullWorkspaceDbPath(workspace.slug), tablesToCopy, workspace)
     await client.dispose()
     await writeWorkspaceMarker(workspace)
-    // Last, so that the list never names a half made workspace, however the program ends.
+    // The row comes last, so that the list never names a half made workspace, however the program ends.
     const [row] = await insertWorkspaces([workspace])
     if (!row) {
       logError('Failed to insert new workspace')
@@ -157,7 +157,7 @@ async function moveWorkspace(slug: string, newSlug: string): Promise<void> {
   moveWorkspaceLockState(fullWorkspaceDbPath(slug), fullWorkspaceDbPath(newSlug))
 }
 
-/** A folder that its marker names already is whole: it only misses in the list. */
+/** Deletes the folder of a half made workspace. A folder with a marker of its own name is whole: only the list lacks it. */
 async function removeUnfinished(workspaces: WorkspaceRow[]): Promise<void> {
   const slug = (await fetchSettingValueByKey(SETTINGS_KEYS.UNFINISHED_WORKSPACE)).unwrap()
   if (!slug)
@@ -173,7 +173,7 @@ async function removeUnfinished(workspaces: WorkspaceRow[]): Promise<void> {
  * file misses workspaces that lie whole on the disk; these are listed again and answered.
  */
 export async function matchWorkspaceFolders(workspaces: WorkspaceRow[]): Promise<WorkspaceRow[]> {
-  // The default workspace comes into being by itself, and with it nothing that tells when its database is missing later.
+  // Adds the marker that the default workspace is made without. It later tells when the database is missing.
   const home = workspaces.find(({ id }) => id === DEFAULT_VORN_WORKSPACE_ID)
   if (home && !await readWorkspaceMarker(home.slug))
     await writeWorkspaceMarker(home)
@@ -208,9 +208,9 @@ export function deleteWorkspace(id: string): Promise<Result<string[]>> {
     const stored = await fetchWorkspaceById(id)
     if (!stored)
       throw new Error('Workspace not found')
-    // Should the program end before the row is gone, the next start knows that the folder is not lost.
+    // If the program ends before the row is deleted, the next start knows by this that the folder is not lost.
     await updateWorkspaceRow(id, { extras: { ...stored.extras, isBeingDeleted: true } })
-    // First: a folder that cannot go keeps its workspace in the list.
+    // The folder comes first: if it cannot be deleted, its workspace stays in the list.
     const remains = await deleteWorkspaceFolder(stored.slug).catch(async (error) => {
       await updateWorkspaceRow(id, { extras: stored.extras })
       throw error

@@ -28,7 +28,7 @@ import { fetchAllWorkspaces } from './workspaceRows.ts'
 
 declare module '#ui/core/room.ts' {
   interface Room {
-    /** Each reads what is kept elsewhere for a workspace, while it is there. Answers how to remove what no other one needs, once it is gone. */
+    /** Each reads what is kept elsewhere for a workspace that still exists, and answers how to remove what no other workspace needs after the deletion. */
     workspaceRemains?: ((workspace: WorkspaceRow) => Promise<() => Promise<void>>)[]
   }
 }
@@ -41,7 +41,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   const activeId = ref<string>()
   const workspaceDbEpoch = ref(0)
   const transitions = ref(0)
-  /** Where the user came from into a locked workspace. It outlives the reload that follows a switch. */
+  /** The workspace from which the user came into a locked one. It outlives the reload that follows a switch. */
   const lockedSwitchFrom = useSessionStorage<string | null>('workspaces.lockedSwitchFrom', null)
 
   const activeWorkspace = computed(() => find(activeId.value))
@@ -54,9 +54,9 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
   // Two switches at once would leave the list and the open database apart.
   const inTurn = createOrder()
 
-  /** Whoever captured a context before must not write after it. */
+  /** Runs a change of the open database. After it nobody can write with a context that was captured before. */
   async function inTransition<T>(work: () => Promise<T>): Promise<T> {
-    // What still grows belongs to the database that is open now.
+    // Work that is under way belongs to the database that is open now.
     await finishOpenWork()
     workspaceDbEpoch.value++
     transitions.value++
@@ -90,7 +90,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     if (getActiveWorkspaceDbHandle().dbPath !== fullWorkspaceDbPath(active.slug)) {
       const opened = await Result.from(() => inTransition(() => switchWorkspaceDatabase(fullWorkspaceDbPath(active.slug))))
       if (opened.isErr) {
-        // The default workspace is what stays open then, and nothing may be written under another name.
+        // The default workspace stays open then, and nothing may be written under another one's name.
         logError('Failed to open the active workspace', active.slug, opened.error)
         deferToast({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: active.name }), detail: opened.error.message, life: 15_000 })
         activeId.value = DEFAULT_VORN_WORKSPACE_ID
@@ -109,7 +109,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
 
   const isOpenDatabase = (dbPath: string) => activeWorkspace.value !== undefined && dbPath === fullWorkspaceDbPath(activeWorkspace.value.slug)
 
-  /** For writers that await between reading and writing; nothing while a switch is under way. */
+  /** For writers that await something between reading and writing. Answers nothing while a switch is under way. */
   function captureWorkspaceDbContext(workspaceId = activeId.value): WorkspaceDbContext | undefined {
     const database = getActiveWorkspaceDbHandle()
     if (!workspaceId || workspaceId !== activeWorkspace.value?.id || transitions.value > 0 || !isOpenDatabase(database.dbPath))
@@ -182,7 +182,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     })
   }
 
-  /** The open workspace gives way to the default one first: a query would make its deleted file anew. Answers why something of it stays. */
+  /** Switches from the workspace to the default one first: a query would make its deleted file anew. Answers why something of the workspace stays. */
   function deleteWorkspace(id: string, { localOnly = false } = {}): Promise<Result<string[]> | undefined> {
     return inTurn(async () => {
       const target = find(id)
@@ -206,7 +206,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
       if (left.isErr)
         return Result.err(left.error)
       const unavailable = (await findUnavailableWorkspaces()).find(({ slug }) => slug === target.slug)
-      // One after the other: the first may have to bring an old file up to date.
+      // One after the other: the first may have to migrate an old database.
       const remains: Result<() => Promise<void>>[] = []
       for (const note of additions('workspaceRemains'))
         remains.push(await Result.from(() => note(target)))
@@ -217,7 +217,7 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
           const removed = await Result.from(() => noted.unwrap()())
           if (removed.isErr) {
             logWarn('Something of a deleted workspace stays', target.slug, removed.error)
-            // Of a disk that is away the user hears below.
+            // If its disk is away, the user is told so below.
             if (!unavailable)
               deleted.value.push(removed.error.message)
           }

@@ -12,7 +12,7 @@ export async function bringProxyModels(): Promise<void> {
   const call = ++latest
   for (const pause of PAUSES_MS) {
     await promiseTimeout(pause)
-    // Whoever has called since then looks as well.
+    // A newer call looks for the models instead.
     if (call !== latest)
       return
     const isComplete = await syncCLIProxyProviders()

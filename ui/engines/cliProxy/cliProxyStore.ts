@@ -23,13 +23,13 @@ export const useCLIProxyStore = defineStore('cliProxy', () => {
   const state = shallowRef<ProxyState>()
   /** What the proxy was told to do and has not done yet. */
   const work = ref<Work>()
-  /** The program is on its way; without `percent` it has not begun to come. */
+  /** The proxy's program is being downloaded; without `percent` nothing has arrived yet. */
   const installation = ref<{ isUpdate: boolean, percent?: number }>()
-  /** Why it does not run, in the desktop process's words. */
+  /** Why the proxy does not run, in the desktop process's words. */
   const problem = ref('')
-  /** What the user needs for a sign-in that waits for them. */
+  /** The code and address that the user needs to complete a sign-in. */
   const deviceCode = ref<ZivuCLIProxyDeviceCode>()
-  /** A workspace gets providers of the proxy once its user has to do with it there. */
+  /** A workspace gets providers of the proxy only once its user uses the proxy there. */
   const mayAddProviders = ref(false)
 
   const isInstalled = computed(() => state.value?.info.isInstalled ?? false)
@@ -53,7 +53,7 @@ export const useCLIProxyStore = defineStore('cliProxy', () => {
     return answer
   }
 
-  /** One thing at a time: the buttons wait for it, and so do prompts. */
+  /** The proxy does one thing at a time; buttons and prompts wait for its end. */
   let current: Promise<unknown> = Promise.resolve()
   async function perform(kind: Work, request: () => Promise<unknown>): Promise<Result<unknown>> {
     if (work.value || installation.value)
@@ -72,7 +72,7 @@ export const useCLIProxyStore = defineStore('cliProxy', () => {
     return result
   }
 
-  /** Its end is told, also to a page that is loaded anew meanwhile. */
+  /** An event tells when the installation ends, also to a page that was reloaded meanwhile. */
   function install(archivePath?: string): void {
     if (work.value || installation.value)
       return
@@ -107,7 +107,7 @@ export const useCLIProxyStore = defineStore('cliProxy', () => {
       mayAddProviders.value = true
   }
 
-  /** What was begun may have ended unheard. If it goes on, its next message says so. */
+  /** An installation or a sign-in may have ended while the connection was lost. If it goes on, its next event shows it again. */
   function onReconnected(): void {
     installation.value = undefined
     deviceCode.value = undefined
@@ -124,7 +124,7 @@ export const useCLIProxyStore = defineStore('cliProxy', () => {
     desktop.on('desktopConnectionChanged', (_, { isOpen }) => isOpen && onReconnected())
   }
 
-  /** Ends when the proxy has started, restarted or failed to, whoever has told it to. Answers whether anything of it was going on. */
+  /** Ends when the proxy has started, restarted or failed to. Returns whether it had to wait for any of this. */
   async function untilSettled(): Promise<boolean> {
     let hasWaited = work.value !== undefined
     await current
@@ -151,7 +151,7 @@ export const useCLIProxyStore = defineStore('cliProxy', () => {
     start: () => perform('start', () => requireDesktopApi().get(CHANNELS.START_SERVICE)),
     stop: () => perform('stop', () => requireDesktopApi().get(CHANNELS.STOP_SERVICE)),
     remove: () => perform('remove', () => requireDesktopApi().get(CHANNELS.REMOVE_SERVICE)),
-    /** A running proxy starts again with them; where it cannot, it keeps those that it had. */
+    /** A running proxy restarts with the new settings; if it cannot, it keeps the old ones. */
     updateConfigs: (configs: Partial<ZivuCLIProxyConfig>) => perform('save', () => requireDesktopApi().sendAndReceive(CHANNELS.UPDATE_CONFIG, configs)),
     /** Answers when the sign-in has begun. It goes on in the browser. */
     connectService: (service: CodingService) => Result.from(() => requireDesktopApi().sendAndReceive(CHANNELS.CONNECT_SERVICE, service)),

@@ -1,6 +1,6 @@
 import type { CodingService } from '#shared/engines/cliProxy.ts'
 
-/** The others show the first letter of their name. */
+/** Services without an icon show the first letter of their name. */
 export const CODING_SERVICE_ICONS: Partial<Record<CodingService, string>> = {
   'claude': 'IconClaude',
   'openai': 'IconOpenAI',

@@ -6,12 +6,12 @@ import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { bringProxyModels } from './bringProxyModels.ts'
 import { useCLIProxyStore } from './cliProxyStore.ts'
 
-/** Once per page: hears what goes on in the desktop process, and keeps the open workspace and the proxy in step. */
+/** Called once per page: listens to the desktop process, and keeps the open workspace and the proxy in step. */
 export async function startCLIProxy(): Promise<void> {
   const proxy = useCLIProxyStore()
   proxy.listen()
   const bringIfRunning = () => proxy.isRunning && void bringProxyModels()
-  // A page of the settings may have asked for its state already.
+  // Immediate, since the settings may have loaded the proxy's state already.
   watch([() => proxy.isRunning && `${proxy.state?.info.endpoint} ${proxy.state?.apiKey}`, () => proxy.mayAddProviders], bringIfRunning, { immediate: true })
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(bringIfRunning)
   requireDesktopApi().on(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_AUTH_CHANGE, async () => {

@@ -31,14 +31,14 @@ function serviceOf({ providerId, extras }: ProviderRecord): CodingService | unde
   return findCodingService(typeof zivuServiceName === 'string' ? zivuServiceName : providerId.replace(/^zivuCliProxy-?/, ''))
 }
 
-/** Chats that used the one go on with the other. */
+/** Replaces the first provider by the second, in chats too. */
 async function fold({ id: sourceProviderId }: ProviderRecord, { id: targetProviderId }: ProviderRecord): Promise<void> {
   (await remapProviderReferences({ sourceProviderId, targetProviderId })).unwrap()
   await repoMoveLanguageModelConfigsToProviderId({ sourceProviderId, targetProviderId });
   (await deleteLanguageModelProvider(sourceProviderId)).unwrap()
 }
 
-/** What leads to the proxy. All else is the user's: a name, a logo, whether it is shown, how models are called. */
+/** The fields that lead to the proxy. All else is the user's: a name, a logo, whether the provider is shown, how its models are called. */
 function linkProvider(service: CodingService, { endpoint, apiKey, modelIds }: { endpoint: string, apiKey: string, modelIds: string[] }, known?: ProviderRecord) {
   const providerId = vendorIdOf(service)
   const entryOf = (id: string) => known?.models?.find(entry => entry.id === id) ?? { id, label: findCatalogueModel(providerId, id)?.label ?? id }
@@ -46,12 +46,12 @@ function linkProvider(service: CodingService, { endpoint, apiKey, modelIds }: { 
     providerId,
     extras: { ...known?.extras, inferenceEndpoint: endpoint, openaiCompatible: true, zivuServiceName: service },
     credentials: { ...known?.credentials, apiKey },
-    // Chats know them by these while the proxy is off.
+    // Stored, so that chats know the models while the proxy is off.
     models: modelIds.length > 0 ? modelIds.toSorted().map(entryOf) : known?.models ?? null,
   }
 }
 
-/** Answers false while the proxy does not list models yet of somebody who is signed in. */
+/** Returns false while the proxy does not yet list the models of a service that is signed in. */
 async function sync(): Promise<boolean> {
   const proxy = useCLIProxyStore()
   const guard = guardWorkspace()
@@ -60,7 +60,7 @@ async function sync(): Promise<boolean> {
   if (!guard || (isConfigured && !key) || !info?.isRunning || !apiKey)
     return true
   const listed = Map.groupBy(await requestZivuModels({ endpoint: info.endpoint, token: apiKey, timeout: LOCAL_LIST_TIMEOUT_MS }), model => findCodingService(String(model.owned_by)))
-  // Only now, so that nobody is taken for signed out who has just signed in.
+  // Asked after the models are listed, so that a new sign-in is not taken for a sign-out.
   const { authenticatedServices } = (await proxy.refresh()).unwrap()
   const linkOf = (service: CodingService, known?: ProviderRecord) => linkProvider(service, { endpoint: info.endpoint, apiKey, modelIds: listed.get(service)?.map(({ id }) => String(id)) ?? [] }, known)
   const assertMutationAllowed = () => {
@@ -68,12 +68,12 @@ async function sync(): Promise<boolean> {
       throw new Error('Another workspace is open by now')
   }
 
-  // A damaged file is no sign-out: its service comes back when the user signs in anew.
+  // Services with a damaged file are included: they work again when the user signs in anew.
   const signedIn = new Set(authenticatedServices.map(({ providerKey }) => providerKey))
   const providers = Map.groupBy(await findProxyProviders(), serviceOf)
   for (const [service, [provider, ...copies]] of providers) {
     if (!service || !signedIn.has(service)) {
-      // One with another key is of an earlier installation, whose sign-ins went with it. Chats go on with it after the next sign-in.
+      // A provider with another key belongs to an earlier installation, whose sign-ins are gone. It stays: chats go on with it after the next sign-in.
       for (const { id } of [provider!, ...copies].filter(({ credentials }) => !service || credentials?.apiKey === apiKey))
         (await deleteLanguageModelProvider(id, { assertMutationAllowed })).unwrap()
       continue
@@ -87,7 +87,7 @@ async function sync(): Promise<boolean> {
       await fold(copy, provider!)
     }
   }
-  // A page that is loaded anew right after a sign-in finds the others there.
+  // After a reload, existing providers show that this workspace uses the proxy.
   const mayAdd = proxy.mayAddProviders || providers.size > 0
   for (const service of signedIn) {
     if (mayAdd && listed.has(service) && !providers.has(service))

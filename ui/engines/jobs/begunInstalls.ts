@@ -1,12 +1,12 @@
 import { useLocalStorage } from '@vueuse/core'
 import { defineStore } from 'pinia'
 
-/** `problem` says why it has ended without its model. It stays until the user tries again or closes it: nobody else deletes what has arrived. */
+/** `problem` says why the installation has ended without its model. It stays until the user tries again or closes it: nobody else deletes what has arrived. */
 export type BegunInstall<Request> = Request & { problem?: string }
 
 /**
- * What an engine was asked for and has not ended, by its download's key. A page that is loaded anew needs the same
- * request to join a download, and nobody tells it of one that is paused or has ended meanwhile.
+ * Installations that an engine has begun and not ended, by the key of their download. A reloaded page needs
+ * the same request to join a download, and no event tells it of one that was paused or has ended meanwhile.
  */
 export function defineBegunInstalls<Request>(engine: string) {
   return defineStore(`begunInstalls.${engine}`, () => {

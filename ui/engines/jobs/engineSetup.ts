@@ -17,7 +17,7 @@ export interface SetupWithModel {
   modelToPull?: string
   modelLabel?: string
   projector?: string
-  /** Where somebody else tells of the end. */
+  /** For callers that tell of the end themselves. */
   skipSuccessToast?: boolean
 }
 
@@ -31,7 +31,7 @@ interface EngineSetupOptions<Build> {
   controlsOfModel: (modelId: string) => JobControls
   begun: { requests: Record<string, FirstModel>, remember: (key: string, request: FirstModel, problem?: string) => void, forget: (key: string) => void }
   checkModels: () => Promise<unknown>
-  /** Tell the desktop process, which answers by events. `build` is what an engine takes beside. */
+  /** Requests to the desktop process, which answers by events. `build` holds what only this engine takes. */
   sendSetup: (request: { modelToPull?: string, projector?: string }, build: Build) => void
   sendUpdate: (build: Build) => void
   /** Shown once the first setup has ended; keys below it name its texts. */
@@ -46,9 +46,9 @@ export function createEngineSetup<Build extends object>({ engine, service, label
   const jobs = useInstallJobsStore()
   const { label, service: serviceKey } = engineLooks[engine]
   const engineJobId = engineJobOf(engine)
-  /** The engine's archive is on its way; without `percent` it has not begun to come. A page that was loaded meanwhile does not know what was asked for. */
+  /** The engine's archive is being downloaded; without `percent` nothing has arrived yet. After a reload `isUpdate` is unknown. */
   const coming = ref<{ isUpdate?: boolean, percent?: number }>()
-  /** After a reload nobody tells of it until its next progress, but a model that waits for it does. */
+  /** After a reload, a model that waits for the engine shows the installation before its next progress does. */
   const installation = computed(() => {
     const job = jobs.activeJobs.find(job => job.engine === engine && job.installTarget === 'local' && job.phase === 'settingUpService')
     if (!coming.value)
@@ -56,7 +56,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     const { isUpdate = !service.info || service.isInstalled, percent } = coming.value
     return { isUpdate, percent }
   })
-  /** The setup that this page has begun; it began others before it was loaded anew. */
+  /** The setup that this page has begun since it was loaded. */
   let run: { jobId: string, isQuiet?: boolean } | undefined
 
   /** Ends when the setup has begun. */
@@ -64,13 +64,13 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     // An engine may also come without a model.
     const jobId = modelToPull ?? engineJobId
     const ofModel = modelToPull ? controlsOfModel(modelToPull) : undefined
-    /** The engine still comes, and nobody has to wait for it. */
+    /** Cancels the model alone: the engine is still being installed, but nobody has to wait for it. */
     async function cancel(): Promise<void> {
       await ofModel?.cancel?.()
       if (!coming.value)
         return
       jobs.remove(jobId)
-      // The model may be asked for again meanwhile, beside the engine.
+      // The model may be requested again while the engine is still being installed.
       run &&= { ...run, jobId: engineJobId }
     }
     const controls = { ...ofModel && { ...ofModel, cancel }, retry: () => void startSetup({ modelToPull, modelLabel, projector, skipSuccessToast }, build) }
@@ -118,7 +118,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     if (!ended)
       return
     const model = begun.requests[ended.jobId]
-    // A model that the end of the program cuts can go on with the next one.
+    // If the program's end has cut the model's download, the next start can go on with it.
     if (status !== 503)
       begun.forget(ended.jobId)
     if (status === 200) {
@@ -132,11 +132,11 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     else {
       logError(`${label} setup failed`, message)
       jobs.fail(ended.jobId, message)
-      // Its user may have left the page where the job stands, or has other models coming that need the engine.
+      // The user may have left the page that shows the job, or wait for other models that need the engine.
       const isAwaited = model !== undefined || jobs.activeJobs.some(job => job.engine === engine && job.installTarget === 'local')
       if (isAwaited && status !== 503)
         tellError(model ? t('modelHub.localModels.installFailed', { model: model.label, reason: message }) : message, 8000)
-      // Some of it may have arrived once the engine was there.
+      // A part of the model may have arrived after the engine.
       if (model && status !== 503 && service.isInstalled)
         begun.remember(ended.jobId, model, message)
     }
@@ -152,7 +152,7 @@ export function createEngineSetup<Build extends object>({ engine, service, label
     tellError(t('sharedService.update.failed', { service: t(serviceKey) }), 8000)
   }
 
-  /** What was begun may have ended unheard. If it goes on, its next message says so. */
+  /** The installation may have ended while the connection was lost. If it goes on, its next event shows it again. */
   function onReconnected(): void {
     coming.value = undefined
     if (run)

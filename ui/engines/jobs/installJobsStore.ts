@@ -54,7 +54,7 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
     controlsById.delete(jobId)
   }
 
-  /** Answers false while the same thing is on its way already. */
+  /** Returns false if the same job is still running. */
   function begin(job: NewJob, controls: JobControls = {}): boolean {
     const known = byId.get(job.jobId)
     if (known && !hasEnded(known))
@@ -64,7 +64,7 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
     return true
   }
 
-  /** Answers false when there is no such job, or none that goes on. One that is being cancelled stays as it is. */
+  /** Returns false if no such job is running. A job that is being cancelled stays as it is. */
   function update(jobId: string, changes: JobChanges): boolean {
     const job = byId.get(jobId)
     if (!job || hasEnded(job))
@@ -79,7 +79,7 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
     if (!job)
       return
     Object.assign(job, { phase: 'done', overallPercent: 100 })
-    // By then the same thing may be on its way again.
+    // The same job may have begun again by then.
     setTimeout(() => byId.get(jobId) === job && remove(jobId), DONE_SHOWN_MS)
   }
 
@@ -100,7 +100,7 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
       tellError(done.error.message)
   }
 
-  /** The job goes when its download says that it has ended. */
+  /** The job is removed when its download says that it has ended. */
   async function cancel(jobId: string): Promise<void> {
     const job = byId.get(jobId)
     const run = controlsById.get(jobId)?.cancel
@@ -116,7 +116,7 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
     tellError(done.error.message)
   }
 
-  /** Of a failed job: what has arrived goes, too, since nothing would show it any more. */
+  /** Closes a failed job and deletes what has arrived, since nothing would show it any more. */
   function close(jobId: string): void {
     const run = controlsById.get(jobId)?.cancel
     remove(jobId)

@@ -10,7 +10,7 @@ import { useInstallJobsStore } from './installJobsStore.ts'
 interface ModelDownloadsOptions<Request> {
   engine: ModelEngine
   format: 'gguf' | 'safetensors'
-  /** By this the desktop process knows a download, and so do the jobs. */
+  /** The key by which the desktop process and the jobs know a download. */
   keyOf: (request: Request) => string
   labelOf: (request: Request) => string
   /** Answers when the download has ended, without data when it was cancelled. */
@@ -19,7 +19,7 @@ interface ModelDownloadsOptions<Request> {
   begun: { requests: Record<string, BegunInstall<Request>>, remember: (key: string, request: Request, problem?: string) => void, forget: (key: string) => void }
   isInstalled: (key: string) => boolean
   refresh: () => Promise<unknown>
-  /** After anything that brings models. */
+  /** Called after anything that brings models. */
   checkModels: () => Promise<unknown>
 }
 
@@ -42,7 +42,7 @@ function describe({ phase, ...progress }: HFDownloadProgress): Partial<InstallJo
   }
 }
 
-/** Models that an engine's own channels bring. The desktop process does it, also while no page is there. */
+/** Downloads of models through an engine's own channels. The desktop process runs them, even while no page is open. */
 export function createModelDownloads<Request extends { modelId: string, label?: string }>({ engine, format, keyOf, labelOf, download, control, begun, isInstalled, refresh, checkModels }: ModelDownloadsOptions<Request>) {
   const jobs = useInstallJobsStore()
   const { label: engineLabel } = engineLooks[engine]
@@ -65,7 +65,7 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
     begun.remember(key, request)
 
     const ended = await Result.from(() => download(request))
-    // Without an answer it may go on, and what the end of the program cuts can go on with the next one.
+    // Without an answer the download may go on, and after the program's end (503) the next start can go on with it.
     const isSettled = ended.isOk && ended.value.status !== 503
     if (isSettled)
       begun.forget(key)
@@ -87,12 +87,12 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
     return Result.ok()
   }
 
-  /** `request` is what it would be asked for with, as far as the event tells it. */
+  /** `request` would start the same download, as far as the event tells. */
   function hear(progress: HFDownloadProgress, request: Request): void {
     const key = keyOf(request)
     if (jobs.update(key, describe(progress)) || (progress.phase !== 'preparing' && progress.phase !== 'downloading'))
       return
-    // Begun before the page was loaded anew, or its answer was lost. Who asks for it again waits for the same download.
+    // The page was reloaded, or the answer was lost. Requesting the model again joins the running download.
     void install(begun.requests[key] ?? { ...request, label: jobs.find(key)?.displayName })
   }
 
@@ -104,7 +104,7 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
     begun.remember(key, request, problem)
   }
 
-  /** Answers whether the model has come while no page was there. Who joins a paused download wakes it, so it is paused again. */
+  /** Returns whether the model has arrived while no page was open. Joining a paused download wakes it, so it is paused again. */
   async function takeUp(key: string, request: BegunInstall<Request>, isNewWindow: boolean): Promise<boolean> {
     if (request.problem && !isInstalled(key)) {
       showFailed(key, request, request.problem)
@@ -112,11 +112,11 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
     }
     const { pause, resume } = controls(key)
     const wasPaused = (await Result.from(resume!)).isOk
-    // It has told of itself meanwhile.
+    // An event of the running download has shown it meanwhile.
     if (!wasPaused && jobs.jobs.some(({ jobId }) => jobId === key))
       return false
     const isThere = isInstalled(key)
-    // What a model needs beside its own file may still be coming.
+    // Other files that the model needs may still be coming.
     if (wasPaused || (isThere && (await Result.from(pause!)).isOk)) {
       void install(request)
       if (wasPaused)
@@ -130,9 +130,9 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
     return isThere
   }
 
-  /** Once per page, for what an earlier one has begun. Downloads that run tell of themselves. */
+  /** Called once per page, for downloads that an earlier page has begun. Running ones also show by their events. */
   async function takeUpBegun(): Promise<void> {
-    // The program opens a new one when it starts, and then nothing goes on that an earlier one has begun.
+    // The program opens a new window when it starts, and then no earlier download is running.
     const isNewWindow = sessionStorage.getItem(WINDOW_KEY + engine) === null
     sessionStorage.setItem(WINDOW_KEY + engine, 'open')
     const requests = Object.entries(begun.requests)

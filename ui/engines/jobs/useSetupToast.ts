@@ -13,7 +13,7 @@ import { useInstallJobsStore } from './installJobsStore.ts'
 
 const GROUP = 'engineSetup'
 
-/** Tells on every page which engine is being set up, and how far it is. The first start tells it by itself. */
+/** Tells on every page which engine is being set up, and how far it is. The welcome page shows this itself. */
 export function useSetupToast(): void {
   const route = useRoute()
   const toast = useAppToast()

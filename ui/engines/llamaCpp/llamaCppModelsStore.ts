@@ -23,7 +23,7 @@ export interface LlamaCppInstall {
   projector?: string
 }
 
-/** By this the desktop process knows a download, and so do the jobs. */
+/** The key by which the desktop process and the jobs know a download. */
 const downloadKeyOf = ({ modelId, downloadUrl }: LlamaCppInstall): string => downloadUrl ?? modelId
 
 /** The model files that the llama.cpp server can use, and those on their way. */
@@ -47,11 +47,11 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
     return answer
   }
 
-  /** After anything that brings or takes models: chats find them, and the server starts them as they are set. */
+  /** Called when models were added or removed, so that chats find them and the server starts them as they are set. */
   async function checkModels(): Promise<void> {
     await Promise.all([refresh(), service.refresh()])
     await syncLlamaCppModelsWithDatabase({ mayAdd: true })
-    // The engine takes them once it has ended all else, such as the download of an update.
+    // Not awaited: the engine first ends all its other work, such as the download of an update.
     void Result.from(regenerateModelConfigs).then(({ unwrap }) => unwrap(undefined, error => logError('Failed to regenerate model configs', error)))
   }
 
@@ -84,7 +84,7 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
     })
   }
 
-  /** Of a file on this machine, which is linked and not copied where that can be. Tells whether it is new here, or what else there is to say. */
+  /** Imports a file of this machine, by a link where that is possible. `isNew` is false if the model was here already. */
   function importFile(filePath: string): Promise<Result<{ isNew: boolean, message?: string }>> {
     return Result.from(async () => {
       const answer = await requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE, { filePath })

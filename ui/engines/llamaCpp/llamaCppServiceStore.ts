@@ -20,7 +20,7 @@ export const useLlamaCppServiceStore = defineStore('llamaCppService', () => {
     ...service,
     isInstalled: computed(() => Boolean(service.info.value?.serviceVersion)),
     ensureLlamaCppInfoLoaded: ensureInfoLoaded,
-    /** The server reads them while it runs, so nobody waits for it. */
+    /** A running server takes over the new configuration, so prompts need not wait. */
     updateModelConfigs: (configs: LlamaCppModelConfigs) => Result.from(() => save(requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.UPDATE_MODEL_CONFIGS, configs))),
   }
 })

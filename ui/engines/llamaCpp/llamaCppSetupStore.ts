@@ -17,7 +17,7 @@ interface LlamaCppSetup extends SetupWithModel, Build {}
 
 /** Brings the llama.cpp server to this machine, and newer ones in its place. */
 export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {
-  /** No page may hear its end, which is told once. The next one then looks for what it has brought. */
+  /** The end of a setup is told only once. If no page was open then, the next one looks for what the setup has brought. */
   const isBegun = useSessionStorage('llamaCppSetup.isBegun', false)
   const models = useLlamaCppModelsStore()
   const server = useLlamaCppServiceStore()
@@ -28,7 +28,7 @@ export const useLlamaCppSetupStore = defineStore('llamaCppSetup', () => {
     controlsOfModel: models.controlsOfDownload,
     begun: useBegunInstallsStore(),
     checkModels: models.checkModels,
-    // A program that is there and does not run counts as none, and has to be replaced.
+    // An installed program that does not run counts as missing, and has to be replaced.
     sendSetup(request, build) {
       isBegun.value = true
       requireDesktopApi().send(LLAMACPP_IPC_CHANNELS.START_SETUP, { forceInstall: server.info !== undefined && !server.isInstalled, ...request, ...build })

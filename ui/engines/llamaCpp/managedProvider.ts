@@ -16,7 +16,7 @@ export function isManagedLlamaCppProvider({ providerId, extras }: Pick<ProviderR
   return url !== null && THIS_MACHINE.includes(url.hostname) && Number(url.port || (url.protocol === 'https:' ? 443 : 80)) === port
 }
 
-/** In the open workspace; none while it is locked, since no endpoint can be read then. */
+/** The open workspace's providers that lead to this server; none while it is locked, since no endpoint can be read then. */
 export async function findManagedProviders(): Promise<ProviderRecord[]> {
   await useLlamaCppServiceStore().ensureLlamaCppInfoLoaded()
   return (await fetchLanguageModelProvidersByProviderId(LLAMACPP_VENDOR_ID)).filter(isManagedLlamaCppProvider)

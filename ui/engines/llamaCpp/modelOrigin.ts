@@ -28,7 +28,7 @@ function findCatalogueModel(installedId: string): LocalModel | undefined {
   return useLocalModelsCatalogueStore().catalog.models.find(({ formats: { gguf } }) => gguf && isFileOf(gguf.downloadUrl, installedId))
 }
 
-/** As long as the user gives it no other name. */
+/** The model's name as long as the user gives it no other. */
 export const installedLabelOf = (installedId: string): string => findCatalogueModel(installedId)?.label ?? nameOfModelFile(installedId)
 
 export const installedPurposeOf = (installedId: string, isEmbedding?: boolean): ModelPurposes => isEmbedding ? { embedding: true } : findCatalogueModel(installedId)?.purpose ?? { text: true, streaming: true }

@@ -7,7 +7,7 @@ import { useLlamaCppSetupStore } from './llamaCppSetupStore.ts'
 import { regenerateModelConfigs } from './regenerateModelConfigs.ts'
 import { syncLlamaCppModelsWithDatabase } from './syncLlamaCppModels.ts'
 
-/** The open workspace and the server may have changed without one another. */
+/** Brings the open workspace and the server in step, since either may have changed without the other. */
 async function checkWorkspace(): Promise<void> {
   const setup = useLlamaCppSetupStore()
   await syncLlamaCppModelsWithDatabase({ mayAdd: setup.isBegun })
@@ -15,7 +15,7 @@ async function checkWorkspace(): Promise<void> {
   await regenerateModelConfigs()
 }
 
-/** Once per page: hears what goes on in the desktop process, and keeps workspace and server in step. */
+/** Called once per page: listens to the desktop process, and keeps workspace and server in step. */
 export async function startLlamaCpp(): Promise<void> {
   const server = useLlamaCppServiceStore()
   const models = useLlamaCppModelsStore()

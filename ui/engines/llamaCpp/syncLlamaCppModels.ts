@@ -39,7 +39,7 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
   const { status, data, message } = await requireDesktopApi().get(LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS)
   if (status !== 200 || !data)
     throw new Error(message ?? 'Failed to fetch installed models')
-  // A disk that is away takes no models from anybody.
+  // While the models' disk is away, the provider keeps its models.
   if (!data.isFolderThere)
     return false
   const [provider] = await findManagedProviders()

@@ -8,7 +8,7 @@ import { requireLocalAIProvider } from './localAIProvider.ts'
 import { useLocalAIServiceStore } from './localAIServiceStore.ts'
 import { useLocalAISetupStore } from './localAISetupStore.ts'
 
-/** Installed where it is missing, and started where it is stopped. */
+/** Installs the engine if it is missing, and starts it if it is stopped. */
 async function ensureRunning(tell: ImportTeller): Promise<void> {
   const service = useLocalAIServiceStore();
   (await service.refresh()).unwrap()
@@ -24,7 +24,7 @@ async function ensureRunning(tell: ImportTeller): Promise<void> {
   await checkLocalAIModels()
 }
 
-/** Of a GGUF file or a folder with safetensors; they are linked and not copied where that can be. */
+/** Imports a GGUF file or a folder with safetensors, by links where that is possible. */
 export async function importIntoLocalAI(path: string, isFolder: boolean, tell: ImportTeller, signal: AbortSignal): ReturnType<ModelImport> {
   const ready = await Result.from(async () => {
     await ensureRunning(tell)

@@ -11,7 +11,7 @@ export async function keepLocalAIModels(): Promise<void> {
   const provider = findLocalAIProvider()
   const record = registry.savedLanguageModelsProviders.find(({ id }) => id === provider?.id)
   const hasAnswered = useLocalAIServiceStore().isRunning && !registry.findUnansweredProviders().some(({ id }) => id === record?.id)
-  // An empty list may also come from an engine that is just being removed; what the user has changed of its models stays for the next one.
+  // An empty list may come from an engine that is being removed: what the user has changed of its models stays for the next installation.
   if (!guard || !provider?.models.length || !record || !hasAnswered || provider.metadata.extras.placeholder)
     return
   const known = record.models ?? []

@@ -19,7 +19,7 @@ export const useLocalAIServiceStore = defineStore('localAIService', () => {
   return {
     ...service,
     isInstalled: computed(() => service.info.value?.isInstalled === true),
-    /** They are for those who call its models, so it goes on. */
+    /** The settings are added to requests to the models, so the engine need not restart. */
     updateModelConfigs: (configs: LocalAIModelConfigs) => Result.from(() => save(requireDesktopApi().sendAndReceive(LOCAL_AI_IPC_CHANNELS.UPDATE_MODEL_CONFIGS, configs))),
   }
 })

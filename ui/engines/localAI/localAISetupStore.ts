@@ -7,7 +7,7 @@ import { createEngineSetup } from '../jobs/engineSetup.ts'
 import { checkLocalAIModels } from './checkLocalAIModels.ts'
 import { useLocalAIServiceStore } from './localAIServiceStore.ts'
 
-/** Brings Ollama to this machine, and newer ones in its place. Downloads of models bring it along by themselves. */
+/** Brings Ollama to this machine, and newer ones in its place. Downloads of models install it themselves. */
 export const useLocalAISetupStore = defineStore('localAISetup', () => {
   const service = useLocalAIServiceStore()
   const { installation, startSetup, forceUpdate, ...setup } = createEngineSetup<LocalAIInstallRequest>({

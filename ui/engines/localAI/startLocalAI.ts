@@ -9,7 +9,7 @@ import { ensureLocalProviderIfMissing, findLocalAIProvider } from './localAIProv
 import { useLocalAIServiceStore } from './localAIServiceStore.ts'
 import { useLocalAISetupStore } from './localAISetupStore.ts'
 
-/** Once per page: hears what goes on in the desktop process, and keeps the workspace's provider in step. */
+/** Called once per page: listens to the desktop process, and keeps the workspace's provider in step. */
 export async function startLocalAI(): Promise<void> {
   const service = useLocalAIServiceStore()
   useLocalAISetupStore().listen()
@@ -20,7 +20,7 @@ export async function startLocalAI(): Promise<void> {
   await service.refresh()
   const wasStarting = service.info?.isStarting
   await service.untilSettled()
-  // The models of an engine that starts beside the page could not be listed yet.
+  // While the engine was still starting, its models could not be listed.
   await (wasStarting ? checkLocalAIModels() : ensureLocalProviderIfMissing())
   await useLanguageModelsRegistryStore().ensureInferenceProvidersReady()
   downloads.showInterrupted()

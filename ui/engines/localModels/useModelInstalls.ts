@@ -47,7 +47,7 @@ export function useModelInstalls() {
       return tellError(t(`${TEXTS}.enginesFailed`))
     function begin(): void {
       void flyToDownloadTarget({ sourceEl: source, targetType: 'localModels' })
-      // The question closes now, not when the download ends.
+      // Not awaited, so that the dialog closes now and not when the download ends.
       void download(engine, model)
     }
     const next = isInstalled || engine.isBeingInstalled()

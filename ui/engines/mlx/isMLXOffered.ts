@@ -1,5 +1,5 @@
 import { hasAddress } from '#shared/addresses.ts'
 import { isAppleSilicon } from '#ui/core/desktop.ts'
 
-/** Asked before the page has taken over the addresses that are set for this machine. */
+/** Reads `desktopApi`, since the page has not yet taken over the addresses that are set for this machine. */
 export const isMLXOffered = isAppleSilicon && (globalThis.desktopApi?.addresses.mlxEngine !== undefined || hasAddress('mlxEngine'))

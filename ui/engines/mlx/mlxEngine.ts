@@ -12,7 +12,7 @@ import { findMLXRecord } from './mlxProvider.ts'
 import { useMLXServiceStore } from './mlxServiceStore.ts'
 import { useMLXSetupStore } from './mlxSetupStore.ts'
 
-/** As long as the user changes nothing of it. */
+/** A model's entry as long as the user changes nothing of it. */
 function usualEntryOf(modelId: string): ProviderModelEntry {
   const known = useLocalModelsCatalogueStore().catalog.models.find(({ formats }) => formats.mlx?.id === modelId)
   return { id: modelId, label: known?.label ?? modelId.split('/').at(-1)!, purpose: known?.purpose ?? { text: true, streaming: true } }

@@ -35,7 +35,7 @@ export const useMLXModelsStore = defineStore('mlxModels', () => {
     return answer
   }
 
-  /** After anything that brings or takes models, or the engine: chats find them. */
+  /** Called when the engine or its models have changed, so that chats find them. */
   async function checkModels(): Promise<void> {
     await Promise.all([refresh(), useMLXServiceStore().refresh()])
     await ensureMLXProviderIfMissing()
@@ -75,7 +75,7 @@ export const useMLXModelsStore = defineStore('mlxModels', () => {
 
     /** Answers nothing when the folder holds no model for this engine. */
     importFolder: (directoryPath: string) => Result.from(async () => {
-      // Two hyphens would part the owner from the name.
+      // In the cache, two hyphens part the owner from the name.
       const modelId = `local/${ollamaNameOfPath(directoryPath).replace(/-{2,}/g, '-')}`
       const answer = await requireDesktopApi().sendAndReceive(MLX_IPC_CHANNELS.IMPORT_LOCAL_DIRECTORY, { directoryPath, modelId })
       if (answer.status === 400)

@@ -6,7 +6,7 @@ import { ensureMLXProviderIfMissing } from './mlxProvider.ts'
 import { useMLXServiceStore } from './mlxServiceStore.ts'
 import { useMLXSetupStore } from './mlxSetupStore.ts'
 
-/** Once per page: hears what goes on in the desktop process, and keeps the workspace's provider in step. */
+/** Called once per page: listens to the desktop process, and keeps the workspace's provider in step. */
 export async function startMLX(): Promise<void> {
   const models = useMLXModelsStore()
   useShortcutsStore().canUseMLX = true

@@ -21,7 +21,7 @@ interface OllamaDownload extends Pick<ModelToInstall, 'reference' | 'label' | 'p
 
 export const jobIdOf = ({ reference, providerId = 'localai' }: Pick<OllamaDownload, 'reference' | 'providerId'>): string => `${providerId}:${reference}`
 
-/** A page that was loaded anew learns by them of what has broken off meanwhile. */
+/** By these a reloaded page finds downloads that have broken off meanwhile. */
 const useBegunDownloadsStore = defineBegunInstalls<OllamaDownload>('ollama')
 
 const hasEnded = ({ phase }: Pick<InstallJob, 'phase'>): boolean => phase === 'done' || phase === 'error' || phase === 'cancelled'
@@ -39,7 +39,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
   const jobs = useInstallJobsStore()
   const registry = useLanguageModelsRegistryStore()
   const begun = useBegunDownloadsStore()
-  /** Who waits for the end of a job, by its id. */
+  /** Callers that wait for the end of a job, by the job's id. */
   const waiting = new Map<string, (ended: Result<boolean>) => void>()
   const findProvider = (providerId?: string) => registry.availableLanguageModelInferenceProviders.find(({ id, metadata }) => providerId ? id === providerId : metadata.providerId === 'vornLocal')
   /** Makes chats find a new model of this machine. */
@@ -104,7 +104,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
   }
 
   async function hear({ jobId = '', modelId, displayName = modelId, phase, errorMessage, providerId, ...progress }: ModelHubDownloadProgress): Promise<void> {
-    // Others follow the downloads of their engines by themselves.
+    // The stores of the other engines follow their own downloads.
     if (progress.engine !== 'localai')
       return
     const known = jobs.find(jobId)
@@ -131,7 +131,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
     return { providerId, ...ollamaAddressOf(provider) }
   }
 
-  /** Answers whether the model has come; one that was called off has not. */
+  /** Returns whether the model has arrived, false after a cancelled download. */
   async function download(request: OllamaDownload): Promise<Result<boolean>> {
     const { reference, label, projector, providerId } = request
     const jobId = jobIdOf(request)
@@ -155,7 +155,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
       projector,
       ...target.value ? { targetOllama: target.value } : { setUpEngine: true },
     }))
-    // A lost connection ends no download, and the end of the program only breaks it off. What was refused has told nothing of itself.
+    // Ends a refused download, which no event does. Others go on after a lost connection, and can go on after the program's end (503).
     if (asked.isOk && ![200, 503].includes(asked.value.status))
       end(jobId, Result.err(new Error(asked.value.message)))
     return ended.promise
@@ -163,7 +163,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
 
   /** What runs in the desktop process and what this page shows may differ after a reload or a lost connection. */
   async function compare(): Promise<void> {
-    // What begins while the answer is on its way is not in it.
+    // Read before the request, whose answer may lack downloads that begin meanwhile.
     const shown = jobs.jobs.filter(({ engine, source }) => engine === 'localai' && source)
     const running = await requireDesktopApi().get(HUB.LIST_DOWNLOADS)
     running.forEach(record => void hear(record))
@@ -178,7 +178,7 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
     end(jobId, findOllamaModel(findProvider(providerId), modelId) ? Result.ok(true) : Result.err(new Error(t('sharedService.connectionLost'))))
   }
 
-  /** Once the servers have listed their models: what is neither there nor on its way has broken off, and the user decides whether it goes on. */
+  /** Shows downloads that are neither installed nor running, so that the user can continue them. Call this once the servers have listed their models. */
   function showInterrupted(): void {
     for (const [jobId, request] of Object.entries(begun.requests)) {
       const provider = findProvider(request.providerId)

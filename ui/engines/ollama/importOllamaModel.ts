@@ -22,7 +22,7 @@ interface OllamaImport {
   signal: AbortSignal
 }
 
-/** Read by the desktop process where the page does not hold it itself. */
+/** The desktop process reads a `path`, the page itself a `file`. */
 type ModelFile = { name: string } & ({ path: string } | { file: File })
 
 /** What a model consists of beside its weights. */
@@ -43,7 +43,7 @@ async function listFiles(source: ModelSource): Promise<ModelFile[]> {
   }
   const listed: ModelFile[] = 'path' in source
     ? requireDone(await requireDesktopApi().sendAndReceive(FILES.LIST_DIRECTORY_FILES, source.path), 'Failed to list directory files').files!.filter(({ isDirectory }) => !isDirectory)
-    // Only what lies in the folder itself.
+    // Leaves out the files of folders within the folder.
     : source.files.filter(file => file.webkitRelativePath.split('/').length <= 2).map(file => ({ name: file.name, file }))
   const files = listed.filter(isPartOfModel)
   if (!files.some(({ name }) => /\.safetensors$/i.test(name)) || !files.some(({ name }) => name === 'config.json'))

@@ -13,7 +13,7 @@ function fractionsOf(root: number, count: number): Uint32Array {
   return Uint32Array.from(words)
 }
 
-/** Numbers of the language have too few digits for it, so whole ones search the root of the prime times 2 to the power of 32 and the root. */
+/** JavaScript's numbers have too few digits for the fraction, so this searches the root in whole numbers, times 2 to the power of 32. */
 function fractionOf(prime: number, root: number): number {
   const target = BigInt(prime) << BigInt(32 * root)
   let low = 0n

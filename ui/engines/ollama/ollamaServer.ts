@@ -65,7 +65,7 @@ export function ollamaServerOf(provider: Pick<LanguageModelProvider, 'metadata'>
         await ask(`blobs/${digest}`, { method: 'POST', headers: { 'Content-Type': 'application/octet-stream' }, body: file, signal })
     },
 
-    /** What the server calls "create" and "pull". It is done only if its last word says so. */
+    /** Runs the server's "create" or "pull", which is done only if its last line says so. */
     async run(task: 'create' | 'pull', request: object, { signal, onStatus }: { signal?: AbortSignal, onStatus?: (status: OllamaStatus) => void } = {}): Promise<void> {
       const { body } = await ask(task, { method: 'POST', body: JSON.stringify(request), signal })
       let isDone = false
@@ -82,7 +82,7 @@ export function ollamaServerOf(provider: Pick<LanguageModelProvider, 'metadata'>
         throw new Error('The server stopped before it was done')
     },
 
-    /** Names what a model consists of; nothing when the server does not have it, and null when it does not say. */
+    /** Names the content of a model; undefined if the server does not have the model, null if it does not say. */
     async findDigest(model: string): Promise<string | null | undefined> {
       try {
         const { models } = await (await ask('tags', { signal: AbortSignal.timeout(LIST_TIMEOUT_MS) })).json() as { models: { name: string, digest?: string }[] }

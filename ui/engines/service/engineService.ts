@@ -26,7 +26,7 @@ export function createEngineService<Info extends EngineInfo, Configs>(name: stri
   const info = shallowRef<Info>()
   /** What the engine was told to do and has not done yet. */
   const work = ref<Work>()
-  /** Why it does not run, in the desktop process's words. */
+  /** Why the engine does not run, in the desktop process's words. */
   const problem = ref('')
   const isRunning = computed(() => info.value?.serviceStatus === 'running')
 
@@ -62,7 +62,7 @@ export function createEngineService<Info extends EngineInfo, Configs>(name: stri
       await refresh()
   }
 
-  /** One thing at a time: the buttons wait for it, and so do prompts. */
+  /** The engine does one thing at a time; buttons and prompts wait for its end. */
   let current: Promise<unknown> = Promise.resolve()
   async function perform<T>(kind: Work, run: () => Promise<T>): Promise<Result<T>> {
     if (work.value)
@@ -106,7 +106,7 @@ export function createEngineService<Info extends EngineInfo, Configs>(name: stri
     return undefined
   }
 
-  /** The engine starts again with them. They are kept also where it cannot. */
+  /** The engine restarts with the new settings, which are kept even if it cannot. */
   const updateServiceConfigs = (configs: Configs) => perform('save', () => orProblem(() => save(requests.updateServiceConfigs(configs))))
 
   const updateModelsPath = (path: string) => perform('save', async () => {
@@ -124,7 +124,7 @@ export function createEngineService<Info extends EngineInfo, Configs>(name: stri
     await refresh()
   })
 
-  /** The desktop process starts the engine by itself, beside the page; it says so only when it is asked. */
+  /** Waits while the desktop process starts the engine on its own, which no event tells. */
   async function awaitOwnStart(): Promise<void> {
     while (info.value?.isStarting && !work.value) {
       await promiseTimeout(LOOK_AGAIN_MS)
@@ -140,13 +140,13 @@ export function createEngineService<Info extends EngineInfo, Configs>(name: stri
     isRunning,
     refresh,
     ensureInfoLoaded,
-    /** For settings that do not keep the engine from its work. */
+    /** For settings that do not interrupt the engine. */
     save,
     performServiceAction,
     updateServiceConfigs,
     updateModelsPath,
     removeService,
-    /** Ends when the engine has started, restarted or failed to. Answers whether anything of it was going on. */
+    /** Ends when the engine has started, restarted or failed to. Returns whether it had to wait for any of this. */
     async untilSettled(): Promise<boolean> {
       const isWorking = work.value !== undefined
       await current

@@ -30,7 +30,7 @@ async function check({ vendorId, name, findPort }: EngineProvider): Promise<void
   assertMutationAllowed()
   if (provider?.extras?.inferenceEndpoint === inferenceEndpoint)
     return
-  // The rest is the user's.
+  // Only changes the address: all else belongs to the user.
   if (provider)
     (await updateLanguageModelProviderById(provider.id, { extras: { ...provider.extras, inferenceEndpoint } }, { assertMutationAllowed })).unwrap()
   else

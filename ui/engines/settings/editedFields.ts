@@ -5,7 +5,7 @@ import { computed, ref, watch } from 'vue'
 /** Settings as they are being changed. What is stored may change meanwhile, and more may be typed while they are being saved. */
 export function useEditedFields<Fields extends object>(read: () => Fields) {
   const fields = ref(read()) as Ref<Fields>
-  /** So that a change made elsewhere does not look like one made here. */
+  /** The settings with which the form was filled, so that a change made elsewhere does not look like the user's. */
   const stored = ref(read()) as Ref<Fields>
   const hasChanges = computed(() => JSON.stringify(fields.value) !== JSON.stringify(stored.value))
 

@@ -12,9 +12,9 @@ export interface EngineState {
   endpoint?: string
   networkEndpoint?: string
   modelsPath: string
-  /** What it was told to do is not done yet. */
+  /** The engine has not yet done what it was told to do. */
   isWorking: boolean
-  /** Why it does not run, or was not updated. */
+  /** Why the engine does not run, or was not updated. */
   problem?: string
 }
 

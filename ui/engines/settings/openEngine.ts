@@ -1,5 +1,5 @@
 import type { ModelEngine } from '#shared/engines/modelDownload.ts'
 import { ref } from 'vue'
 
-/** The one whose settings are shown, for the line above them. */
+/** The engine whose settings are shown, for the line above them. */
 export const openEngine = ref<ModelEngine>()

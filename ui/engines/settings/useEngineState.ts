@@ -18,7 +18,7 @@ export interface EngineStore {
   removeService: () => Promise<Result<unknown>>
 }
 
-/** Its archive is on its way; without `percent` it has not begun to come. */
+/** The engine's archive is being downloaded; without `percent` nothing has arrived yet. */
 export interface Installation { isUpdate: boolean, percent?: number }
 
 interface EngineSources {

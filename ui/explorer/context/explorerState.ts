@@ -3,7 +3,7 @@ import type { ExplorerHardware } from './tables/hardware.ts'
 import type { KvCacheDtype, Quantization } from './tables/models.ts'
 import { EXPLORER_DEFAULT_CONTEXT_LENGTH } from './tables/models.ts'
 
-/** The machine, the engine and the model that one looks at. A shared link holds all of it. */
+/** The machine, the engine and the model that the explorer shows. A shared link holds all of it. */
 export interface ContextExplorerState {
   engine: EngineId
   /** A key of the models; empty until one is chosen. */

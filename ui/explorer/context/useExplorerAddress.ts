@@ -25,7 +25,7 @@ export function useExplorerAddress(simulator: ContextExplorerSimulator, guide: C
   watch(shownAddress, () => {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      // Without its path, the address would be that of whichever page is open by then.
+      // Another page may be open by now, and would get this address.
       if (route.path !== path)
         return
       written = shownAddress()
@@ -39,7 +39,7 @@ export function useExplorerAddress(simulator: ContextExplorerSimulator, guide: C
     clearTimeout(timer)
     open()
   })
-  // While the next page is still being loaded, a new address would call it off.
+  // While the next page is being loaded, a new address would cancel that.
   onBeforeRouteLeave(() => clearTimeout(timer))
   onScopeDispose(() => clearTimeout(timer))
 }

@@ -8,7 +8,7 @@ export const CALCULATOR_PAGES = [
 
 export type CalculatorSource = 'matchmaker' | 'context-explorer' | ''
 
-/** The maker's site, told from which page one comes; nothing while there is none. */
+/** The maker's site, which is told from which page the user comes; nothing while there is none. */
 export function makerSiteLink(source: CalculatorSource): string | undefined {
   return hasAddress('website') ? `${addressOf('website')}${source && `?utm_source=${source}`}` : undefined
 }

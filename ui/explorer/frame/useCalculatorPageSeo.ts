@@ -12,7 +12,7 @@ export interface CalculatorPageSeo {
 const PRODUCT = 'Vorn Studio'
 const SCHEMA = 'https://schema.org'
 
-/** Where the page stands in public; without such a place it has no address to tell. */
+/** The public address of the pages; absent if there is none. */
 const baseAddress = () => (['webApp', 'website'] as const).filter(hasAddress).map(addressOf)[0]
 
 function structuredData({ title, description, faqs = [] }: CalculatorPageSeo, base: string | undefined, url: string | undefined): object[] {

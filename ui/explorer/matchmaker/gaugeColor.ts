@@ -1,4 +1,4 @@
-/** The colour of a score, from the worst tenth to the best. Only names that stand here in full get into the styles. */
+/** The colour of a score, from the worst tenth to the best. Only names that are written in full get into the styles. */
 const BANDS = [
   '--color-red-600',
   '--color-red-400',

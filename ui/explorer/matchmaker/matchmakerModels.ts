@@ -9,7 +9,7 @@ import { readMatchmakerPrices } from './matchmakerPrices.ts'
 import { MEASURES } from './strengths.ts'
 
 export interface MatchmakerModel {
-  /** Its name, and what tells it from the others. */
+  /** The model's name, which also identifies it. */
   model: string
   provider: string
   type: 'local' | 'remote'
@@ -53,7 +53,7 @@ function readMeasure(price: ModelPrice | undefined, measure: Measure): number | 
   return typeof value === 'number' && value >= 0 ? value : undefined
 }
 
-/** What takes or writes most has 100, and so has what costs nothing. */
+/** The largest input and output count 100, and so does a model that costs nothing. */
 function normalize(measure: Measure, actual: number, maximum: number): number {
   const share = maximum > 0 ? actual / maximum * 100 : 0
   return measure === 'ics' || measure === 'ocs' ? 100 - share : share

@@ -18,7 +18,7 @@ export const useModelMatchmakerStrengthPresetsStore = defineStore('modelMatchmak
     const reading = ++readings
     logInfo('modelMatchmakerStrengthPresetsStore: forceLoadPresets')
     const stored = await presets.fetchModelMatchmakerStrengthPresets()
-    // A later one knows more, or reads another workspace.
+    // A newer reading knows more, or belongs to another workspace.
     if (reading !== readings)
       return
     isLoaded.value = stored.isOk

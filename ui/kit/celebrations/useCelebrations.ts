@@ -16,7 +16,7 @@ export interface CelebrationOptions {
 
 export interface ShowerOptions { colors?: string[], particleCount?: number, waves?: number, waveDelay?: number }
 
-/** The library comes with the first celebration. It may start no worker of its own here. */
+/** The library is loaded with the first celebration. */
 let loading: Promise<CreateTypes> | undefined
 const load = () => loading ??= import('canvas-confetti').then(({ default: { create } }) => create(undefined, { resize: true, useWorker: false, disableForReducedMotion: true }))
 
@@ -25,10 +25,10 @@ async function shoot(options: Options): Promise<void> {
   await (await load())({ zIndex: 9999, ...options })
 }
 
-/** Ways to be glad about something. */
+/** Ways to celebrate. */
 export function useCelebrations() {
   return {
-    /** From both edges of the window, as long as it lasts. */
+    /** Throws confetti from both edges of the window for the whole `duration`. */
     async celebrate({ colors = PALETTE, duration = 3000, particleCount = 2, spread = 55, startVelocity = 60 }: CelebrationOptions = {}): Promise<void> {
       const end = performance.now() + duration
       while (!isMotionReduced() && performance.now() < end) {
@@ -59,7 +59,7 @@ export function useCelebrations() {
       shots.forEach(shot => void shoot({ colors, origin: { y: 0.7 }, ...shot }))
     },
 
-    /** Falls inside one element, which must be positioned. */
+    /** Lets paper fall inside one element, which must be positioned. */
     containedShower: (container: HTMLElement, { colors = PALETTE, ...options }: ShowerOptions = {}): void => showerInto(container, { colors, ...options }),
   }
 }

@@ -50,7 +50,7 @@ export function useKeySequenceListener({ onActivate }: { onActivate: () => void 
     const options = { signal: listening.signal, passive: true }
     addEventListener('keydown', onKey, { signal: listening.signal })
     addEventListener('touchstart', event => [start, end] = [pointOf(event), undefined], options)
-    // Only the first movement tells where a swipe leads.
+    // Only the first movement tells the direction of a swipe.
     addEventListener('touchmove', event => end ??= event.touches.length === 1 ? pointOf(event) : undefined, options)
     addEventListener('touchend', onTouchEnd, options)
   }

@@ -28,7 +28,7 @@ function supportedLocale(locale: string | undefined): string | undefined {
     return Intl.DateTimeFormat.supportedLocalesOf(locale)[0]
   }
   catch {
-    return undefined // A malformed tag: the language of the system serves.
+    return undefined // For a malformed language tag, the system's language is used.
   }
 }
 

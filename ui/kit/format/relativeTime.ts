@@ -4,7 +4,7 @@ import { formatAge } from '#ui/core/i18n/languageFormats.ts'
 
 const DAY_MS = 86_400_000
 
-/** All ages on the page go on together. */
+/** One clock renews all ages on the page. */
 const useClock = createGlobalState(() => useNow({ interval: 60_000 }))
 
 const midnightOf = (date: Date) => new Date(date).setHours(0, 0, 0, 0)
@@ -15,7 +15,7 @@ export function formatRelativeTime(date: Date): string {
   const seconds = Math.floor((now.getTime() - date.getTime()) / 1000)
   const minutes = Math.floor(seconds / 60)
   const hours = Math.floor(minutes / 60)
-  // One with summer time has 23 or 25 hours.
+  // A day on which summer time begins or ends has 23 or 25 hours.
   const days = Math.round((midnightOf(now) - midnightOf(date)) / DAY_MS)
   if (seconds < 60)
     return t('kit.justNow')

@@ -1,7 +1,7 @@
-/** Larger than any place that shows the look of an item. */
+/** In pixels: larger than any place that shows an item's picture. */
 const MAX_SIDE = 512
 
-/** A picture of any size as a small one. Fails for what this page cannot draw. */
+/** Draws a picture of any size as a small one. Fails if the page cannot draw it. */
 export async function drawSmallPicture(file: Blob): Promise<string> {
   const address = URL.createObjectURL(file)
   try {

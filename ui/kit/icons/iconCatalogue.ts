@@ -2,7 +2,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 export interface CatalogueIcon {
   icon: string
-  /** Its name in the program's language. */
+  /** The icon's name in the program's language. */
   readonly label: string
 }
 
@@ -231,7 +231,7 @@ export function toCatalogueIcon(icon: string | null | undefined): CatalogueIcon 
   return findCatalogueIcon(icon) ?? (icon ? { icon, label: icon } : null)
 }
 
-/** A workspace is a place: the first icon that is one serves until the user picks another. */
+/** The first icon of a place, which a new workspace has until the user picks another. */
 export function suggestNewWorkspaceIcon(): CatalogueIcon | undefined {
   return findCatalogueIcon('tabler:home-2')
 }

@@ -27,7 +27,7 @@ export interface MenuItem {
   items?: MenuItem[]
   class?: string
   statusIndicator?: { label: string, dotClass?: string, visible?: boolean }
-  /** Status dot and arrow stand in columns of their own, in line with the rows around. */
+  /** Gives status dot and arrow a column each, in line with the rows around. */
   trailingMetaLayout?: 'split-addon-status'
   actions?: MenuRowAction[]
   editCommand?: RowCommand
@@ -35,7 +35,7 @@ export interface MenuItem {
   visible?: boolean | (() => boolean)
   disabled?: boolean | (() => boolean)
   separator?: boolean
-  /** Keys that do the same, shown at the end of the row. */
+  /** Keys that do the same as the row, shown at its end. */
   kbds?: string[]
   /** "error" for what destroys. */
   color?: DropdownMenuItem['color']
@@ -53,7 +53,7 @@ export function menuItemLabel({ label }: MenuItem): string {
 
 export const isMenuItemChecked = ({ checked }: MenuItem): boolean => answer(checked) === true
 
-/** Only lines that have rows on both sides part anything. */
+/** A separator is shown only between two rows. */
 function partsRows({ separator }: MenuItem, at: number, shown: MenuItem[]): boolean {
   return !separator || (at < shown.length - 1 && !shown[at + 1]!.separator && shown.slice(0, at).some(item => !item.separator))
 }

@@ -23,7 +23,7 @@ export function handleRowButtonKey(event: KeyboardEvent): void {
   else if ((event.key === 'Enter' || event.key === ' ') && index >= 0)
     target.click()
   else if (index >= 0 && event.key.startsWith('Arrow'))
-    return row.focus() // The menu moves on from the row.
+    return row.focus() // The focus returns to the row, and the menu handles the key.
   else
     return
   event.preventDefault()

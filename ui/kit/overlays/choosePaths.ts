@@ -12,7 +12,7 @@ const usable = {
   new: async (path: string) => isAbsolute(path),
 }
 
-/** Lets the user choose on the disk; answers nothing when that was cancelled. Where the system cannot show its dialog, the places are typed. */
+/** Lets the user choose on the disk; answers nothing after "Cancel". If the system cannot show its dialog, the user types the paths. */
 export async function choosePaths(kind: keyof typeof usable, header: string, showDialog: () => Promise<string[]>, initial?: string): Promise<string[]> {
   const chosen = await Result.from(showDialog)
   return chosen.isOk ? chosen.value : useOverlay().create(PathDialog, { destroyOnClose: true }).open({ header, initial, isUsable: usable[kind] }).result

@@ -4,13 +4,13 @@ const CONTROLS = 'button, a[href], input, textarea, select, summary, [contentedi
 
 const overlaps = (a: Box, b: Box): boolean => a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top
 
-/** The first of several places that covers none of the areas, nor what is better spared if that can be; the very first when there is none. */
+/** The first place that covers none of the areas and, if possible, nothing in `spared`; the very first when every place covers an area. */
 export function firstFreePlace(places: Box[], areas: Box[], spared: Box[] = []): Box | undefined {
   const free = places.filter(place => !areas.some(area => overlaps(area, place)))
   return free.find(place => !spared.some(area => overlaps(area, place))) ?? free[0] ?? places[0]
 }
 
-/** Where the page has something to press or to write in, beside what lies in the element that looks for a place. */
+/** Everything on the page that can be pressed or written in, except inside the element that looks for a place. */
 export function findControls(seeker: string): Box[] {
   return [...document.querySelectorAll(CONTROLS)]
     .filter(element => !element.closest(seeker))

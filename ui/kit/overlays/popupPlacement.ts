@@ -6,7 +6,7 @@ export interface Size { width: number, height: number }
 
 interface PlacementOptions {
   target: Box
-  /** Layout width and full content height of what is placed. */
+  /** Layout width and full content height of the pop-up. */
   popup: Size
   viewport: Size
   position?: PopupSide
@@ -20,7 +20,7 @@ export interface PopupPlacement {
   /** Distance of one edge per axis from the same edge of the viewport. */
   inset: Partial<Record<PopupSide, number>>
   translate: string
-  /** From the pop-up's left or top edge to the middle of its target. */
+  /** Distance from the pop-up's left or top edge to the middle of its target. */
   arrow: number
 }
 

@@ -11,18 +11,18 @@ interface ConfirmRequest {
   header: string
   message: string
   onConfirm: () => unknown
-  /** Also of those who hold Shift: the question tells them something new, or Shift is a part of what they pressed. */
+  /** Asks even when Shift is held: the question says something new, or Shift belongs to the keys that were pressed. */
   isAlwaysAsked?: boolean
 }
 interface DeletionRequest extends ConfirmRequest {
-  /** Of all that goes. Several are listed, and always asked about: the open one may be among them unseen. */
+  /** The names of all that is deleted. Several are listed, and always asked about: the open item may be among them unseen. */
   names?: readonly (string | undefined)[]
 }
 interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
   rejectLabel?: string
   acceptSeverity?: ButtonSeverity
-  /** A third answer, and what it does. Such a question is always asked: Shift can only say yes. */
+  /** The label of a third answer. Such a question is always asked: Shift can only say yes. */
   otherLabel?: string
   onOther?: () => unknown
 }
@@ -35,7 +35,7 @@ function listNames(names: readonly string[]): string {
   return [...lines, ...names.length > MOST_NAMES ? ['…'] : []].join('\n')
 }
 
-/** Questions before something that cannot be undone. Who holds Shift means it and is not asked. */
+/** Questions before something that cannot be undone. With Shift held, the user is not asked. */
 export function useConfirmDialogs() {
   const overlay = useOverlay()
 

@@ -5,7 +5,7 @@ import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 interface ExpandableText {
   value: string
   header?: string
-  /** What is written belongs to a form, whose draft follows it. */
+  /** For a field whose form keeps a draft: called with each change. */
   onChange?: (value: string) => void
   onSave?: (value: string) => void
 }
@@ -32,7 +32,7 @@ function close(): void {
 
 onBeforeQuit(async () => {
   close()
-  // The field's form takes it into its draft.
+  // The form first has to take the text into its draft.
   await nextTick()
   writeDrafts()
 })

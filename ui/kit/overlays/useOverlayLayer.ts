@@ -9,7 +9,7 @@ interface OverlayLayerOptions {
   closeOnEscape?: () => boolean
 }
 
-/** Milliseconds in which the second half of a double click still comes. */
+/** How long the second half of a double click may take, in milliseconds. */
 const DOUBLE_CLICK = 500
 
 /** Holds an overlay's place in the stack while it is open; `content` keeps Escape from closing any but the top one. */
@@ -41,7 +41,7 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
   const canEscape = (): boolean => handle !== undefined && isTopOverlay(handle) && closeOnEscape()
   return {
     canEscape,
-    /** The dialog's `key`: it keeps its place among the layers from its mounting, and what opens last has to lie on top. */
+    /** For the dialog's `key`: a dialog lies where it was when mounted, so each opening mounts it anew, on top. */
     opening,
     /** For the `content` property of the control kit's dialogs. */
     content: {
@@ -49,12 +49,12 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
         if (!canEscape())
           event.preventDefault()
       },
-      // It lands beside what the first half has opened, and would close it.
+      // The second half of a double click lands outside of the overlay that the first half opened, and would close it.
       onPointerDownOutside(event: Event) {
         if (performance.now() - openedAt < DOUBLE_CLICK)
           event.preventDefault()
       },
-      // One starts in a field, or where there is none on the overlay itself: not on the close button.
+      // The focus goes to the first field, else to the overlay itself: not to the close button.
       onOpenAutoFocus(event: Event) {
         const overlay = event.target as HTMLElement
         event.preventDefault()
@@ -62,7 +62,7 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
         ;(field ?? overlay).focus()
       },
       onCloseAutoFocus(event: Event) {
-        // Whoever writes elsewhere by now, while the overlay was still fading, goes on there.
+        // If the user already writes elsewhere while the overlay fades, the focus stays there.
         const focused = document.activeElement
         if (focused && focused !== document.body && !(event.target as Element).contains(focused))
           return event.preventDefault()

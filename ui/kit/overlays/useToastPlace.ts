@@ -3,12 +3,12 @@ import { watch } from 'vue'
 import { findControls, firstFreePlace } from './freePlace.ts'
 
 const MAX_WIDTH = 560
-/** Icon, button and edges. */
+/** Width of icon, button and edges. */
 const EXTRA_WIDTH = 72
 const CHARACTER = 7
 const LINE = 20
 const STEP = 8
-/** What has been scrolled away lies behind it. */
+/** The height of the title bar, behind which messages have been scrolled away. */
 const TITLE_BAR = 40
 
 /** The messages of chats. */

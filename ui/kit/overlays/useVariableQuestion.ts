@@ -2,7 +2,7 @@ import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.t
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from './useConfirmDialogs.ts'
 
-/** Asked before imported items are stored. Only the button says yes: whoever closes the question keeps the variables. */
+/** Asked before imported items are stored. Only the button says yes: after any other way of closing the question, no variable is used. */
 export function useVariableQuestion(): AskAboutVariables {
   const { confirmAction } = useConfirmDialogs()
   return async (uses) => {

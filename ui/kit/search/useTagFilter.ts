@@ -16,7 +16,7 @@ export function useTagFilter({ initialMode = 'and', entityType = 'prompt' }: { i
       return
     const mapping = await fetchTagMapping(entityType)
     if (!mapping)
-      return // The next call tries again.
+      return // The next call tries to read the tags again.
     tagMappings.value = mapping
     isMappingLoaded = true
   }

@@ -6,14 +6,14 @@ import { useFuzzySearch } from '../search/useFuzzySearch.ts'
 export interface ShellSearchItem {
   label: string
   description?: string
-  /** Finds it as well, but is not shown. */
+  /** Found by the search as well, but not shown. */
   words?: string
   to?: RouteLocationRaw
 }
 
 const { fuzzyFilter } = useFuzzySearch()
 
-/** What holds all words that are written, by its name first. Only when nothing does, a name may have further letters between them. */
+/** Items with all the words, those first that have them in their names. Only if there are none, a name may have further letters between those typed. */
 export function searchItems<Item extends ShellSearchItem>(items: Item[], text: string): Item[] {
   const holds = (...texts: (string | undefined)[]) => holdsWords(texts.join(' '), text)
   const byName = items.filter(({ label }) => holds(label))

@@ -10,10 +10,10 @@ import { useTreeSelection } from './useTreeSelection.ts'
 export type FolderTreeNode = StudioNode & { key: string }
 
 interface FolderTreeOptions<Node extends FolderTreeNode> {
-  /** Folders with their items; while one searches, only what was found. */
+  /** Folders with their items; during a search, only what was found. */
   nodes: () => readonly Node[]
   isSearching: () => boolean
-  /** Of the item that the page shows. */
+  /** The key of the item that the page shows. */
   currentKey: () => string | undefined
   folders: () => readonly { id: string, isExpanded: boolean }[]
   updateFolder: (id: string, changes: { isExpanded: boolean }) => Promise<Result<unknown>>
@@ -30,12 +30,12 @@ export function useFolderTree<Node extends FolderTreeNode>({ nodes, isSearching,
     persistExpanded: async (id, isExpanded) => (await updateFolder(id, { isExpanded })).unwrap(),
   })
 
-  /** By the keys of folders and items, the folder that it is or lies in. */
+  /** The id of the folder that a key belongs to, whether it is the folder's own or that of an item in it. */
   const folderIds = computed(() => new Map(nodes().flatMap(({ key, children = [] }) => [key, ...children.map(child => String(child.key))].map(held => [held, key]))))
   const folderIdOf = ({ key }: Node) => folderIds.value.get(key)
 
   const chosenKeys = useTreeSelection(currentKey)
-  /** Of what is in the tree now. */
+  /** The selected keys that are in the tree now. */
   const selectionKeys = computed({
     get: () => Object.fromEntries(Object.entries(chosenKeys.value).filter(([key, isChosen]) => isChosen && folderIds.value.has(key))),
     set: keys => chosenKeys.value = keys,
@@ -59,7 +59,7 @@ export function useFolderTree<Node extends FolderTreeNode>({ nodes, isSearching,
   })
 
   return {
-    /** What was found is always in view. */
+    /** During a search all folders are open. */
     expandedKeys: computed(() => isSearching() ? Object.fromEntries(nodes().map(({ key }) => [key, true])) : storedExpanded.value),
     selectionKeys,
     selectedItems,

@@ -11,7 +11,7 @@ function decode(hash: string): string {
     return decodeURIComponent(hash.replace(/^#/, ''))
   }
   catch {
-    return '' // Not an address of ours: nothing is named.
+    return '' // The program has not written this address: it names no element.
   }
 }
 
@@ -40,7 +40,7 @@ export function useHashHighlight(region: Ref<HTMLElement | undefined | null>, ha
         frame = performance.now() < deadline ? requestAnimationFrame(look) : 0
         return
       }
-      // Of what is higher than the page, one wants to see the beginning.
+      // Of an element that is higher than the page, the beginning is shown.
       marked.scrollIntoView({ behavior: 'smooth', block: marked.offsetHeight > region.value!.clientHeight ? 'start' : 'center' })
       marked.setAttribute(ACTIVE, 'true')
       timer = setTimeout(end, HIGHLIGHT_TIME)

@@ -6,10 +6,10 @@ import { isNavigationFailure, NavigationFailureType, useRouter } from 'vue-route
 type Field = HTMLInputElement | HTMLTextAreaElement
 const labelOf = ({ ariaLabel, labels }: Field) => ariaLabel ?? labels?.[0]?.textContent
 
-/** Where one types on while something new is written: its first save leads to a page of its own, and "+" to the page that is open already. */
+/** Keeps the focus in its field while a new item is written: the first save leads to a page of its own, and "+" to the page that is open already. */
 export function useNewPageFocus(region: Ref<HTMLElement | undefined>): void {
   const fields = () => [...region.value?.querySelectorAll<Field>('input, textarea') ?? []]
-  // The heading takes it where nothing else does.
+  // When nothing else takes the focus, the heading has it.
   const hasNoFocus = () => document.activeElement?.matches('body, h1') === true
 
   /** Remembered, because some pages are gone before the address changes. */
@@ -29,7 +29,7 @@ export function useNewPageFocus(region: Ref<HTMLElement | undefined>): void {
     if (failure || !typedIn || !from.path.endsWith('/new') || to.path.endsWith('/new') || !(hasNoFocus() || document.activeElement === typedIn.field))
       return
     const { field: { selectionStart, selectionEnd }, field: left, label } = typedIn
-    // The page reads what was saved before it shows its fields.
+    // The page reads the saved item before it shows its fields.
     for (let tries = 0; tries < 40; tries++) {
       await promiseTimeout(50)
       if (left.isConnected || !hasNoFocus())

@@ -13,7 +13,7 @@ export function usePageKey(section: () => string) {
   })
   return {
     pageKey,
-    /** Before the page's address becomes that of what was just made. */
+    /** To be called before the address becomes that of a new item. */
     keepPageFor: (id: string): void => void (keptFor = id),
   }
 }

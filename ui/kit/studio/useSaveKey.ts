@@ -6,7 +6,7 @@ import { latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 export function useSaveKey(save: () => unknown): void {
   useEventListener(document, 'keydown', (event) => {
     const isCommand = (isMacPlatform ? event.metaKey : event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey
-    // Dialogs have keys of their own.
+    // In dialogs, Ctrl+S does not save the page.
     if (!isCommand || latinKey(event).toLowerCase() !== 's' || event.defaultPrevented || (event.target as Element).closest?.('[role="dialog"][data-state]'))
       return
     event.preventDefault()

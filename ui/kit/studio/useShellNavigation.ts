@@ -3,7 +3,7 @@ import { shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { trackTransition } from './navigationTracker.ts'
 
-/** One for the whole page. */
+/** All studios share it. */
 const track = shallowRef<NavigationTrack>({ previousRoute: '/', returnStack: [], lastTransition: '' })
 
 function trackNavigation(from: string, to: string): void {

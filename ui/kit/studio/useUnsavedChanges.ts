@@ -8,22 +8,22 @@ import { useSaveKey } from './useSaveKey.ts'
 interface EditedPage {
   isDirty: () => boolean
   save: () => unknown
-  /** Whoever leaves meanwhile waits for the end of it. */
+  /** Leaving the page waits until this is false. */
   isSaving?: () => boolean
-  /** Forgets what was changed. */
+  /** Drops the changes. */
   drop: () => unknown
-  /** Whether the page stays open under that address, as a new thing does that gets its own once it is saved. */
+  /** Whether the page stays open at that address, like that of a new item when it is saved and gets its own. */
   staysAt?: (address: RouteLocationNormalized) => boolean
 }
 
-/** For the router: who leaves while the page is being saved waits for the end of it. */
+/** For the router: leaving the page waits until it is saved. */
 export function useLeaving(isSaving: () => boolean, mayLeave: () => Promise<boolean>) {
   const router = useRouter()
   return async ({ fullPath }: RouteLocationNormalized): Promise<boolean> => {
     if (!isSaving())
       return mayLeave()
     await until(isSaving).toBe(false)
-    // A new thing goes to its own address now, which ends this way: it begins once more.
+    // A saved new item now moves to its own address, which cancels this navigation: it is started again.
     setTimeout(() => void router.push(fullPath))
     return false
   }
@@ -33,7 +33,7 @@ export function useLeaving(isSaving: () => boolean, mayLeave: () => Promise<bool
 export function useUnsavedChanges({ isDirty, save, isSaving = () => false, drop, staysAt = () => false }: EditedPage) {
   const { confirmDiscard } = useConfirmDialogs()
 
-  /** Also before something else takes the place of what is edited. */
+  /** Also called before another item replaces the edited one. */
   async function mayLeave(): Promise<boolean> {
     if (isDirty())
       await confirmDiscard({ header: t('kit.studio.unsaved'), message: t('kit.studio.unsavedMessage'), onConfirm: drop })

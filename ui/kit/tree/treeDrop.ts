@@ -6,7 +6,7 @@ function containsNode(node: TreeNode, wanted: TreeNode): boolean {
   return node.children?.some(child => child.key === wanted.key || containsNode(child, wanted)) ?? false
 }
 
-/** The nodes that do not travel inside another one of the list. */
+/** The nodes that do not lie inside another one of the list. */
 export function withoutDescendants<Node extends TreeNode>(nodes: Node[]): Node[] {
   return nodes.filter(node => !nodes.some(other => other !== node && containsNode(other, node)))
 }

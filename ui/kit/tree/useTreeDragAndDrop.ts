@@ -5,12 +5,12 @@ import { reactive } from 'vue'
 import { canDrop, withoutDescendants } from './treeDrop.ts'
 
 export interface TreeDragOptions<Node extends TreeNode> {
-  /** A selected node takes the whole selection along. */
+  /** Dragging a selected node moves the whole selection. */
   getSelectedNodes: () => Node[]
   isNodeSelected: (node: Node) => boolean
   allowDrag?: (node: Node) => boolean
   allowDrop?: DropTest<Node>
-  /** The node is there already. */
+  /** Whether the node is there already. */
   isDropNoop?: DropTest<Node>
   onDrop: (nodes: Node[], target: Node) => unknown
 }
@@ -73,7 +73,7 @@ export function useTreeDragAndDrop<Node extends TreeNode>({
     Object.assign(image.style, { position: 'fixed', top: '-1000px', left: '-1000px', zIndex: '10000', pointerEvents: 'none' })
     document.body.append(image)
     event.dataTransfer?.setDragImage(image, -IMAGE_OFFSET, -IMAGE_OFFSET)
-    // The browser copies the picture after this event.
+    // The browser copies the picture only after this event.
     requestAnimationFrame(() => setTimeout(() => image.remove(), 50))
   }
 
@@ -149,14 +149,14 @@ export function useTreeDragAndDrop<Node extends TreeNode>({
       }
     }
     catch {
-      // The caller has reported why it could not move them.
+      // The caller has reported why the nodes could not be moved.
     }
     finally {
       handleDragEnd()
     }
   }
 
-  /** For what is no row and takes nodes all the same. */
+  /** For drop targets that are not rows. */
   const listenersOf = (target: Node) => ({
     dragover: (event: DragEvent) => handleDragOver(event, target),
     dragleave: (event: DragEvent) => handleDragLeave(event, target),

@@ -11,7 +11,7 @@ interface FolderExpansionOptions {
   persistExpanded: (folderId: string, isExpanded: boolean) => Promise<unknown>
 }
 
-/** Opens and closes folders at once and stores it behind the scenes; what could not be stored goes back. */
+/** Opens and closes folders at once and stores that in the background; if it cannot be stored, the folder changes back. */
 export function useTreeFolderExpansion({ expandedKeys, folderIds, persistExpanded }: FolderExpansionOptions) {
   const isExpanded = (id: string): boolean => expandedKeys.value[id] === true
   const ids = computed(() => toValue(folderIds))
@@ -22,7 +22,7 @@ export function useTreeFolderExpansion({ expandedKeys, folderIds, persistExpande
       await persistExpanded(folderId, flag)
     }
     catch (error) {
-      // A newer change of the same folder stands.
+      // Unless the user has changed the folder again.
       if (expandedKeys.value[folderId] === flag)
         expandedKeys.value = { ...expandedKeys.value, [folderId]: before }
       logWarn('Failed to persist folder expansion state', folderId, error)

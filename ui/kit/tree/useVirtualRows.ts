@@ -18,7 +18,7 @@ export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Re
       container.value?.focus({ preventScroll: true })
   })
 
-  // Where nothing in view can be kept, the spare rows wait until the list rests: that halves the work of a frame.
+  // While the user scrolls too fast for any row to be kept, no spare rows are drawn: that halves the work of a frame.
   const isJumping = ref(true)
   const { start: awaitRest } = useTimeoutFn(() => (isJumping.value = false), REST)
   const overscan = computed(() => isJumping.value ? 0 : OVERSCAN)
@@ -32,7 +32,7 @@ export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Re
     scrollTop.value = position
   }
 
-  // The page around the list is drawn first, its rows a frame later: together they would hold up one frame too long.
+  // The page around the list is drawn first, its rows a frame later: together they would take too long for one frame.
   const isDrawn = ref(false)
   useRafFn(() => (isDrawn.value = true), { once: true })
 

@@ -21,7 +21,7 @@ import { idOfFile, readFolderManifest, writeFolderManifest } from '../sources/fo
 
 interface Copied extends KnowledgeStackItem { storagePath?: string, path?: string, opfsPath?: string | null }
 
-/** What a copy keeps of its original's extras: nothing of its runs. Whose original is at rest has not been composed by the user either. */
+/** The extras of a copy: those of its original, without anything about runs. The copy of a stack at rest is at rest, too. */
 function extrasOfClone(stack: KnowledgeStackRow): Record<string, unknown> {
   const { id, title, createdAt, updatedAt, extras } = stack
   const { classicStoreId, processingError, composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, ks2ComposeResume, ks2ComposePauseReason, ...kept } = extras ?? {}
@@ -71,7 +71,7 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
       }))
       await askStore('updateDocumentItemIds', { knowledgeStackId: id, itemMappings })
       const renamed = new Map(itemMappings.map(({ oldItemId, newItemId }) => [oldItemId, newItemId]))
-      // Folders and projects remember what of them is composed.
+      // The manifests of folders and projects tell what of them is composed.
       const owners = [...(source.folders ?? []).map(({ id: ownerId, path }) => ({ ownerId, path })), ...(source.conversationProjects ?? []).map(({ id: ownerId, projectId: path }) => ({ ownerId, path }))]
       for (const { ownerId, path } of owners) {
         const manifest = await readFolderManifest({ workspaceSlug, knowledgeStackId: sourceId, folderId: ownerId }, path)

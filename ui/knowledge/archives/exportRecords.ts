@@ -7,7 +7,7 @@ import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 
 const VERSION = '2.0.0'
-/** Told of stacks of older versions. */
+/** The version that archives name for stacks of older versions. */
 const CLASSIC_VERSION = '1.0.0'
 
 const hasMarker = ({ extras }: KnowledgeStackRow) => readKnowledgeStackV2Marker(extras) !== null

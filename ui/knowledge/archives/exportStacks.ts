@@ -42,7 +42,7 @@ async function writeArchive(name: string, defaultFileName: string, describe: (wo
   return exported.isOk
 }
 
-/** An archive carries what was composed. */
+/** Only composed stacks can be exported: an archive carries what was composed. */
 const isExportable = ({ vectorInfo }: KnowledgeStackRow) => vectorInfo !== null
 
 export async function describeStack(id: string, slug: string): Promise<KnowledgeStackExportMetadata> {
@@ -65,7 +65,7 @@ export async function exportFolder(folder: KnowledgeStackFolderRow): Promise<voi
     await tellLeftOut(folder)
 }
 
-/** Whoever deletes the folder afterwards must know of the stacks that did not go along: it takes all below with it. */
+/** Names the stacks that were not exported: a user who deletes the folder afterwards would delete them, too. */
 export async function tellLeftOut({ id }: KnowledgeStackFolderRow): Promise<void> {
   const below = foldersBelow(id, await fetchKnowledgeStackFolders())
   const leftOut = (await fetchKnowledgeStacks()).filter(stack => below.has(stack.folderId ?? '') && (stack.folderId !== id || !isExportable(stack)))

@@ -68,7 +68,7 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
   const { exportId, name, description, status, composeSettings, querySettings, composeStats, extras } = record as KnowledgeStackExportRecord & Partial<KnowledgeStackRow> & { description?: string }
   const lists = record as Lists
   const vectorInfo = record.vectorInfo as KnowledgeStackVectorInfo | undefined
-  // Its store was put into place under the same one.
+  // The stack's store was put into place under the same id.
   const id = exportId ?? record.id
   const locked = <T extends object>(items: T[] | null | undefined) => (Array.isArray(items) ? items : []).map(item => ({ ...item, processingStatus: 'lockedPermanent' }) as unknown as KnowledgeStackItem)
   const protectedLists = {
@@ -81,7 +81,7 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
   }
   const found = findEmbeddingModel(composeSettings?.embeddingModel, providers)
   const isClassic = record.vectorStore === 'pglite'
-  // It shows where the user has put it, whatever was done to it elsewhere.
+  // Removes the marks of pinned and archived stacks, which were set elsewhere.
   const marker = (!isClassic || isRecord(extras?.ks2)) && { ...withKnowledgeStackV2Marker(extras ?? null).ks2 as object, vectorStore: isClassic ? 'pglite' : 'sqlite-vec', pinnedAt: null, archivedAt: null }
   const isRemapped = found.status === 'providerRemapped' && vectorInfo?.embeddingProviderId === composeSettings?.embeddingModel?.providerId
   return {

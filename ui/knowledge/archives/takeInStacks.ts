@@ -15,11 +15,11 @@ export interface ImportOutcome { imported: number, skipped: string[], failed: st
 
 export interface StacksPlace {
   folderId?: string
-  /** "ootb" for ready-made ones; else they count as the user's own. */
+  /** "ootb" for ready-made stacks; all others count as the user's own. */
   source?: string
 }
 
-/** A folder that was exported as a whole finds its like, or is made. */
+/** Unless the user has chosen a folder, the stacks of an exported one go into the folder of its name, which is made when it is missing. */
 async function folderFor(folderId: string | undefined, folderName?: string): Promise<string> {
   if (!folderName || (folderId && folderId !== DEFAULT_ORPHANAGE_FOLDER_ID))
     return resolveStackFolder(folderId)

@@ -36,7 +36,7 @@ async function isSourceGone({ path }: Copied): Promise<boolean> {
   return path !== undefined && (await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', path)).error === 'FILE_NOT_FOUND' && desktop.isDirectory(path.replace(/[\\/][^\\/]*$/, '') || '/')
 }
 
-/** Copies such copies to where composing reads them, and notes that in the stack. One that is missing is read from its source. */
+/** Copies such copies to where composing reads them, and notes that in the stack. A source whose copy is missing is read itself. */
 export async function takeOverCopies(stack: KnowledgeStackRow, items: readonly KnowledgeStackItem[]): Promise<KnowledgeStackRow> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
   const database = getActiveWorkspaceDbHandle()
@@ -50,7 +50,7 @@ export async function takeOverCopies(stack: KnowledgeStackRow, items: readonly K
     const fileName = item.videoId ? `${item.videoId}.txt` : nameOfItem(item)
     taken.set(item.id, (await cacheKnowledgeStackFile({ knowledgeStackId: stack.id, workspaceSlug, fileId: item.id, fileName, sourcePath })).unwrap())
   }
-  // The other one may have the same stack, as a copy.
+  // The workspace that is open now may have a copy of the same stack.
   if (!isWorkspaceDbHandleCurrent(database))
     throw new Error('Another workspace is open')
   return stillThere(await changeKnowledgeStack(stack.id, ({ files, youTubeLinks }) => ({
@@ -59,7 +59,7 @@ export async function takeOverCopies(stack: KnowledgeStackRow, items: readonly K
   })))
 }
 
-/** For sources that stacks have no more. Stacks that were copied share their copies. */
+/** Deletes the copies of removed sources. Stacks that were copied share their copies. */
 export async function deleteCopies(items: readonly KnowledgeStackItem[]): Promise<void> {
   const unneeded = new Set(copied(items).map(pathOfCopy))
   for (const stack of unneeded.size > 0 ? await fetchKnowledgeStacks() : [])

@@ -11,14 +11,14 @@ async function hasChunks(knowledgeStackId: string): Promise<boolean> {
   return documents.isOk && documents.value.some(({ totalChunks }) => totalChunks > 0)
 }
 
-/** Lets go of a migrated stack's old store, once all sources are composed and can be read in the new one. A source that failed, waits or is ignored keeps it. */
+/** Deletes a migrated stack's old store, once all sources are composed and can be read in the new one. A source that failed, waits or is ignored keeps it. */
 export async function endMigration(stack: KnowledgeStackRow): Promise<KnowledgeStackRow | null> {
   const isComposed = (row: KnowledgeStackRow) => keepsClassicStore(row) && !itemsOf(row).some(needsProcessing)
   if (!isComposed(stack) || !await hasChunks(stack.id))
     return stack
   // First, since a store that a row still needs is not deleted.
   const settled = await changeKnowledgeStack(stack.id, (current) => {
-    // A copy of the workspace that is open now may have got no further than that.
+    // Another workspace may be open now, whose copy of the stack is not composed that far.
     if (!isComposed(current))
       return {}
     const { classicStoreId, ...extras } = current.extras ?? {}

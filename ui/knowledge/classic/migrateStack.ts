@@ -12,7 +12,7 @@ export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
   const stack = stillThere(await fetchKnowledgeStackById(id))
   if (!hasClassicStore(stack))
     return stack
-  // Archives of older versions also named copies that stayed where they were made.
+  // Archives of older versions also name copies of sources that they do not hold.
   if (isProtected(stack) || (await findLostSources(stack)).some(({ processingStatus }) => processingStatus === 'lockedPermanent'))
     throw new Error(t('knowledgeStack.migrate.blocked'))
   await takeOverCopies(stack, itemsOf(stack))

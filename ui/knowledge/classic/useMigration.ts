@@ -29,7 +29,7 @@ export function useMigration() {
       return
     underWay.value.add(id)
     const isDone = await take(Result.from(async () => {
-      // A run that goes on would write the rest into the new store.
+      // A run that is under way would write its rest into the new store.
       await store.whenComposed(id)
       return migrateStack(id)
     }))
@@ -37,7 +37,7 @@ export function useMigration() {
     if (!isDone)
       return
     tellDone(t('knowledgeStack.migrate.done'), 5000)
-    // Whoever has gone on to something else is left there.
+    // A user who has gone to another page stays there.
     if (router.currentRoute.value.path.startsWith('/knowledge-stacks'))
       await router.push(`/knowledge-stacks/${id}`)
   }

@@ -26,7 +26,7 @@ function obstacleOf(stack: KnowledgeStackRow): string | undefined {
 /** What one should know of a stack before one relies on it. */
 export const remarkOn = (stack: KnowledgeStackRow): string | undefined => obstacleOf(stack) ?? (isLeftHalfway(stack) ? t('knowledgeStack.addon.onlyHalf') : undefined)
 
-/** The stacks to pick from: first those that were changed last, then all others by title. What is chosen can always be let go. */
+/** The stacks to pick from: first those that were changed last, then all others by title. Chosen stacks can always be removed again. */
 export function toPickerItems(stacks: readonly KnowledgeStackRow[], chosenIds: readonly string[]): PickerItem[] {
   const recent = new Set(stacks.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? '')).slice(0, RECENT))
   const others = stacks.filter(stack => !recent.has(stack)).toSorted((a, b) => compareTexts(a.title, b.title))

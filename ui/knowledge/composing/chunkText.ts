@@ -100,7 +100,7 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
   const shared = method === 'recursive-character' ? Math.min(Math.max(overlap, 0), Math.max(0, chunkSize - 1)) : 0
   const step = Math.max(1, chunkSize - shared)
   let buffer = ''
-  /** Of the buffer in the whole text. */
+  /** Where the buffer begins in the whole text. */
   let offset = 0
   let count = 0
   /** Where the next window begins, unless that is within a character. */
@@ -123,7 +123,7 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
       const chunks: TextChunk[] = []
       if (method === 'sentence') {
         let start = 0
-        // White space at the very end may go on in the next piece.
+        // White space at the very end may go on in the next piece, so it ends no sentence yet.
         for (const { index, 0: space } of buffer.matchAll(/(?<=[.!?])\s+(?=\S)/g)) {
           const end = index + space.length
           if (buffer.slice(start, end).trim())

@@ -48,27 +48,27 @@ export interface ItemComposeResult { totalChunks: number, availableChunks: numbe
 
 export interface ItemComposeOptions {
   onProgress?: (progress: { progress: number, current?: number, total?: number }) => void
-  /** All up to this page is stored. Comes with 0 when the new chunks have begun to take the place of earlier ones. */
+  /** Called when all pages up to this one are stored, and with 0 when the new chunks have begun to replace earlier ones. */
   onPageStored?: (page: number) => void
   lastCompletedPage?: number
-  /** Under which the store still has it. */
+  /** The id under which the store still has the item. */
   earlierId?: string
 }
 
 type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 const SMALLEST_CHUNK = 200
-/** So many chunks wait with their new vectors for the end of their text. Those of a PDF are stored as soon as the model has answered. */
+/** Up to so many new chunks are held back until their text ends. Those of longer texts and of PDFs are stored as they come. */
 const MOST_HELD = 1000
 /** More vectors of an item would fill the memory. */
 const MOST_REUSED = 10_000
-/** With so many items that have too long chunks it is no chance. */
+/** After so many items with too long chunks, the whole run cuts smaller ones. */
 const TOO_LONG_ITEMS = 3
 
-/** Made to hold words, unlike the many empty files among those of a program. */
+/** Whether a file was made to hold words, unlike the many empty files among those of a program. */
 const isDocument = ({ type, data }: ComposeItem) => type === 'file' && data.size !== 0 && !isFileStitchable(data.name, data.type)
 
-/** Only these can be read from a later page on. */
+/** Only PDFs can be read from a later page on. */
 export const isResumable = ({ type, data }: ComposeItem): boolean => type === 'file' && /pdf$/i.test(data.type || data.name)
 
 /** A stack that was never composed has nothing to delete. */
@@ -93,7 +93,7 @@ async function findKnownVectors({ knowledgeStackId, reusesVectors }: ComposeRun,
     return known
   try {
     const isTooLarge = await askStore('getChunkCountForItemId', { knowledgeStackId, itemId }) > MOST_REUSED
-    // All at once would hold up the page, and whoever searches.
+    // Read in parts: all vectors at once would hold up the page and all searches.
     for (let after = isTooLarge ? undefined : -1; after !== undefined;) {
       const found = await askStore('getVectorsOfItem', { knowledgeStackId, itemId, after })
       found.forEach(({ chunkText, vector }) => known.set(chunkText, vector))
@@ -110,13 +110,13 @@ async function findKnownVectors({ knowledgeStackId, reusesVectors }: ComposeRun,
 /** Reads one source, cuts it into chunks and stores them with their vectors, a batch at a time. */
 async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingMethod, chunkSize: number, { onProgress, onPageStored, lastCompletedPage = 0, earlierId = item.id }: ItemComposeOptions): Promise<ItemComposeResult> {
   const { knowledgeStackId, signal, settings, advanced } = run
-  // A larger one would make a chunk, and a paid vector, for almost every letter.
+  // A larger overlap would make a chunk, and a paid vector, for almost every letter.
   const overlap = Math.min(settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping, Math.floor(chunkSize / 2))
   const joiner = createShortChunkJoiner(settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore, chunkSize)
   const model = settings.embeddingModel as EmbeddingModelReference
   const begin = performance.now()
   const timings = noTimings()
-  /** Of a PDF that is resumed. */
+  /** The stored chunks of a PDF that is resumed. */
   const stored = lastCompletedPage ? await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: item.id }) : []
   const known = await findKnownVectors(run, earlierId)
   const gaps: TextGaps = { pages: lastCompletedPage - new Set(stored.map(({ metadata }) => metadata.pageNumber)).size, files: 0 }
@@ -130,7 +130,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     timings,
   }
   const size = item.type === 'file' ? item.data.size ?? 0 : 0
-  // Some may have been deleted one by one, so their number does not tell it.
+  // Counted from the last chunk, since some may have been deleted one by one.
   let nextOrder = (stored.at(-1)?.chunkOrder ?? -1) + 1
   let documentId: string | undefined
   let pending: PendingChunk[] = []
@@ -173,7 +173,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     signal.throwIfAborted()
     const newTexts = chunks.map(({ chunkText }) => chunkText).filter(text => !known.has(text))
     const vectors = newTexts.length === 0 ? [] : await embed(newTexts)
-    // Only a new one tells that the model has changed.
+    // A new vector is preferred: only its length tells that the model has changed.
     await run.ensureStore((vectors[0] ?? known.get(chunks[0]!.chunkText))?.length ?? 0)
     const missing = newTexts.findIndex((_, index) => !vectors[index]?.length)
     if (missing >= 0)
@@ -265,14 +265,14 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   else {
     await deleteItemChunks(knowledgeStackId, [item.id])
     onPageStored?.(0)
-    // A scan: the user would believe that it can be searched.
+    // Fails for a scan: the user would believe that it can be searched.
     if (result.wordCount === 0 && isDocument(item))
       throw new UnreadableFile('noText')
   }
   return result
 }
 
-/** What has chunks that are too long for the model is cut smaller, as are all that follow once that has happened several times. */
+/** Composes an item. When its chunks are too long for the model, they are cut smaller; after several such items, all that follow are, too. */
 export async function composeItem(run: ComposeRun, item: ComposeItem, options: ItemComposeOptions): Promise<ItemComposeResult> {
   let method: ChunkingMethod = run.settings.chunkingMethod ?? defaultComposeSettings.chunkingMethod
   let chunkSize = run.chunkSizeCap ?? (run.settings.chunkSize || defaultComposeSettings.chunkSize)

@@ -26,7 +26,7 @@ function isWithoutText({ name }: KnowledgeStackFile, error: unknown): boolean {
   return error instanceof UnreadableFile && ['unknownFormat', 'noText'].includes(error.reason) && !DOCUMENT.test(name) && !isFileStitchable(name)
 }
 
-/** An older store gave the files of a folder ids of chance, and knows them by their places alone. */
+/** An older store gave the files of a folder random ids, and knows them by their places alone. */
 async function listDocumentsOfOwner({ knowledgeStackId, stack }: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string): Promise<KnowledgeStackDocumentSummary[]> {
   if (!hasClassicStore(stack))
     return listDocumentsOfItems(knowledgeStackId, [owner])
@@ -51,7 +51,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
     const places = placesBySource.get(source) ?? []
     return (places.length > 1 ? places.shift() : places[0])?.path
   }
-  /** By place what the store has under other ids. It goes once the new one is there. */
+  /** Documents that the store has under other ids, by the place of their file. They are deleted once the new ones are stored. */
   const earlier = Map.groupBy(documents.filter(({ itemId }) => !known.has(itemId)), ({ documentMetadata: { filePath, fileSize, lastModifiedAt } }) =>
     places.has(filePath as string) ? filePath as string : placeOfRenamed(`${fileSize} ${lastModifiedAt}`))
   const deleteEarlier = (path?: string) => deleteItemChunks(knowledgeStackId, (earlier.get(path) ?? []).map(({ itemId }) => itemId))
@@ -109,7 +109,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
       return
     nextWrite = Infinity
     await writeFolderManifest(place, manifest)
-    // That of a huge folder takes its time, and must not take all of it.
+    // Writing the manifest of a huge folder takes long, so it is written more rarely.
     nextWrite = performance.now() + Math.max(MANIFEST_EVERY_MS, 20 * (performance.now() - begin))
   }
 
@@ -123,7 +123,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
 
 export async function composeFolder(run: StackRun, folder: KnowledgeStackFolderItem): Promise<void> {
   const files = await listFolderFileItems(run.knowledgeStackId, folder, await findIgnoreRules(run.stack.folderId))
-  // What was found in it stays, as it does when the folder itself is missing. Of a migrated stack that lies in the old store, where a folder's files are not known by its id.
+  // An empty folder fails if the stack may hold texts from it, so that these stay. A store of an older version cannot tell which texts are the folder's.
   if (!files && (hasClassicStore(run.stack) || keepsClassicStore(run.stack) || (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length))
     throw new Error(t('knowledgeStack.problems.emptyFolder'))
   await composeMembers(run, folder, folder.path, files ?? [], file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))

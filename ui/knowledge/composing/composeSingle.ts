@@ -51,7 +51,7 @@ export async function composeConversation(run: StackRun, item: KnowledgeStackCon
   run.readSources.set(item.id, now)
 }
 
-/** Those of a stack that was only just saved were not read yet. */
+/** Reads a link that has no text yet, as in a stack that was only just saved. */
 async function withText<Link extends KnowledgeStackWebLink | KnowledgeStackYouTubeLink>({ knowledgeStackId, workspaceSlug, signal }: StackRun, kind: LinkKind, link: Link): Promise<Link> {
   if (link.storagePath)
     return link

@@ -8,7 +8,7 @@ export async function timed<T>(timings: ComposeTimings, stage: keyof ComposeTimi
   return work().finally(() => timings[stage] += performance.now() - begin)
 }
 
-/** Counts only the time in which nothing has come. */
+/** Counts only the time spent waiting for pieces. */
 export async function* timedPieces<T>(timings: ComposeTimings, stage: keyof ComposeTimings, pieces: AsyncIterable<T>): AsyncGenerator<T> {
   let begin = performance.now()
   for await (const piece of pieces) {

@@ -15,7 +15,7 @@ import { isQueued, settled } from './queuedItems.ts'
 
 export type InterruptStatus = 'paused' | 'aborted'
 
-/** What the user has removed or ignored meanwhile was read all the same, and would go on being found. */
+/** Deletes or hides what the user has removed or ignored during the run: the run has read it all the same. */
 async function hideUnwantedItems({ knowledgeStackId, stack }: StackRun): Promise<void> {
   const stored = await fetchKnowledgeStackById(knowledgeStackId)
   if (!stored)
@@ -60,7 +60,7 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
     return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...settled(item), ...run.readSources.get(item.id) }
   }
 
-  /** The store is made with the first text. One of the older kind does not know the files of a folder by its id. */
+  /** Whether the item has no text. A store is only made with the first text, and one of the older kind cannot tell which files are a folder's. */
   function isEmpty(stored: KnowledgeStackRow, item: QueuedItem): boolean | undefined {
     if (hasClassicStore(stored) || isLocked(item) || isQueued(item))
       return undefined

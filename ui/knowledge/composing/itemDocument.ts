@@ -72,20 +72,20 @@ export async function listDocumentsOfItems(knowledgeStackId: string, items: read
   return documents.filter(({ itemId, documentMetadata }) => ids.has(itemId.split('::')[0]!) || paths.has(documentMetadata.sourceFolder as string))
 }
 
-/** The ids under which it keeps them. */
+/** The ids under which a store keeps the texts of these items. */
 export const findDocumentsOfItems = async (...of: Parameters<typeof listDocumentsOfItems>): Promise<string[]> => (await listDocumentsOfItems(...of)).map(({ itemId }) => itemId)
 
-/** Replies name a conversation as its document does. */
+/** Renames the documents of conversations, by which replies name them. */
 export async function renameDocuments(knowledgeStackId: string, conversations: readonly (KnowledgeStackItem & { title?: string, projectId?: string | null, projectName?: string })[]): Promise<void> {
   const documents = await Result.from(() => listDocumentsOfItems(knowledgeStackId, conversations))
-  // A stack that was never composed has none.
+  // A stack that was never composed has no documents, and the request fails.
   for (const { itemId, documentType, documentMetadata } of documents.isOk ? documents.value : []) {
     const { title: conversationTitle, projectId, projectName } = conversations.find(({ id }) => id === itemId)!
     await askStore('upsertDocument', { knowledgeStackId, document: { itemId, documentType, documentMetadata: { ...documentMetadata, conversationTitle, projectId, projectName } } })
   }
 }
 
-/** Search leaves them out at once, or finds them again; their chunks stay. */
+/** Leaves items out of searches at once, or finds them again; their chunks stay. */
 export async function storeIgnored(knowledgeStackId: string, items: readonly KnowledgeStackItem[], ignored: boolean): Promise<void> {
   const documents = await findDocumentsOfItems(knowledgeStackId, items)
   await Promise.all(documents.map(itemId => askStore('updateDocumentIgnored', { knowledgeStackId, itemId, ignored })))

@@ -6,7 +6,7 @@ function join(first: TextChunk, { chunkText, overlapBefore, overlapAfter, endInd
   return { ...first, chunkText: first.chunkText + chunkText.slice(overlapBefore), overlapAfter, endIndex, originalEndIndex }
 }
 
-/** What is too short to say much joins its neighbour, so that it can be found. Without one it stands alone, and one that is full takes no more. */
+/** Joins chunks that are too short to say much to a neighbour, so that they can be found. Without a neighbour such a chunk stands alone, and a full one takes no more. */
 export function createShortChunkJoiner(shortest: number, chunkSize: number) {
   let held: TextChunk | undefined
   return {

@@ -26,7 +26,7 @@ export async function listProjectMembers({ id, projectId, archivedIds = [] }: Kn
   }))
 }
 
-/** Before a project's store goes: notes which archived conversations it holds. One that was lost is known by its manifest. */
+/** Notes which archived conversations a project's store holds, before that is deleted. What a lost store held is known by its manifest. */
 export async function noteArchived(knowledgeStackId: string, workspaceSlug: string, project: KnowledgeStackProject): Promise<KnowledgeStackProject> {
   const stored = new Set(await findDocumentsOfItems(knowledgeStackId, [project]))
   const { completed } = await readFolderManifest({ workspaceSlug, knowledgeStackId, folderId: project.id }, project.projectId)

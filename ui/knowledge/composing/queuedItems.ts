@@ -7,20 +7,20 @@ import { hasClassicStore } from '../records/nextGenMarker.ts'
 
 export type QueuedItem = KnowledgeStackItem & {
   watchMode?: KnowledgeStackWatchMode
-  /** A new index needs what no compose reads otherwise once more; then it is as it was. */
+  /** The status that a locked or ignored item gets back. Such items are composed only once more, for a new index. */
   lockAfter?: KnowledgeStackItemStatus
 }
 
 /** Whether the next compose reads it. */
 export const isQueued = (item: QueuedItem): boolean => needsProcessing(item) && (item.watchMode !== 'ignore' || item.lockAfter !== undefined)
 
-/** Whether a store may hold something of it. What was never composed stays out when its changes are ignored. */
+/** Whether a store may hold something of the item. What was never composed stays out when its changes are ignored. */
 const wasComposed = ({ processingStatus }: QueuedItem) => ['completed', 'needsReprocessing', 'error'].includes(processingStatus)
 
-/** Its chunks are to stay, whatever becomes of its source. */
+/** Whether the item's chunks stay, whatever becomes of its source. */
 export const isKept = (item: QueuedItem): boolean => isLocked(item) || (item.watchMode === 'ignore' && wasComposed(item))
 
-/** For a store that has nothing of it yet. */
+/** Queues an item for a store that has nothing of it yet. */
 export function queueForNewStore<Item extends QueuedItem>(item: Item, status: 'pending' | 'needsReprocessing'): Item {
   if (item.watchMode === 'ignore' && !isKept(item))
     return item
@@ -28,7 +28,7 @@ export function queueForNewStore<Item extends QueuedItem>(item: Item, status: 'p
   return { ...withStatus(item, status), checkpointPage: undefined, lockAfter }
 }
 
-/** What a run has composed, as it stays in its stack. */
+/** An item as it stays in its stack after a run. */
 export const settled = (item: QueuedItem): QueuedItem => item.lockAfter && item.processingStatus === 'completed' ? { ...withStatus(item, item.lockAfter), lockAfter: undefined } : item
 
 /** What is composed into a store of the older kind. */

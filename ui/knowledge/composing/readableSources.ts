@@ -11,7 +11,7 @@ import { listProjectMembers } from './projectMembers.ts'
 
 type StackPlace = Pick<KnowledgeStackRow, 'id' | 'folderId'>
 
-/** Of a folder or project all that it holds now. */
+/** The source as it is now; for a folder or project, all that it holds. */
 async function findSource({ id, folderId }: StackPlace, list: ItemList, item: KnowledgeStackItem & { storagePath?: string }): Promise<unknown> {
   switch (list) {
     case 'files':
@@ -34,7 +34,7 @@ const readSource = async (...source: Parameters<typeof findSource>): Promise<unk
 /** Whether a source can be composed anew, or its chunks are all that is left of it. */
 export const isSourceReadable = async (...source: Parameters<typeof findSource>): Promise<boolean> => Boolean(await readSource(...source))
 
-/** The name of what is known of a source by its documents alone: of all, or of a file or conversation in it. */
+/** The name of a source that can no longer be read, or of such a file or conversation in it. Only its documents are left. */
 export async function findUnreadable(stack: StackPlace, list: ItemList, item: KnowledgeStackItem, documents: readonly KnowledgeStackDocumentSummary[]): Promise<string | undefined> {
   if (documents.length === 0)
     return undefined

@@ -32,7 +32,7 @@ export interface ComposeRequest {
   /** Why the signal fired. */
   getInterruptStatus: () => InterruptStatus | undefined
   onProgress: (update: ItemStatusUpdate) => void
-  /** The run waits for the embedding service. */
+  /** Called when the run waits for the embedding service. */
   onBusy: () => void
   /** Whether the stack still has the item. */
   hasItem: (itemId: string) => boolean
@@ -43,7 +43,7 @@ const EMBEDDED_AT_ONCE = 4
 
 export const SINGLE_TYPES: Partial<Record<ItemList, ComposeItemType>> = { files: 'file', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation' }
 
-/** What is queued begins alike, so that the end of the run knows a status that was set since. */
+/** Gives all queued items the same status, so that the end of the run knows a status that was set since. */
 function beginRun(id: string) {
   return changeKnowledgeStack(id, stored => ({
     status: 'processing',
@@ -51,7 +51,7 @@ function beginRun(id: string) {
   }))
 }
 
-/** Copies do not always come along with a workspace. What has lost its own is read from its source again. */
+/** A workspace may arrive without its copies. An item that has lost its copy is read from its source again. */
 async function withoutLostCopy(item: QueuedItem): Promise<QueuedItem> {
   const { storagePath: path } = item as KnowledgeStackFile
   const isLost = path && (await Result.from(() => fetchStackFileInfo({ path, loadMode: 'static', name: nameOfItem(item) }))).isErr
@@ -73,7 +73,7 @@ function composeByKind(run: StackRun, list: ItemList, item: QueuedItem): Promise
   }
 }
 
-/** One that fails is marked and passed over. */
+/** Composes a source. A source that fails is marked and passed over. */
 async function composeSource(run: StackRun, list: ItemList, item: QueuedItem): Promise<void> {
   const { knowledgeStackId, failures, notes, tell } = run
   if (!run.hasItem(item.id))
@@ -138,7 +138,7 @@ export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, 
       checkpoints: new Map(),
     }
     for (const list of ITEM_LISTS) {
-      // The other kinds are few, or hold many sources themselves.
+      // Only files are composed side by side: the other kinds are few, or hold many sources themselves.
       await workThrough(run, queuedItemsOf(stack, list), list === 'files' ? FILES_AT_ONCE : 1, item => composeSource(run, list, item))
     }
     return stillThere(await endRun(run, abortSignal.aborted ? getInterruptStatus() ?? 'paused' : undefined))

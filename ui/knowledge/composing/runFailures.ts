@@ -56,7 +56,7 @@ export function createRunFailures(knowledgeStackId: string) {
         failedFilesInRow = isTransient ? failedFilesInRow + 1 : 0
       const place = { knowledgeStackId, itemId: source.id, itemName: source.name }
       const metadata = { action: 'composeEmbeddingTransportFailure', ...place, ...snapshot }
-      // Those that were on their way at that time fail as well.
+      // Sources that were being composed at the pause fail as well.
       if (pauseReason !== undefined) {
         logDebug('[ks2] failed after the pause', source.name)
       }

@@ -9,15 +9,15 @@ export interface ItemStatusUpdate { itemId: string, knowledgeStackId: string, st
 
 /** One compose of a stack, as all that take part in it know it. */
 export interface StackRun extends ComposeRun {
-  /** As it was at the beginning. */
+  /** The stack as it was when the run began. */
   stack: KnowledgeStackRow
   workspaceSlug: string
   begunAt: number
-  /** Another workspace may open meanwhile: nothing of this run belongs there. */
+  /** False while another workspace is open: nothing of this run belongs there. */
   isInWorkspace: () => boolean
-  /** What the user has removed meanwhile goes to no embedding service any more. */
+  /** Whether the stack still has the item: removed items are no longer sent to an embedding service. */
   hasItem: (itemId: string) => boolean
-  /** Nothing more is begun. */
+  /** Whether the run begins nothing more. */
   isOver: () => boolean
   tell: (itemId: string, status: KnowledgeStackItemStatus, progress: number, more?: Partial<ItemStatusUpdate>) => void
   failures: ReturnType<typeof createRunFailures>
@@ -32,7 +32,7 @@ export interface StackRun extends ComposeRun {
 /** While some wait for the model, others are read and stored. */
 export const FILES_AT_ONCE = 8
 
-/** Several take from one queue, until it is empty or the run is over. */
+/** Works on several items at once, until all are done or the run is over. */
 export async function workThrough<T>({ isOver }: StackRun, items: readonly T[], atOnce: number, work: (item: T) => Promise<void>): Promise<void> {
   const queue = items.values()
   const ends = await Promise.allSettled(Array.from({ length: atOnce }, async () => {

@@ -6,10 +6,10 @@ import { fetchKnowledgeStackById, updateKnowledgeStack } from '../records/knowle
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { askStore } from '../retrieval/askStore.ts'
 
-/** Those of earlier stacks came to the model as they stood, and can only be compared with more of that kind. */
+/** Whether the model is told which texts are documents. Vectors of earlier stacks were made without that, and can only be compared with such vectors. */
 export const hasMarkedTexts = (stack: KnowledgeStackRow): boolean => stack.vectorInfo ? stack.vectorInfo.hasMarkedTexts === true : !hasClassicStore(stack)
 
-/** Not those of another model, nor when the user wants them made anew. */
+/** Whether old vectors serve again: not those of another model, nor when the user wants them made anew. */
 export function reusesVectors(stack: KnowledgeStackRow, model: EmbeddingModelReference): boolean {
   const { embeddingModel, embeddingProviderId } = stack.vectorInfo ?? {}
   return embeddingModel === model.id && embeddingProviderId === model.providerId && !hasClassicStore(stack) && !stack.extras?.embedsAnew

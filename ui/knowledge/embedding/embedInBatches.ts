@@ -1,9 +1,9 @@
 import { logWarn } from '#ui/core/log/log.ts'
 
-/** Not in the words of a server that means one long text, as it reads so many tokens at once. */
+/** What services answer to too many texts. With "physical batch", a server means one text that is too long. */
 const TOO_MANY = /^(?!.*physical batch).*(?:\bbatch|too many (?:inputs|texts|items)|number of (?:inputs|texts|items)|array too long)/is
 
-/** How many texts a model takes at once, where it has refused more. */
+/** How many texts a model takes at once, for models that have refused more. */
 const limits = new Map<string, number>()
 
 /** Asks for fewer vectors at once when a service finds the texts too many. */

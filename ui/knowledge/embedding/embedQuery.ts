@@ -4,7 +4,7 @@ import { isTooLongForModel } from './isTooLongForModel.ts'
 
 const SHORTEST = 200
 
-/** What is asked stands before or after a long text that was pasted along: its middle is left out until the model can read the rest. */
+/** Leaves out the middle of a question that is too long for the model: what is asked stands before or after a pasted text. */
 export async function embedQuery(query: string, model: EmbeddingModelReference, options: EmbeddingOptions): Promise<number[]> {
   for (let text = query; ;) {
     try {

@@ -28,7 +28,7 @@ const RETRY_DELAYS = [500, 1500, 4000]
 /** A compose gives a computer that wakes up time to find its network. */
 const PATIENT_RETRY_DELAYS = [...RETRY_DELAYS, 10_000]
 const LONGEST_DELAY = 60_000
-/** So long a compose goes on asking a service that takes only so many texts a minute. */
+/** A compose goes on asking for so long when a service takes only so many texts a minute. */
 const PATIENCE = 15 * 60_000
 /** Some models take one text a request: a batch would ask them for all at the same time. */
 const REQUESTS_AT_ONCE = 4
@@ -61,10 +61,10 @@ let textsUnderWay = 0
 /** Time enough for a model that has to be loaded first and runs on a slow machine. A server that takes longer has gone silent. */
 const timeLimitNow = () => 60_000 + 2000 * textsUnderWay
 
-/** A limit that ends so late by the clock has slept with the computer. */
+/** When a time limit ends so late by the clock, the computer has slept meanwhile. */
 const SLEPT_MS = 10_000
 
-/** Ends a request that nobody answers, with a message by which the failure is known as one of transport. One that the computer has slept through is made again. */
+/** Ends a request that takes too long, with an error that counts as one of transport. A request during which the computer slept is made again. */
 async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined, ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
   textsUnderWay += texts.length
   const ms = timeLimitNow()
@@ -93,7 +93,7 @@ async function embedOnDevice(texts: string[], modelId: string): Promise<number[]
   return (await requireDesktopApi().sendAndReceive('transformer:runTransformation', { texts, modelId })).map(vector => Array.from(vector))
 }
 
-/** The engine knows a model by the path of its file. */
+/** Names the model in place of the path by which the engine knows it. */
 function describeRefusal(status: number, answer: string, modelId: string): Error {
   const said = findExplanation(tryParseJson(answer)) ?? answer.slice(0, 500)
   const model = prettifyModelName(modelId)
@@ -125,18 +125,18 @@ export interface EmbeddingOptions {
   signal?: AbortSignal
   /** The model learns which texts are questions and which come from documents. */
   hasMarkedTexts?: boolean
-  /** The service takes no more for now, and is asked again later. */
+  /** Called when the service takes no more for now and is asked again later. */
   onBusy?: () => void
 }
 
 interface EmbedOptions extends EmbeddingOptions {
   providerOptions?: SharedV4ProviderOptions
-  /** Nobody waits for an answer to a question. */
+  /** True for texts of documents. For a question somebody waits. */
   isPatient: boolean
 }
 
 const LONG_TEXT = 2000
-/** Some versions of Ollama do so at a text with more than they read at once, and do not say why. */
+/** Some versions of Ollama answer only "EOF" when a text is longer than they can read at once. */
 const breaksOff = (error: unknown) => /\bEOF\b/.test((error as Error).message)
 
 /** A service that drops the connection or is busy is asked again. */
@@ -146,7 +146,7 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
   const delays = isPatient ? PATIENT_RETRY_DELAYS : RETRY_DELAYS
   for (let attempt = 0; ;) {
     try {
-      // Its own repetitions would multiply with ours.
+      // `maxRetries` is 0, since repetitions by the package would multiply with ours.
       return await withTimeLimit(texts, signal, async abortSignal => (await embedMany({ model, values: texts, maxRetries: 0, maxParallelCalls: REQUESTS_AT_ONCE, abortSignal, providerOptions })).embeddings)
     }
     catch (error) {
@@ -165,7 +165,7 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
         await wait(rest, signal)
         continue
       }
-      // Whoever has waited for a silent server once need not wait again.
+      // After a timeout the server is not asked again: the user has waited long enough.
       const isExhausted = isBusy || attempt >= delays.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
       tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
       if (isExhausted)

@@ -2,7 +2,7 @@ import type { EmbeddingModelReference } from './generateEmbeddings.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { generateEmbeddings } from './generateEmbeddings.ts'
 
-/** They have nothing in common. */
+/** Sentences that have nothing in common. */
 const SENTENCES = [
   'The orchestra rehearses a symphony on Thursday evening.',
   'Photosynthesis turns sunlight into sugar.',
@@ -10,7 +10,7 @@ const SENTENCES = [
   'The goalkeeper was shown a red card.',
 ]
 
-/** For a model that finds everything alike the smallest difference would count as all. */
+/** The most that is answered: for a model that finds everything alike, the smallest difference would otherwise count as all. */
 const HIGHEST = 0.95
 
 const known = new Map<string, Promise<number>>()

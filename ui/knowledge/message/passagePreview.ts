@@ -2,7 +2,7 @@ import type { StoredChunk } from './chunkSource.ts'
 
 /** More than the three lines that show it hold. A whole document may be a book. */
 const LENGTH = 1000
-/** Of a page much is markup. */
+/** Much of a web page is markup. */
 const LENGTH_WITH_TAGS = 8 * LENGTH
 
 /** The beginning of what was found. Of a web page the words alone: one that was cut may begin amid a tag. */

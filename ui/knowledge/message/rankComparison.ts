@@ -1,6 +1,6 @@
 import type { StoredChunk } from './chunkSource.ts'
 
-export interface RankComparison { similarityRank: number, rerankRank: number, /** Places won. */ delta: number }
+export interface RankComparison { similarityRank: number, rerankRank: number, /** How many places the chunk has moved up. */ delta: number }
 
 export const getChunkRankKey = (chunk: StoredChunk, position: number): string => chunk.chunkId ?? chunk.metadata?.chunkId ?? String(position)
 

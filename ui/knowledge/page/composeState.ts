@@ -15,11 +15,11 @@ export interface ComposeState {
   queued: number
   failed: number
   chunks: number
-  /** Nobody watches some of the sources, so it takes a look to know whether all is up to date. */
+  /** Some sources are not watched, so only a look at them tells whether the stack is up to date. */
   mayBeStale: boolean
 }
 
-/** One unreadable file is enough for that, and new ones may lie beside it. */
+/** One unreadable file is enough to mark its folder as failed, and new files may lie beside it. */
 const isFailedFolder = ({ processingStatus, watchMode }: WatchedItem) => processingStatus === 'error' && watchMode !== 'ignore'
 
 function mayBeStale(stack: KnowledgeStackRow): boolean {
@@ -47,7 +47,7 @@ export function composeStateOf(stack: KnowledgeStackRow, liveStatus?: KnowledgeS
         return stack.status
       if (keepsClassicStore(stack) && !stack.vectorInfo)
         return 'migrated'
-      // Those are composed again from the list of failures.
+      // Failed sources are composed again from the list of failures.
       return waiting.every(({ processingStatus }) => processingStatus === 'error') ? 'failed' : 'queued'
     }
     return figures.chunks > 0 ? 'ready' : 'nothingFound'

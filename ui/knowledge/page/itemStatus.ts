@@ -1,7 +1,7 @@
 import type { KnowledgeStackItemStatus } from '#ui/data/schema/knowledgeRecords.ts'
 import type { QueuedItem } from '../composing/queuedItems.ts'
 
-/** Also whether search finds anything of what is composed. */
+/** "empty" marks composed items in which search finds nothing. */
 export type ShownStatus = KnowledgeStackItemStatus | 'empty'
 
 /** Their texts are `knowledgeStack.status.<status>`. */

@@ -3,7 +3,7 @@ import type { ItemList } from '../records/knowledgeStacks.ts'
 interface KindLook {
   icon: string
   iconClass: string
-  /** The one control in the bucket's head. */
+  /** The icon of the only button in the bucket's head. */
   addIcon: string
   /** Takes what is dropped on it: files, or text. */
   isDropTarget?: boolean

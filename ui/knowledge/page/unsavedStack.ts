@@ -15,7 +15,7 @@ export const isBegun = (form: KnowledgeStackForm | null): form is KnowledgeStack
 
 const unsavedStack = () => useDraft(() => 'knowledge-stack')
 
-/** Once it is saved, also when its page was left before. */
+/** Call this once the stack is saved, even when its page was left before. */
 export const forgetUnsavedStack = (): void => void (unsavedStack().value = undefined)
 
 /** Keeps a new stack that is not saved beyond a reload. What waits from before is there again. */

@@ -29,12 +29,12 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
   const processing = useKnowledgeStackV2ProcessingStore()
   const { take } = useStackActions()
   const { confirmAction } = useConfirmDialogs()
-  /** Whose mode is being chosen. */
+  /** The sources whose mode is being chosen. */
   const modeOf = ref<SourceItem[]>()
   /** Percent of the copies that are being made, by item. */
   const copying = ref<Record<string, number>>({})
 
-  /** What a run has said of them holds no longer. */
+  /** Changes sources. What a run has said of them no longer holds then. */
   async function change(items: SourceItem[], run: (stackId: string, itemIds: string[]) => Parameters<typeof take>[0]): Promise<void> {
     const ids = items.map(({ id }) => id)
     if (await take(run(stack().id!, ids)))

@@ -25,19 +25,19 @@ export function useStackActions() {
       return outcome.isOk
     },
 
-    /** Shows what has been written beside the store: chunks that are gone, an index that was found missing. */
+    /** Shows changes that were written without `take`: deleted chunks, an index that was found missing. */
     async refresh(id: string): Promise<void> {
       const stored = await fetchKnowledgeStackById(id)
       if (stored)
         store.applyUpdatedStack(stored, true)
     },
 
-    /** Answers what has become of the stack. A run that failed stands in the list of jobs; one that could not begin is told here. */
+    /** Composes a stack and answers what has become of it. The list of jobs shows a run that failed; a run that could not begin is told here. */
     async compose(id: string): Promise<KnowledgeStackRow | undefined> {
-      // One that was just paused still has to end.
+      // A run that was just paused still has to end.
       if (useKnowledgeStackV2ProcessingStore().getInterruptStatus(id))
         await store.whenComposed(id)
-      // The second half of a double click: that it runs is to be seen.
+      // After a double click the stack is being composed already, as the user sees.
       if (store.whenComposed(id))
         return undefined
       const composed = await store.composeKnowledgeStackV2({ id, comparesSources: true })

@@ -14,7 +14,7 @@ import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { mergeSources } from './newSources.ts'
 import { useStackActions } from './useStackActions.ts'
 
-/** An item of any list, with what some of them have. */
+/** A source of any kind. Each kind has some of these fields. */
 export type SourceItem = KnowledgeStackItem & {
   title?: string
   content?: string
@@ -34,7 +34,7 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
   const { take } = useStackActions()
   const items = computed(() => (stack()[kind()] ?? []) as SourceItem[])
 
-  /** Answers whether it is stored. */
+  /** Changes a list of sources, and answers whether the change is stored. */
   async function change(list: ItemList, next: (items: SourceItem[]) => SourceItem[]): Promise<boolean> {
     const { newId, id = newId! } = stack()
     if (newId && store.isNewDraft && store.currentForm?.newId === newId) {

@@ -18,13 +18,13 @@ export const itemsOf = (stack: KnowledgeStackRow): StoredItem[] => ITEM_LISTS.fl
 const isSet = (flag: unknown) => flag === true || flag === 'true' || flag === 1
 const isCount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
 
-/** Older versions noted it only with the sources themselves. */
+/** Whether the sources were left elsewhere. Older versions noted that only with the sources themselves. */
 function isSourceElsewhere({ files, folders }: KnowledgeStackRow) {
   return Boolean(folders?.some(folder => (folder as { isImported?: unknown }).isImported)
     || files?.some(({ processingStatus, path, name, storagePath, opfsPath }) => processingStatus === 'lockedPermanent' && (!path || path === name) && !storagePath && !opfsPath))
 }
 
-/** Its chunks came with it and not its sources: it can be searched, but never made anew. */
+/** Whether a stack came with its chunks and without its sources: it can be searched, but never made anew. */
 export const isProtected = (stack: KnowledgeStackRow): boolean => isSet(stack.extras?.hasProtectedContent) || isSourceElsewhere(stack)
 
 export const DIMENSION_MISMATCH = 'Embedding dimension mismatch for compose run.'

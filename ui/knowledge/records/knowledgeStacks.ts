@@ -15,7 +15,7 @@ export type ItemList = typeof ITEM_LISTS[number]
 
 export type KnowledgeStackChanges = Partial<typeof stacks.$inferInsert>
 
-/** What else stands in the place of a list would keep all stacks from being drawn. */
+/** Replaces damaged lists by empty ones: a single damaged list would keep all stacks from being drawn. */
 const emptyDamagedLists = (row: KnowledgeStackRow) => Object.fromEntries(ITEM_LISTS.filter(list => row[list] && !Array.isArray(row[list])).map(list => [list, []]))
 
 export const withDefaults = (row: KnowledgeStackRow): KnowledgeStackRow => ({ ...row, ...emptyDamagedLists(row), composeSettings: row.composeSettings ?? { ...defaultComposeSettings }, querySettings: row.querySettings ?? {} })

@@ -26,7 +26,7 @@ export interface FileFailure {
   message: string
   timestamp: string
   context?: Record<string, unknown>
-  /** As it was when it failed; earlier versions did not note it. */
+  /** The file as it was when it failed; earlier versions did not note that. */
   source?: FolderManifest['completed'][string]
 }
 
@@ -61,7 +61,7 @@ export function collectKnowledgeStackItemErrors(stack: Partial<Pick<KnowledgeSta
   return errors.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp))
 }
 
-/** Those that another compose could mend, without folders that failed through their files, which stand for them. */
+/** Failures that another compose could mend. A folder is left out when failures of its files are listed. */
 function collectFailures(stack: Parameters<typeof collectKnowledgeStackItemErrors>[0]): KnowledgeStackItemError[] {
   const errors = collectKnowledgeStackItemErrors(Object.fromEntries(ITEM_LISTS.map(list => [list, stack[list]?.filter(isQueued)])))
   const folders = new Set(errors.filter(({ itemType, itemId }) => itemType === 'file' && itemId.includes('::')).map(({ itemId }) => itemId.split('::')[0]))

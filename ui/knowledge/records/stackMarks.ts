@@ -5,7 +5,7 @@ import { readKnowledgeStackV2Marker } from './nextGenMarker.ts'
 
 type Mark = 'pinnedAt' | 'archivedAt'
 
-/** Those of older versions keep their marks beside the marker, which would make them current ones. */
+/** Stacks of older versions keep their marks in `extras` itself: a marker would make them current ones. */
 const isMarked = (mark: Mark) => ({ extras }: KnowledgeStackRow): boolean => Boolean((readKnowledgeStackV2Marker(extras) ?? extras)?.[mark])
 /** Pinned stacks come first in their folder. */
 export const isPinned = isMarked('pinnedAt')

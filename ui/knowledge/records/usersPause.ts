@@ -2,10 +2,10 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 
 type Extras = KnowledgeStackRow['extras']
 
-/** The next compose takes the note away with the rest of what is known of the paused one. */
+/** Notes that the user has paused the compose. The next compose deletes the note. */
 export const withUsersPause = (extras: Extras, note: { isAtRest?: true } = {}): Extras => ({ ...extras, ks2ComposeResume: { ...extras?.ks2ComposeResume as object, isPausedByUser: true, ...note } })
 
-/** Somebody else may have made it. Nothing looks for its sources before the user composes it: the mere look would greet a server that a path names. */
+/** Whether somebody else may have made the stack, and the user has not composed it yet. Until then nothing looks for its sources: a path may name a server, which the mere look would greet. */
 export const isAtRest = ({ extras }: KnowledgeStackRow): boolean => (extras?.ks2ComposeResume as { isAtRest?: boolean } | undefined)?.isAtRest === true
 
 /** Whether the user has paused or aborted its last compose. */

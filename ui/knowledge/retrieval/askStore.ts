@@ -10,7 +10,7 @@ type NameOf<Channel> = Channel extends `knowledgeStackV2SqliteVec:${infer Name}`
 type StoreRequestName = NameOf<keyof KnowledgeStoreRequests>
 type StoreChannel<Name extends StoreRequestName> = `knowledgeStackV2SqliteVec:${Name}`
 
-/** What a store of the older kind can do, too, by its names there. */
+/** Requests that stores of the older kind answer, too, by their names there. */
 const CLASSIC_NAMES: Partial<Record<string, string>> = { ...Object.fromEntries([...CLASSIC_READS, ...CLASSIC_WRITES, ...CLASSIC_EXTRAS].map(name => [name, name])), createDb: 'createPgliteDb' }
 
 /** Asks the store of a stack of the open workspace, whichever kind it is. Nobody waits for it any longer than the signal says. */

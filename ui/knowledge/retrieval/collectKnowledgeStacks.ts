@@ -21,7 +21,7 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
   }
 
   const settings = await resolveEffectiveKnowledgeStacksInfo(knowledgeStacksContext.knowledgeStacksInfo)
-  // Later steps see how it is searched in the end.
+  // Later steps get the settings by which the stacks are searched in the end.
   const resolved = { ...context, extraContext: { ...extraContext, knowledgeStacksContext: { ...knowledgeStacksContext, knowledgeStacksInfo: settings } } }
   if (!query || !conversationId || !chatSplitId)
     return resolved
@@ -33,7 +33,7 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
     const { createKnowledgeStackTools } = await import('./stackTools.ts')
     return withTools(resolved, createKnowledgeStackTools({ ...search, report: context.report }))
   }
-  // A reply that goes on has its chunks already.
+  // A reply that is being continued has its chunks already.
   if (streamingNode?.knowledgeStackChunksId && lineageMessageNodes.at(-1)?.id === streamingNode.id)
     return resolved
 

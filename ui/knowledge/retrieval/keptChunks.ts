@@ -23,7 +23,7 @@ export async function keepChunks({ chunks, totalChunksRetrieved, searchQuery, st
   return saved.unwrap(([row]) => row?.id, () => undefined)
 }
 
-/** They hold texts of the user's sources, and must not outlive the replies that were written from them. */
+/** Kept chunks hold texts of the user's sources, and must not outlive the replies that were written from them. */
 export async function deleteForgottenChunks(): Promise<void> {
   const deleted = await Result.from(() => getWorkspaceDb().delete(kept).where(sql`
     NOT EXISTS (SELECT 1 FROM ${messages} WHERE ${messages.knowledgeStackChunksId} = ${kept.id})

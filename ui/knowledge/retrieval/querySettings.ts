@@ -14,7 +14,7 @@ export const knowledgeStackQueryDefaults = {
   fullContentContextLimit: { disabled: 0, low: 1, medium: 2, high: 5 },
 } as const
 
-/** A whole question seldom stands in one chunk word for word, so stacks are searched in both ways. */
+/** Stacks are searched by words and by meaning: a whole question seldom stands in one chunk word for word. */
 const STACK_QUERY_DEFAULTS: FilledQuerySettings = { ...CUSTOM_QUERY_DEFAULTS, searchType: 'hybrid' }
 
 export function fillQuerySettingsDefaults(settings?: KnowledgeStackQuerySettings | null): FilledQuerySettings {
@@ -30,7 +30,7 @@ export async function resolveEffectiveKnowledgeStacksInfo(info?: KnowledgeStacks
     return { ...fillQuerySettingsDefaults(info), knowledgeStackIds, querySettingsMode }
   const stacks = await fetchKnowledgeStacksByIds(knowledgeStackIds)
   const lenderId = knowledgeStackIds.findLast(id => stacks.some(stack => stack.id === id))
-  // Scrubbed is what any of them wants scrubbed: the settings of one stack must not let out the personal data of another.
+  // If one of the stacks wants its texts scrubbed, all are: the settings of one must not let out the personal data of another.
   const enablePiiScrubbing = stacks.some(({ querySettings }) => querySettings?.enablePiiScrubbing)
   return { ...fillQuerySettingsDefaults(stacks.find(({ id }) => id === lenderId)?.querySettings), enablePiiScrubbing, knowledgeStackIds, querySettingsMode }
 }

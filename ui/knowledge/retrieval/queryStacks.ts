@@ -46,18 +46,18 @@ export interface StacksQueryResult {
   piiScrubbingError?: true
 }
 
-/** It stays until it is closed: a reply without the stacks looks like any other. */
+/** The warning stays until the user closes it: a reply without the stacks looks like any other. */
 function warn(stage: string, message: string, knowledgeStackId?: string): void {
   useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message })
   void useNotificationLogger().exposeWarn({ message, metadata: { type: 'ks', stage, knowledgeStackId } })
 }
 
-/** Its chunks come one after another. Those of a stack that only takes in changes stay until then. */
+/** Whether the stack is composed from the beginning, so that only a part of it can be found. A stack that only takes in changes keeps its chunks meanwhile. */
 const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processing' && !stack.vectorInfo?.totalChunks && !hasClassicStore(stack)
 
 const told = new Set<string>()
 
-/** For what may stay so for weeks: one need not read it with every reply. */
+/** For warnings that may hold for weeks: the user need not read them with every reply. */
 export function warnOnce(key: string, message: string, knowledgeStackId?: string): void {
   if (!told.has(key))
     warn('search', message, knowledgeStackId)
@@ -71,7 +71,7 @@ function tellMissingPart(stack: KnowledgeStackRow): void {
     warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
 }
 
-/** One that has yet to be composed may wait for it for weeks, too. */
+/** A stack that has yet to be composed may stay so for weeks, so the user is told once. */
 function tellNotSearched(stack: KnowledgeStackRow, reason: string): void {
   const message = t('knowledgeStack.sources.notSearched', { stack: stack.title, reason })
   if (isSearchable(stack) || stack.status === 'processing')
@@ -112,7 +112,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
   if (modelInfo && (synthesizePrompt || fullContentContextLimit > 0)) {
     const written = await synthesizeSearchQuery({ ...context, originalQuery: query, synthesizeType: synthesizePrompt ? 'explicit' : 'implicit', modelInfo, onWaitingMessageUpdate, signal })
     structuredQueryMetadata = written.structuredQueryResult
-    // Without the user's wish for it, the model only judges how much to bring.
+    // Unless the user wants the query rewritten, the model only judges how much to bring.
     if (synthesizePrompt)
       searchQuery = written.searchQuery
   }
@@ -127,7 +127,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
     let result = await searchStack(stack, search)
     signal.throwIfAborted()
     if (result.isErr && searchType === 'hybrid' && !isPiiFailure(result.error)) {
-      // The words can be found without the embedding service.
+      // A search by words works without the embedding service.
       const { message: reason } = result.error
       result = await searchStack(stack, { ...search, searchType: 'keyword' })
       signal.throwIfAborted()
@@ -149,7 +149,7 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
 
   const documents = await findWholeDocuments({ structuredQueryResult: structuredQueryMetadata, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })
   const chunks = documents.length > 0 ? documents : found
-  // The lowest threshold leaves out what nobody would miss, and a model that searches by itself may ask in other words.
+  // Tells that nothing was close enough, but not at the lowest threshold, which leaves out what nobody would miss, nor for a model that searches by itself: it may ask in other words.
   if (chunks.length === 0 && answering.length > 0 && similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && settings.mode === 'push')
     warnOnce(`${context.chatSplitId} ${settings.knowledgeStackIds} ${similarityThreshold}`, t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
   return {

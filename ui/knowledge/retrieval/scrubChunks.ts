@@ -8,7 +8,7 @@ export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelIn
   const isNew = ({ scrubbedChunk }: FoundChunk) => !scrubbedChunk
   const fresh = chunks.filter(isNew)
   const texts = fresh.length > 0 ? await scrubTextsWithPiiModel(fresh.map(({ chunkText }) => chunkText), piiModelInfo, signal) : []
-  // Where it cannot be kept, it is scrubbed again next time.
+  // A text that cannot be stored is scrubbed again next time.
   await Promise.allSettled(fresh.map(({ knowledgeStackId, chunkId }, index) => askStore('updateScrubbedChunk', { knowledgeStackId, chunkId, scrubbedChunk: texts[index]! }, signal)))
   signal?.throwIfAborted()
 

@@ -24,7 +24,7 @@ Answer with the scrubbed text alone, without a remark. The text to scrub follows
 
 const SIDE_BY_SIDE = 4
 const TIMEOUT_MS = 120_000
-/** As much as models answer whole. */
+/** Models answer texts of this length as a whole. */
 const PIECE_LENGTH = 8000
 
 /** Cuts between paragraphs, else between lines or words, so that no name is torn. */

@@ -27,7 +27,7 @@ export interface StackSearch {
   vectors?: Map<string, Promise<number[]>>
 }
 
-/** The next search has what a busy service does not tell until then. */
+/** How long a search waits for the ordinary likeness when the service is busy. The next search will have it. */
 const PATIENCE_MS = 3000
 
 /** The model that made the stack's vectors. Another one may be chosen since, for the next compose. */
@@ -78,7 +78,7 @@ export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Prom
         throw new Error(t('knowledgeStack.problems.nothingYet'))
       if (hasClassicStore(stack))
         throw new Error(t('knowledgeStack.problems.migrateFirst'))
-      // The stack would go on looking ready while nothing in it can be found.
+      // Marks the index as lost: the stack would go on looking ready while nothing in it can be found.
       await changeKnowledgeStack(stack.id, ({ extras }) => ({ extras: withLostIndex(extras) }))
       throw new Error(t('knowledgeStack.problems.indexMissing'))
     }

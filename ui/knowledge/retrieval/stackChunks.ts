@@ -8,7 +8,7 @@ interface OfStack { knowledgeStackId: string }
 
 export interface StackChunkItems {
   items: StitchableItem[]
-  /** By the id of the item. */
+  /** The keys are the items' ids. */
   documentInfoMap: Map<string, KnowledgeStackDocumentInfo>
 }
 

@@ -7,9 +7,9 @@ export interface StackDocument extends Pick<StitchableItem, 'itemId' | 'itemName
 
 interface DocumentRequest {
   knowledgeStackId: string
-  /** Its id, path or name. */
+  /** The document's id, path or name. */
   reference: string
-  /** Given when the text must be scrubbed before anybody reads it. */
+  /** Set when personal data must be removed from the text. */
   piiModelInfo?: ModelInfo
   signal?: AbortSignal
 }

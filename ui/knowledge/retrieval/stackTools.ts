@@ -38,7 +38,7 @@ function assertChosen(knowledgeStackId: string, { settings }: StackToolsOptions)
 }
 
 function searchTool({ settings, report, ...search }: StackToolsOptions) {
-  /** All that this reply has been given, for its sources and for later prompts. */
+  /** All chunks that this reply has been given, for its sources and for later prompts. */
   const given = new Map<string, FoundChunk>()
   return tool({
     description: 'Perform a semantic, hybrid, or keywords search to retrieve information for a given query in Knowledge Stacks, returning relevant chunks and metadata.',
@@ -64,7 +64,7 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
       abortSignal.throwIfAborted()
       if (found.chunks.length > 0) {
         found.chunks.forEach(chunk => given.set(chunk.chunkId, chunk))
-        // What was given before may not be scrubbed when the model asks for that only now.
+        // The chunks of earlier searches may be unscrubbed, when the model asks for scrubbing only now.
         const knowledgeStackChunksId = await keepChunks({ ...found, chunks: [...given.values()] }, { ...ownSettings, enablePiiScrubbing: settings.enablePiiScrubbing })
         report({ knowledgeStacks: { knowledgeStackIds: settings.knowledgeStackIds, chunksRetrieved: given.size, knowledgeStackChunksId, structuredQueryMetadata: found.structuredQueryMetadata } })
       }
@@ -105,7 +105,7 @@ function listTool({ settings }: StackToolsOptions) {
   })
 }
 
-/** Each costs some fifty tokens. */
+/** Each name costs some fifty tokens. */
 const MOST_LISTED = 500
 
 /** What only the store knows: the files of folders, the conversations of projects. */
@@ -138,7 +138,7 @@ function contentsTool(options: StackToolsOptions) {
         conversations: listed(others('conversation'), 'all').map(({ id, conversationTitle: title, lastActivityAt }) => ({ id, title, lastActivityAt })),
       }
       const contents = Object.fromEntries(Object.entries(all).map(([kind, list]) => [kind, list.slice(0, MOST_LISTED)]))
-      // Lists that end earlier than the stack say so by this number.
+      // `totalItems` tells the model when the lists are cut.
       return { knowledgeStackId, knowledgeStackTitle: stack.title, contents, totalItems: Object.values(all).reduce((sum, list) => sum + list.length, 0) }
     }),
   })
@@ -165,7 +165,7 @@ export function createKnowledgeStackTools(options: StackToolsOptions) {
   return {
     [`${KNOWLEDGE_STACK_TOOL_PREFIX}search`]: searchTool(options),
     [`${KNOWLEDGE_STACK_TOOL_PREFIX}list`]: listTool(options),
-    // Its whole answer is names.
+    // Left out when personal data has to be removed: the whole answer is names.
     ...!options.settings.enablePiiScrubbing && { [`${KNOWLEDGE_STACK_TOOL_PREFIX}contents`]: contentsTool(options) },
     [`${KNOWLEDGE_STACK_TOOL_PREFIX}document`]: documentTool(options),
   }

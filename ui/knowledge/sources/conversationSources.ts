@@ -17,7 +17,7 @@ export interface ConversationOption {
   projectId: string
   projectName: string
   projectPath: string
-  /** Its project's id and those of all above it. */
+  /** The ids of its project and of all projects above. */
   projectLineage: string[]
   lastActivityAt: string | null
   chatSplitsOrder: string[] | null
@@ -29,7 +29,7 @@ export function listConversationSourceOptions({ withArchived = false } = {}): Pr
   return Result.from(async () => {
     const db = getWorkspaceDb()
     const { id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt } = schemaConversationTexts
-    // Followed projects ask for them whenever somebody has written something.
+    // Reads few columns, since followed projects ask for them whenever somebody has written something.
     const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt }).from(schemaConversationTexts).where(withArchived ? undefined : isNull(archivedAt))
     const [storedProjects, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), conversationQuery])
     const projectRows = storedProjects.map(row => ({ ...row, name: folderName(row) }))

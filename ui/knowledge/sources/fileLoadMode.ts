@@ -28,7 +28,7 @@ export function changeLoadMode(knowledgeStackId: string, file: KnowledgeStackFil
       isThere = true
       return { ...item, loadMode, storagePath } as KnowledgeStackFile
     })
-    // It may have been removed while it was copied.
+    // The file may have been removed from the stack while it was copied.
     await dropCopy(isThere ? storagePath ? undefined : file.storagePath : storagePath)
     return stillThere(stack)
   })

@@ -12,12 +12,12 @@ interface StackFolder { workspaceSlug: string, knowledgeStackId: string, folderI
 /** What of a folder is in the store: each file as it was when its chunks were made. */
 export interface FolderManifest {
   folderPath: string
-  /** What the store got earlier does not count. */
+  /** Chunks that the store got before this time do not count. */
   begunAt: string
   completed: Record<string, { itemId: string, size: number, modifiedAt: string, lastCompletedPage?: number }>
 }
 
-/** The id hangs on the place alone, so that a changed file takes the place of its old self. */
+/** The id depends on the place alone, so that a changed file replaces its old self. */
 export async function idOfFile(knowledgeStackId: string, folderId: string, path: string): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(`${knowledgeStackId}\0${folderId}\0${path}`))
   return new Uint8Array(digest).toHex().slice(0, 32)
@@ -34,7 +34,7 @@ function* walk(nodes: readonly FolderContentsNode[]): Generator<Exclude<FolderCo
   }
 }
 
-/** Not even a file that rules leave out. */
+/** Whether a folder holds no files, not even such as rules leave out. */
 const isEmpty = (nodes: readonly FolderContentsNode[]): boolean => nodes.every(node => 'children' in node && !node.ignored && isEmpty(node.children))
 
 /** Nothing when the folder is empty: the place of a disk that is not connected looks like that. */
@@ -61,7 +61,7 @@ export async function readFolderManifest(of: StackFolder, folderPath: string): P
   if (answer.error)
     logWarn('[ks2] folder manifest read failed', answer.message)
   const manifest = answer.error ? undefined : tryParseJson(answer.content) as FolderManifest | undefined
-  // One of another place says nothing about this one.
+  // The manifest of another path says nothing about this folder.
   return { folderPath, begunAt: new Date().toISOString(), completed: {}, ...manifest?.folderPath === folderPath && manifest }
 }
 
@@ -90,7 +90,7 @@ export async function deleteFolderManifest(of: StackFolder): Promise<void> {
     logWarn('[ks2] folder manifest delete failed', answer.message)
 }
 
-/** What has to be done so that the store matches the folder. An archived conversation stays in it, but comes into none. */
+/** What has to be done so that the store matches the folder. An archived conversation stays in a store that has it, but is not added. */
 export function planFolder<Member extends KnowledgeStackFile & { isArchived?: boolean }>({ completed }: FolderManifest, members: readonly Member[]) {
   const files = members.filter(({ path, isArchived }) => !isArchived || completed[path])
   // The size of conversations was not always noted; theirs is 0 then.

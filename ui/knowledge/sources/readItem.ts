@@ -65,7 +65,7 @@ async function fetchLargeDocument(source: SourceOfFile, { mimeType: type, size }
       (await import('#ui/context/reading/readPlainText.ts')).decodeText(piece)
     if (size >= MAX_FILE_SIZE)
       throw new UnreadableFile('tooLarge')
-    // The browser keeps them on the disk when they are many.
+    // The browser keeps blobs on the disk when they are many.
     pieces.push(new Blob([piece]))
   }
   signal?.throwIfAborted()

@@ -124,7 +124,7 @@ export async function* streamStackText(source: SourceOfFile, signal?: AbortSigna
   const { decoderFor } = await import('#shared/web/encodingOf.ts')
   let decoder: ReturnType<typeof decoderFor> | undefined
   for await (const chunk of streamStackFile(source, signal)) {
-    // The first piece with other than plain letters tells the encoding. Some switch to theirs by an escape, or fill up with zeros.
+    // The first piece with more than plain letters tells the encoding. Some encodings begin with an escape, or fill up with zeros.
     if (!decoder && chunk.some(byte => byte > 0x7F || byte === 0x1B || byte === 0))
       decoder = decoderFor(chunk)
     yield decoder ? decoder.decode(chunk, { stream: true }) : new TextDecoder().decode(chunk)
@@ -177,7 +177,7 @@ export function deleteCachedKnowledgeStackFile(storagePath: string): Promise<Res
   })
 }
 
-/** Of a stack that is gone, also what nothing names any more. */
+/** Deletes all files of a stack that is gone, also those that nothing names any more. */
 export function forgetStackFiles(stack: { workspaceSlug: string, knowledgeStackId: string }): Promise<Result<void>> {
   return Result.from(async () => {
     const answer = await requireDesktopApi().sendAndReceive('knowledgeStackV2:forgetStack', stack)

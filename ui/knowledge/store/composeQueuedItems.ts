@@ -38,7 +38,7 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
   let nextShow = 0
   let reading: string | undefined
   return runJob({ name: title }, async ({ signal, report }) => {
-    // The job list and a new page stop it gently: it can go on from here.
+    // Stopped in the list of jobs or by a reload, the run only pauses: it can go on from here.
     signal.addEventListener('abort', () => processing.getInterruptStatus(knowledgeStackId) || processing.pauseProcessing({ knowledgeStackId }))
 
     function onProgress(update: ItemStatusUpdate): void {
@@ -54,7 +54,7 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
       report({ progress: run.progress, detail: run.detail })
     }
 
-    /** Why nothing goes on; the next source takes its place. */
+    /** Shows why nothing goes on, until the next source begins. */
     function showDetail(detail: string | undefined): void {
       processing.runs.set(knowledgeStackId, { progress: 0, ...processing.runs.get(knowledgeStackId), detail })
       report({ detail })
@@ -72,7 +72,7 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
     const getInterruptStatus = () => processing.getInterruptStatus(knowledgeStackId)
     const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }).finally(() => stopHearing?.())
     const row = composed.unwrap()
-    // Whoever stops it in the list of jobs wants it no more than whoever presses "Pause".
+    // Stopping the run in the list of jobs counts as pressing "Pause".
     const isStoppedNow = row.status === 'paused' && signal.aborted && signal.reason !== PAGE_LEAVES
     return isStoppedNow ? await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: withUsersPause(extras) })) ?? row : row
   })
@@ -85,7 +85,7 @@ export async function composeQueuedItems(state: StacksState, stack: KnowledgeSta
   const knowledgeStackId = stack.id
   const queue = ITEM_LISTS.flatMap(list => queuedItemsOf(stack, list).map(({ id }) => id))
   if (queue.length === 0) {
-    // From now on it follows its sources again, though none has changed yet.
+    // From now on the stack follows its sources again, though none has changed yet.
     const begun = isStoppedByUser(stack) && await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: { ...extras, ks2ComposeResume: undefined } }))
     if (begun)
       applyUpdatedStack(begun)
@@ -99,7 +99,7 @@ export async function composeQueuedItems(state: StacksState, stack: KnowledgeSta
   processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: composed.isOk ? composed.value.status : 'error' })
   if (composed.isOk)
     applyUpdatedStack(composed.value, true)
-  // Nothing goes on with its sources: they are as they are stored.
+  // No source is being composed any more: their stored status counts.
   processing.clearItemsByKnowledgeStackId(knowledgeStackId)
   if (composed.isOk)
     return composed

@@ -28,9 +28,9 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
           throw new Error(t('knowledgeStack.compose.wouldLose', { name: lost }))
       }
     }
-    // With a wrong key or a server that is off, the old index would be lost for nothing.
+    // Tries the model first: with a wrong key or a server that is off, the old index would be lost for nothing.
     await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, { signal })
-    // Written first, so that a rebuild that is cut off is found again.
+    // Noted before the store is deleted, so that a rebuild that is cut off is found again.
     stillThere(await changeKnowledgeStack(stack.id, async ({ extras, conversationProjects }) => ({
       status: 'needsReprocessing',
       extras: withLostIndex(extras),

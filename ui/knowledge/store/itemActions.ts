@@ -45,7 +45,7 @@ export const updateKnowledgeStackItems = (id: string, changes: KnowledgeStackCha
 
 export function markStackItemsForReprocessing(id: string, itemIds: readonly string[], list: ItemList): Promise<Result<KnowledgeStackRow>> {
   return Result.from(() => write(id, stack => ({
-    // The pages of a PDF that are stored already may have changed, too.
+    // Reads a PDF from its first page again: the pages that are stored may have changed, too.
     ...changeItems(stack, list, itemIds, item => ({ ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })),
     status: 'needsReprocessing',
     extras: staleStats(stack.extras, `Item marked for reprocessing: ${itemIds.join(', ')}`),
@@ -62,7 +62,7 @@ export function setItemLock(id: string, itemIds: readonly string[], list: ItemLi
 
 export function unlockItem(id: string, itemIds: readonly string[], list: ItemList): Promise<Result<KnowledgeStackRow>> {
   return Result.from(() => write(id, async (stack) => {
-    // One that was locked before anything read it still waits for that.
+    // An item that was locked before it was ever read still waits to be composed.
     const documents = await listDocumentsOfItems(id, stack[list]?.filter(isMeantBy(itemIds, list)) ?? [])
     const sources = new Set(documents.flatMap(({ itemId, documentMetadata }) => [itemId.split('::')[0], documentMetadata.sourceFolder]))
     return changeItems(stack, list, itemIds, (item) => {

@@ -47,7 +47,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     }
   }
 
-  /** New ones come first; what is in the stack already is passed over. */
+  /** Puts new items first, and leaves out those that the stack already has. */
   function addItems<T extends { id: string }>(knowledgeStackId: string, list: 'conversations' | 'conversationProjects', given: T[], keyOf: (item: T) => string) {
     return attempt(async () => {
       const unique = [...new Map(given.filter(keyOf).map(item => [keyOf(item), item])).values()]

@@ -43,7 +43,7 @@ export async function markChangedSources(stack: KnowledgeStackRow, signal: Abort
     if (changedIds.length)
       marked = (await markStackItemsForReprocessing(stack.id, changedIds, list)).unwrap()
   }
-  // One of an older version is composed by itself only.
+  // A stack of an older version is only composed automatically, so no user waits for the outcome.
   if (!hasClassicStore(stack))
     tellOutcome(stack, unread, itemsOf(marked).some(isQueued))
   return marked

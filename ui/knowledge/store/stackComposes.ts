@@ -35,26 +35,26 @@ export function createStackComposes(state: StacksState) {
     })
   }
 
-  /** What comes before the run may take its time: the first answer of a new model, a look at huge folders. */
+  /** Shows the stack as being composed during preparations, which may take long: the first answer of a new model, a look at huge folders. */
   async function showAsBegun<T>(knowledgeStackId: string, work: () => Promise<T>): Promise<T> {
     processing.updateKnowledgeStackStatusInMemory({ knowledgeStackId, status: 'processing' })
     return work().finally(() => processing.clearKnowledgeStackStatus(knowledgeStackId))
   }
 
-  /** What an earlier run or a lost store has left undone is put right first. */
+  /** First puts right what an earlier run or a lost store has left undone. */
   async function prepareStack(id: string, comparesSources: boolean, signal: AbortSignal): Promise<Result<KnowledgeStackRow>> {
     const stored = id ? await fetchKnowledgeStackById(id) : null
     if (!stored)
       return Result.err(new Error(t('toolbox.studio.gone')))
     // A run that broke, as on a full disk, could not tell the stack what it had done.
     let stack = await recoverInterruptedCompose(stored, await fetchComposeProgress(id))
-    // An older store is never made anew: its other sources may be gone.
+    // An older store is never made anew, since sources that have not changed may be gone.
     if (hasClassicStore(stack)) {
       return Result.from(async () => {
-        // Fails where it is missing, as after the restore of an old backup.
+        // Fails when the store is missing, as after the restore of an old backup.
         if (countSearchableChunks(stack) > 0)
           await countStored(id)
-        // Its page has no way to compose, so each time counts for all that has changed.
+        // The page of such a stack has no button to compose, so each run takes in all changes.
         return markChangedSources(await takeOverCopies(stack, itemsOf(stack).filter(isQueued)), signal)
       })
     }
@@ -72,7 +72,7 @@ export function createStackComposes(state: StacksState) {
     return prepared.isOk ? composeQueuedItems(state, prepared.value, abortSignal) : prepared
   }
 
-  /** Whoever composes by hand also means what has changed unnoticed. */
+  /** A compose that the user starts also takes in changes that nobody has noticed. */
   function composeKnowledgeStackV2({ id, comparesSources = false }: { id: string, comparesSources?: boolean }): Promise<Result<KnowledgeStackRow>> {
     if (composes.has(id))
       return Promise.resolve(Result.err(new Error(t('knowledgeStack.problems.beingComposed'))))
@@ -89,10 +89,10 @@ export function createStackComposes(state: StacksState) {
     return composed
   }
 
-  /** Resolves when nothing composes the stack any more; nothing when nothing does. */
+  /** Resolves when the running compose of a stack has ended. Answers nothing when none is running. */
   const whenComposed = (id: string): Promise<unknown> | undefined => composes.get(id)
 
-  /** Ends it before the stack goes: its next write would make the store anew. */
+  /** Ends composes before their stacks are deleted: the next write would make the store anew. */
   async function endComposes(ids: string[]): Promise<void> {
     const running = ids.filter(id => composes.has(id))
     running.forEach(knowledgeStackId => processing.abortProcessing({ knowledgeStackId }))

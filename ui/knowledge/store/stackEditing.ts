@@ -22,7 +22,7 @@ const EMPTY_LISTS = { files: [], folders: [], notes: [], youTubeLinks: [], webLi
 /** Where a note waits that is being written for a stack, or being changed. */
 export const noteDraftKey = (ownerId: string): string => `stack-note:${ownerId}`
 
-/** Pages and videos were read as they came in, and a note may stand half written. */
+/** Deletes what a dropped draft has left: the pages and videos that were read for it, and a half written note. */
 function forgetDraft({ newId }: KnowledgeStackForm): void {
   useDraft(() => noteDraftKey(newId!)).value = undefined
   void forgetStackFiles({ workspaceSlug: useWorkspacesStore().activeWorkspace!.slug, knowledgeStackId: newId! })
@@ -95,7 +95,7 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
         throw new Error('Knowledge stack title is required')
       const row = await insert({ title: title.trim(), folderId })
       folders.value = await fetchKnowledgeStackFolders()
-      // What was just made is in sight.
+      // Opens the folder, so that the user sees the new stack.
       expandedKeys.value = { ...expandedKeys.value, [row.folderId!]: true }
       applyUpdatedStack(row)
       return row

@@ -19,7 +19,7 @@ export async function findComposeDefaults(): Promise<KnowledgeStackComposeSettin
 
 const saveComposeSettingsDefaults = (settings: KnowledgeStackComposeSettings): Promise<Result<unknown>> => useSettingsStore().setSettingAsJson(SETTINGS_KEYS.KNOWLEDGE_STACK.COMPOSE_DEFAULTS, settings)
 
-/** The same model of another provider finds its vectors again when theirs was deleted, or never was here. */
+/** Keeps the vectors when the same model is chosen from another provider, because theirs was deleted or never was here. */
 function vectorsFor({ vectorInfo, composeSettings }: KnowledgeStackRow, chosen: KnowledgeStackComposeSettings['embeddingModel']): Pick<KnowledgeStackRow, 'vectorInfo'> | undefined {
   const { embeddingModel = composeSettings?.embeddingModel?.id, embeddingProviderId = composeSettings?.embeddingModel?.providerId } = vectorInfo ?? {}
   const known = new Set([DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, ...useLanguageModelsRegistryStore().savedLanguageModelsProviders.map(({ id }) => id)])

@@ -25,7 +25,7 @@ export type ChunksView = 'console' | 'visualizer'
 interface StackMenuOptions {
   /** Begins a stack that is stored later. */
   create: (folderId?: string) => unknown
-  /** What is there to see when a stack is gone. */
+  /** Shows a draft when the open stack was deleted. */
   showDraft: (folderId: string) => unknown
   /** Whether the page shows the stack. */
   isOpen: (id: string) => boolean
@@ -35,7 +35,7 @@ interface StackMenuOptions {
   editRules: (folder: KnowledgeStackFolderRow) => unknown
 }
 
-/** They go on while the user is on another page. */
+/** Composes of whole folders. They go on while the user is on another page. */
 const folderComposes = new Map<string, AbortController>()
 
 function endFolderCompose(folderId: string): void {
@@ -106,7 +106,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
       tellFailure(moved.error)
   }
 
-  /** The first failure ends it. */
+  /** Moves folders one after the other, up to the first failure. */
   async function moveFolders(ids: string[], folderParentId: string | null): Promise<boolean> {
     for (const id of ids) {
       const moved = await markByNewRules(() => store.updateFolder(id, { folderParentId }))
@@ -189,7 +189,7 @@ export function useStackMenus({ create, showDraft, isOpen, showChunks, clone, ed
     const canAbort = (stack: KnowledgeStackRow) => isBusy(stack) || stack.status === 'paused'
     function interruptFolder(isMeant: typeof canAbort, interrupt: (stackId: string) => unknown): void {
       endFolderCompose(id)
-      // The next one may have begun while the menu was open.
+      // Looks up the stacks again: the next one may have begun while the menu was open.
       stacksIn(id).filter(isMeant).forEach(stack => void interrupt(stack.id))
     }
     return [

@@ -34,7 +34,7 @@ import { tellClassicFailures } from './tellClassicFailures.ts'
 /** One look at the conversations for all that is written close together. */
 const CONVERSATIONS_DELAY = 1000
 
-/** Read before, or tried; what was only just added waits for the user's first compose. */
+/** Sources with these statuses were read or tried before. New ones wait for the user's first compose. */
 const RETRIED = ['error', 'paused', 'needsReprocessing']
 
 interface ChangeNote { item: WatchedItem, isQueued: boolean, members?: SourceChange['members'] }
@@ -62,11 +62,11 @@ export async function startBackgroundWatch(): Promise<() => void> {
   /** Another workspace may hold a stack of the same id. After a switch that failed, this one is open again. */
   const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && getActiveWorkspaceDbHandle().dbPath === dbPath
 
-  /** Archived ones rest, too. */
+  /** Archived stacks are not followed, either. */
   const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack) && !isAtRest(stack)
   const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
 
-  /** A run that paused by itself is tried again with the next change; who has stopped one also resumes it. Nobody can resume a classic stack. */
+  /** Whether the user has stopped the compose, and also has to resume it. A run that paused by itself is tried again with the next change. Nobody can resume a classic stack. */
   const isStopped = (stack: KnowledgeStackRow) => !hasClassicStore(stack) && isStoppedByUser(stack)
   const isWaitingForUser = (stack: KnowledgeStackRow) => !isFollowing(stack) || isStopped(stack)
 
@@ -74,7 +74,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     timers.delete(stackId)
     // Locked keys would fail every source, and during a transition nothing may be written.
     await until(() => lock.isWorkspaceLocked || workspaces.workspaceDbTransitionInProgress).toBe(false)
-    // A run that goes on now began after the change and has it in its queue.
+    // Nothing to do when a run goes on now: it began after the change and has it in its queue.
     const stack = store.knowledgeStacksById.get(stackId)
     if (!isInWorkspace() || !stack || isWaitingForUser(stack) || store.whenComposed(stackId))
       return
@@ -122,7 +122,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     await useNotificationLogger().exposeInfo({ message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what, metadata: { knowledgeStackId: stack.id, itemIds: notes.map(note => note.item.id) } })
   }
 
-  /** What the first look at a stack finds, as long as it goes on. It may be so much that one would read nothing else. */
+  /** What the first look at a stack has found until now. It is told all at once, since it may be very much. */
   const firstNotes = new Map<string, ChangeNote[]>()
 
   /** Sources that changed while their stack was composed. */
@@ -137,7 +137,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
       deferred.add(key)
       await run
       deferred.delete(key)
-      // The run may have read it before the change or after.
+      // Compared again, since the run may have read the source before the change or after.
       return noteIfChanged(stackId, list, itemId)
     }
     const found = findItem(stackId, list, itemId)
@@ -163,7 +163,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     const found = findItem(stackId, list, itemId)
     if (!found)
       return
-    // One that cannot be looked at, such as a folder on a disk that is away, leaves the others alone.
+    // A source that cannot be looked at, such as a folder on a disk that is away, does not stop the others.
     const changed = await Result.from(() => findSourceChange(found.stack, list, found.item))
     processing.noteWhetherAway(itemId, changed.isErr)
     if (changed.isErr)
@@ -174,7 +174,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
 
   const keyOf = (stackId: string, { id, path }: WatchedItem, rules = '') => [stackId, id, path, rules].join('\n')
 
-  /** A file that follows its source goes with it, unless its program has only written it anew. One whose whole folder is gone lies on a disk that is away. */
+  /** Removes a followed file from its stack when the source was deleted, unless a program is only writing it anew. If its whole folder is gone, its disk is away. */
   async function noteDeletedFile(stackId: string, fileId: string): Promise<void> {
     const watchedItem = findItem(stackId, 'files', fileId)?.item
     if (!watchedItem)
@@ -214,7 +214,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     listen('knowledgeStackV2:fileChanged', ({ knowledgeStackId, fileId, changeType }) => {
       if (changeType === 'deleted')
         return noteDeletedFile(knowledgeStackId, fileId)
-      // A disk that comes back brings most files as they were.
+      // Compared first when its disk comes back: most files are as they were.
       return changeType === 'returned' ? noteIfChanged(knowledgeStackId, 'files', fileId) : noteChange(knowledgeStackId, 'files', fileId)
     }),
     listen('knowledgeStackV2:folderChanged', ({ knowledgeStackId, folderId }) => {
@@ -237,13 +237,13 @@ export async function startBackgroundWatch(): Promise<() => void> {
     }
   }
 
-  /** Composes by the stack's schedule of now what has changed and waits. */
+  /** Composes waiting changes by the stack's present schedule. */
   function queueWaiting(stack: KnowledgeStackRow): void {
     if (timers.has(stack.id) || FOLLOWED_LISTS.some(list => followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))))
       queueCompose(stack.id)
   }
 
-  // They also come when a message is folded or a model chosen, and a project does not hear of what lies below it: the conversations themselves tell. With a wrong key each message would cost several requests in vain.
+  // These events also come when a message is folded or a model chosen, so the sources are compared. A project gets no event for the conversations in it, so theirs count. What has failed is not tried again: with a wrong key, each message would cost several requests in vain.
   const lookAtConversations = useDebounceFn(() => lookForChanges(['conversations', 'conversationProjects'], { triesAgain: false }), CONVERSATIONS_DELAY)
   stops.push(
     useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(() => void lookAtConversations()),
@@ -291,7 +291,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
   stops.push(watch(() => [store.knowledgeStacksById, store.folders], () => {
     void inOrder(() => Result.from(followStacks))
   }, { immediate: true }))
-  // A stack that comes back from the archive may have missed something, a source that was locked or not followed likewise.
+  // A stack may have missed changes while it was archived, and a source while it was locked or not followed.
   stops.push(watch(followingStacks, (now, before) => {
     const known = new Map(before.map(stack => [stack.id, stack]))
     void lookForChanges(FOLLOWED_LISTS, { stacks: now.filter(({ id }) => !known.has(id)) })
@@ -306,7 +306,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
     }
   }))
 
-  // What failed without a network is tried again.
+  // Sources that failed without a network are tried again.
   stops.push(useEventListener(window, 'online', async () => {
     for (const stack of followingStacks()) {
       for (const list of FOLLOWED_LISTS) {

@@ -29,9 +29,9 @@ function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, w
 
 export const followedItemsOf = (stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] => composableItemsOf(stack, list).filter(item => isFollowed(list, item))
 
-/** One that nobody watches still counts when the user composes. */
+/** The sources to compare when the user composes, also those that nobody watches. */
 export function comparedItemsOf(stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] {
-  // Of a file of older versions that has a copy, the copy is what counts.
+  // A file of an older version may have a copy; then the copy counts.
   return (composableItemsOf(stack, list) as WatchedItem[]).filter(({ processingStatus, opfsPath, loadMode = opfsPath ? 'static' : 'dynamic', watchMode }) =>
     processingStatus === 'completed' && loadMode !== 'static' && watchMode !== 'ignore')
 }
@@ -42,7 +42,7 @@ const isStreaming = (conversationId: string) => Boolean(useConversationTextProje
 /** What is no longer as the stack has read it. Folders and projects tell how many of their members. */
 export interface SourceChange {
   members?: { added: number, changed: number, removed: number }
-  /** It has failed as it is now: worth another try, but no news. */
+  /** The source has failed just as it is now: it is worth another try, but no news. */
   isKnown?: boolean
 }
 
@@ -69,7 +69,7 @@ async function findConversationChange(item: KnowledgeStackConversation): Promise
 
 const changedAt = ({ lastModifiedAt = '' }: KnowledgeStackFile) => parseDatabaseTimestamp(lastModifiedAt.replace('Z', '')).getTime()
 
-/** How a member was when it failed. Earlier versions did not note it; there one that is older than its failure is still the same. */
+/** A member as it was when it failed. Earlier versions did not note that: a member that is older than its failure counts as unchanged. */
 function readFailedSource({ source, timestamp }: FileFailure, member: KnowledgeStackFile | undefined): FileFailure['source'] {
   if (source || !member?.lastModifiedAt || changedAt(member) > Date.parse(timestamp))
     return source
@@ -81,16 +81,16 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
   const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId: item.id }, path) : undefined
   const isNoted = manifest !== undefined && Object.keys(manifest.completed).length > 0
   const hasFailed = item.processingStatus === 'error'
-  // Nothing of one that was never composed could be out of date.
+  // A folder or project that was never composed cannot be out of date.
   if (!manifest || (!isNoted && !hasFailed && needsProcessing(item)))
     return undefined
   const members = await list()
-  // Its disk is away.
+  // The folder had files, so its disk is away.
   if (!members && isNoted)
     throw new Error(t('knowledgeStack.problems.emptyFolder'))
   if (!members)
     return undefined
-  // It was empty, or its notes are lost: then the store tells what was read.
+  // The folder was empty, or its manifest is lost: then the store tells what was read.
   if (!isNoted)
     addFinished({ ...manifest, begunAt: new Date(0).toISOString() }, members, await listDocumentsOfItems(stack.id, [item]))
   const failedFiles = item.error?.context?.failedFiles as FileFailure[] | undefined ?? []
@@ -114,7 +114,7 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
 export async function findSourceChange(stack: KnowledgeStackRow, list: FollowedList, item: WatchedItem): Promise<SourceChange | undefined> {
   switch (list) {
     case 'files':
-      // Before the first compose its size may be unknown. That of an older stack comes by itself only.
+      // Before its first compose a file's size may be unknown. In an older stack it is compared all the same, since such a stack is only composed automatically.
       return item.processingStatus !== 'pending' || hasClassicStore(stack) ? findFileChange(item as KnowledgeStackFile) : undefined
     case 'folders':
       return findChangedMembers(stack, item, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))

@@ -16,7 +16,7 @@ export const FILE_RETURN_DELAY = 5000
 /** What a build or a copy writes into a folder is looked at once: each look lists the whole folder. */
 export const FOLDER_LOOK = { delay: 1000, maxWait: 30_000 }
 
-/** So long the first look at the sources of one stack may hold up the others: a drive may be away and not answer at all. */
+/** The first look at a stack's sources holds up other stacks for no longer than this: a drive may be away and not answer at all. */
 export const FIRST_LOOK_MS = 10_000
 
 export type WatchComposeSchedule = keyof typeof WATCH_COMPOSE_DELAYS

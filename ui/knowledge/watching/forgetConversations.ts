@@ -30,7 +30,7 @@ export async function forgetConversations(conversationIds: string[]): Promise<vo
     if (!conversations?.some(isGone) && !conversationProjects?.length)
       continue
     await forget(id)
-    // A run may just be reading them.
+    // A run may just be reading these conversations, so they are forgotten once more after it.
     void store.whenComposed(id)?.then(() => forget(id))
   }
 }

@@ -20,7 +20,7 @@ const saidIn = (text: string) => text.replace(/^# Conversation: .*|^## Split \d+
 
 const conversationOf = ({ documentMetadata }: KnowledgeStackDocumentSummary) => String(documentMetadata.conversationId)
 
-/** Those whose conversation is still there and no longer as it was read. */
+/** Documents whose conversation still exists and has changed since it was read. */
 async function findChanged(documents: KnowledgeStackDocumentSummary[]): Promise<KnowledgeStackDocumentSummary[]> {
   if (documents.length === 0)
     return []
@@ -34,7 +34,7 @@ async function findChanged(documents: KnowledgeStackDocumentSummary[]): Promise<
   })
 }
 
-/** Deletes the chunks that hold what no longer stands in their conversation. Answers whether there were any. One may begin or end within a heading. */
+/** Deletes chunks whose text no longer stands in their conversation, and answers whether there were any. A chunk may begin or end within a heading. */
 async function forgetChunks(knowledgeStackId: string, document: KnowledgeStackDocumentSummary): Promise<boolean> {
   const { content } = await exportConversationAsMarkdown(conversationOf(document))
   const said = saidIn(content)
@@ -43,7 +43,7 @@ async function forgetChunks(knowledgeStackId: string, document: KnowledgeStackDo
   return (await deleteKnowledgeStackChunksBatch({ knowledgeStackId, chunkIds, reason: 'Messages deleted from conversation' })).unwrap() > 0
 }
 
-/** Where deleted chats and messages were. What goes with its whole conversation is not told of by rows. */
+/** The conversations of deleted chats and messages. When a whole conversation is deleted, their rows are not announced. */
 async function findConversationsOf(rows: readonly (DeletedRow & { conversationId?: string, chatSplitId?: string })[]): Promise<Set<string>> {
   const splitIds = [...new Set(rows.flatMap(({ chatSplitId }) => chatSplitId ?? []))]
   const splits = splitIds.length ? await getWorkspaceDb().select({ conversationId: chatSplits.conversationId }).from(chatSplits).where(inArray(chatSplits.id, splitIds)) : []
@@ -66,7 +66,7 @@ export async function forgetMessages(deleted: readonly DeletedRow[]): Promise<vo
       if (await forgetChunks(knowledgeStackId, document))
         changed.add(document.itemId.split('::')[0]!)
     }
-    // Followed ones are marked with all their changes, and the user hears of it.
+    // Sources that are watched are marked by the watcher.
     for (const { list, item: { id, processingStatus, watchMode = 'manual' } } of sources) {
       if (changed.has(id) && processingStatus === 'completed' && watchMode === 'manual')
         await store.markItemForReprocessing({ knowledgeStackId, itemId: id, itemType: list })
@@ -83,7 +83,7 @@ export async function forgetMessages(deleted: readonly DeletedRow[]): Promise<vo
     if (!conversations?.length && !conversationProjects?.length)
       continue
     await tryToForget(id)
-    // A run may just be reading them.
+    // A run may just be reading these conversations, so this is done once more after it.
     void store.whenComposed(id)?.then(() => tryToForget(id))
   }
 }

@@ -7,7 +7,7 @@ import { withDefaults } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { withUsersPause } from '../records/usersPause.ts'
 
-/** Nobody can resume a classic stack, so it no longer follows its sources. Other files may live by their copy alone and stay as they are. */
+/** A classic stack no longer follows its sources, since nobody could resume it. Other files may live by their copy alone and stay as they are. */
 function withoutFollowing({ files, folders }: KnowledgeStackRow): Partial<KnowledgeStackRow> {
   return {
     files: files?.map(file => file.loadMode === 'sync' ? { ...file, loadMode: 'dynamic' } : file),

@@ -21,7 +21,7 @@ export function blocksTo({ x, y }: Point, { points, blockSize }: { points: Point
   return Array.from({ length: count }, (_, index) => ({ x: last.x + (x - last.x) * (index + 1) / count, y: last.y + (y - last.y) * (index + 1) / count }))
 }
 
-/** Nothing shows through: whoever hides something relies on it. */
+/** Covers the picture fully: the user relies on it to hide something. */
 function drawMosaic(context: Context, { blockSize, points }: Extract<MediaAnnotation, { type: 'mosaic' }>): void {
   const block = Math.max(4, Math.round(blockSize))
   context.fillStyle = MOSAIC_COLOR

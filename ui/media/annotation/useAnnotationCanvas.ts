@@ -110,7 +110,7 @@ export function useAnnotationCanvas(canvas: Ref<HTMLCanvasElement | null>, pictu
       crop.value = dragCrop(drag.start, drag.handle, { x: point.x - drag.from.x, y: point.y - drag.from.y }, picture.value!)
     else if (cropDraft)
       cropDraft.to = { x: Math.min(Math.max(point.x, 0), picture.value!.width), y: Math.min(Math.max(point.y, 0), picture.value!.height) }
-    // A fast hand passes several points between two frames.
+    // The browser joins several points of a fast hand into one event.
     else if (draft?.type === 'brush')
       draft.points.push(...event.getCoalescedEvents().map(pointOf), point)
     else if (draft?.type === 'mosaic')

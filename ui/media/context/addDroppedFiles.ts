@@ -4,7 +4,7 @@ import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStor
 import { ensureSessionFolder } from '../outputs/outputKeeper.ts'
 import { getImageStudioSplitUiState } from '../session/mediaSession.ts'
 
-/** What is dropped on the studio goes along with the next prompt. Its pictures lie with those that come of them. */
+/** Sends dropped files with the next prompt. Pictures go into the folder of the session's outputs. */
 export async function addDroppedFiles(splitId: string, { files, links }: DroppedItems): Promise<void> {
   const { attachmentsStore: store } = useSplitAttachmentsStore(splitId)
   // A link that is dragged out of a browser can come with a file of its own, which is only its shortcut.

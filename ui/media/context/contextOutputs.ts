@@ -2,7 +2,7 @@ import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 
-/** The outputs of a run: one works on from them, so the next prompt takes them along in the place of those before. Videos are nothing to work on from. */
+/** The user goes on from the pictures of a run, so these are sent with the next prompt, in place of earlier outputs. Videos are not sent. */
 export async function applyNewOutputsToContext({ splitId, state }: MediaSession, outputs: readonly MediaStudioHistoryItem[]): Promise<void> {
   const attachmentIds = outputs.filter(({ outputType }) => outputType === 'image').map(({ attachmentId }) => attachmentId)
   if (attachmentIds.length === 0)
@@ -17,7 +17,7 @@ export async function applyNewOutputsToContext({ splitId, state }: MediaSession,
   ])
 }
 
-/** From now on an output goes along until the user takes it away. */
+/** From now on the output is sent with each prompt until the user removes it. */
 export async function keepInContext({ splitId, state }: MediaSession, attachmentId: string): Promise<void> {
   const choices = useSplitChoices(splitId)
   state.activeImageIds = state.activeImageIds.filter(id => id !== attachmentId)

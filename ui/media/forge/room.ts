@@ -18,7 +18,7 @@ export const forge: Room = {
   }],
   // A copy, an export and the next reply take the document as it stands on the page.
   beforeRead: [commitOpenDocuments],
-  // Its user may look elsewhere while the prompt waits for its files.
+  // The user may open another page while the prompt waits for its files.
   beforeSend: [commitOpenDocuments],
   squadTasks: ['forgeContentGeneration'],
   answers: {

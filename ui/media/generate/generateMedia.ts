@@ -21,7 +21,7 @@ import { resumeVideo } from './resumeVideo.ts'
 
 const untilFilesArrived = ({ splitId }: MediaSession) => useSplitAttachmentsStore(splitId).attachmentsStore.untilArrived()
 
-/** What goes along with a prompt. */
+/** What is sent with a prompt. */
 const attachmentsOf = ({ splitId, frameRoles }: MediaSession): NonNullable<MediaStudioRun['attachments']> => selectedAttachments(splitId).map(({ id }) => ({ id, role: frameRoles[id] }))
 
 /** Providers work side by side, the models of one provider in turn. In the order of the providers. */
@@ -64,7 +64,7 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
     return warn(t('mediaStudio.errors.noPrompt'), 2500)
   if (!model)
     return warn(t('mediaStudio.errors.noModel'), 2500)
-  // Its service did not answer, but goes on making it: the same again would be a second video.
+  // The service may still be making this video: the same order again would make a second one.
   const ordered = session.state.promptHistory.filter(({ prompt: former, run }) => run?.job && former === prompt && run.modelId === model.id && run.providerId === model.providerId)
   if (ordered.length > 0)
     await untilFilesArrived(session)
@@ -72,9 +72,9 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
   const same = ordered.find(({ run }) => !run?.attachments || JSON.stringify(run.attachments) === attachments)
   if (same)
     return resumeVideo(session, same)
-  // Whoever has drawn with it has chosen it.
+  // Using a model also chooses it.
   session.state.selectedModelKeys = [model.providerSpecificId]
-  // What is changed from now on is for the next one.
+  // Changes from now on count for the next run.
   const perModel = session.state.imagesPerModel
   const count = perModel * models.length
   const entry: MediaStudioPromptEntry = { id: generateId(), prompt, run: { startedAt: Date.now(), modelId: model.id, providerId: model.providerId, count } }

@@ -1,7 +1,7 @@
 import type { MediaOutcome, MediaRequest } from './mediaRequest.ts'
 import { shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
 
-/** Whoever writes here wants a picture, in whatever words. */
+/** Stands for the prompt: whatever its words, the user wants a picture. */
 const WISH = 'Draw'
 
 /** Sends one model to where its kind of output is made. */

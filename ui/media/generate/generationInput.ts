@@ -21,7 +21,7 @@ export interface MediaGenerationInput {
   pictures: ContextPicture[]
 }
 
-/** Without one of its pictures a prompt gives something else than was meant, and that is paid for, too. */
+/** Fails when a picture cannot be read: without it the output would be wrong, and cost money all the same. */
 async function readPicture({ id, name, fileId, metadata }: AttachmentRow, slug: string): Promise<ContextPicture> {
   try {
     return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), metadata?.type)) }

@@ -51,7 +51,7 @@ export function useMediaModels(session: MediaSession) {
     const { model: found } = registry.findModelAndProvider(reference)
     return found && drawsOrFilms(found) ? found : undefined
   }
-  /** The one that shows first stays, also while the providers are loaded anew: one may press Enter at any time. */
+  /** The model that was shown first stays, even while the providers are loaded again: the user may press Enter at any time. */
   const firstKey = ref<string>()
   const isReady = computed(() => isLoaded.value && session.isHydrated)
   const model = computed(() => chosen.value ? findChosen(chosen.value) : findOption(firstKey.value) ?? (isReady.value ? findOption(lastKey.value) ?? options.value[0] : undefined))
@@ -61,12 +61,12 @@ export function useMediaModels(session: MediaSession) {
   const askForOne = () => (session.state.imagesPerModel = 1)
   watch(() => !chosen.value && model.value?.metadata.purpose?.video, makesVideos => makesVideos && askForOne(), { immediate: true })
 
-  // Of several that an earlier version has stored, one stays.
+  // Earlier versions stored several chosen models. The first one stays.
   watch(() => session.state.selectedModelKeys.length, count => count > 1 && session.state.selectedModelKeys.splice(1), { immediate: true })
 
   return {
     model,
-    /** It was chosen and is not there any more. */
+    /** The chosen model, if it does not exist any more. */
     missing: computed(() => chosen.value && !model.value && registry.isModelGone(chosen.value) ? { id: chosen.value.modelId, providerId: chosen.value.providerId } : undefined),
     isLoading: computed(() => !model.value && !isReady.value),
     /** Known once the providers are loaded. */

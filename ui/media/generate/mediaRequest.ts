@@ -14,13 +14,13 @@ export interface MediaRequest {
   signal: AbortSignal
   /** Stores files as soon as they are there: they are paid for. Answers why one could not be stored. */
   keep: (files: readonly unknown[], outputType: MediaStudioHistoryItem['outputType']) => Promise<string | undefined>
-  /** The same for pictures that were under way at a stop, and are paid for all the same. */
+  /** Stores pictures that arrive after a stop: they are paid for, too. */
   keepLate: (late: Promise<readonly unknown[]>, giveUp: () => void) => void
   /** Stores where a video that is being made can be fetched, should the page end before. */
   noteJob: (job: VideoJob | undefined) => Promise<void>
 }
 
-/** How it went beside the files. A failure is an answer: other models go on. */
+/** The result apart from files. A failure is an answer, too: other models go on. */
 export interface MediaOutcome {
   errorMessage?: string
   isAborted?: boolean

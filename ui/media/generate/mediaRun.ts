@@ -31,7 +31,7 @@ function clearPrompt({ splitId }: MediaSession, answered: string): void {
   const written = useSplitPrompt(splitId)
   if (written.value.trim() === answered)
     written.value = ''
-  // Nobody keeps it in step while another conversation shows.
+  // The draft does not follow the prompt while another conversation is open.
   const draft = useDraft(() => promptDraftKey(splitId))
   if (draft.value?.trim() === answered)
     draft.value = undefined
@@ -40,7 +40,7 @@ function clearPrompt({ splitId }: MediaSession, answered: string): void {
 /** Says why something is missing, beside what the run has given, or else beside the outputs before it. */
 function showFailure(session: MediaSession, message: string, outputIds: string[] = []): void {
   session.failure = { message, outputIds: outputIds.length > 0 ? outputIds : lastOutputs(session.state.history) }
-  // Whoever looks at an earlier output has nothing else that tells of it.
+  // While an earlier output is shown, nothing else tells of the failure.
   warn(message, session.isRunShown ? 3500 : undefined)
   if (session.isRunShown)
     showOutputs(session, session.failure.outputIds)
@@ -77,7 +77,7 @@ async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, resu
   }
   if (errors.length > 0)
     showFailure(session, errors.join('\n'), ids)
-  // Whoever looks at an earlier output meanwhile goes on doing so.
+  // If the user looks at an earlier output, it stays on the stage.
   else if (session.isRunShown && items.length > 0)
     showOutputs(session, ids)
 }
@@ -107,13 +107,13 @@ const LONGEST_KEPT_MS = 7 * 24 * 3_600_000
 /** Whether it is worth asking for its video another time, after a try that failed for want of a connection. */
 export const canStillCome = ({ run }: MediaStudioPromptEntry): boolean => run?.job !== undefined && Date.now() - run.startedAt < LONGEST_KEPT_MS
 
-/** Whether whoever opens the session next goes on with the run: only a video that is still being made can be fetched later. */
+/** Whether the run goes on when the session is opened again: only a video that is still being made can be fetched later. */
 function goesOn(entry: MediaStudioPromptEntry, { isLeaving, isUnreached }: { isLeaving: boolean, isUnreached: boolean }): boolean {
   return isLeaving ? entry.run?.job !== undefined : isUnreached && canStillCome(entry)
 }
 
 interface RunOptions {
-  /** The first one is named while they work. */
+  /** The first model is named during the run. */
   models: readonly Pick<RegistryModel, 'name' | 'metadata'>[]
   /** How many outputs are to come. */
   count: number
@@ -127,7 +127,7 @@ async function workOff(session: MediaSession, entry: MediaStudioPromptEntry, wor
   const findStored = () => state.promptHistory.find(({ id }) => id === entry.id)
   if (!findStored())
     state.promptHistory.push(entry)
-  // Whoever finds the entry like this later knows that the run was cut.
+  // Stored with its `run`, the entry tells the next start if this run was cut off.
   await persistMediaStudioState(session)
   let isUnreached = false
   try {
@@ -148,7 +148,7 @@ export async function runMedia(session: MediaSession, entry: MediaStudioPromptEn
   const { splitId } = session
   if (session.isGenerating)
     return
-  // At once: the second of two quick presses must find it.
+  // Set at once, so that the second of two quick presses finds it.
   session.isGenerating = true
   const title = deriveOutputTitle(entry.prompt)
   const stopper = new AbortController()

@@ -13,7 +13,7 @@ interface CallResult { files: readonly unknown[], text?: string, error?: Error, 
 
 type Update = StreamingMessageUpdate<MessageStreamingExtras>
 
-/** No service makes more at once. */
+/** No service makes more pictures in one call. */
 const MAX_PER_CALL = 10
 
 /** Models that make one picture a call refuse to be asked for more, before anything is made. Refusals of a prompt are charged by some: those are no reason to ask again. */
@@ -36,7 +36,7 @@ async function collectPictures({ model, count, signal, keep }: MediaRequest, cal
       perCall = 1
       continue
     }
-    // Also what has arrived before a stop or an error.
+    // Also keeps what has arrived before a stop or an error.
     const notKept = files.length > 0 ? await keep(files.slice(0, count - made), 'image') : undefined
     made += files.length
     errorMessage = notKept ?? (error && (error.message || t('mediaStudio.errors.imageFailed', { model: model.name })))
@@ -58,7 +58,7 @@ async function modelInfoOf({ model }: MediaRequest): Promise<ModelInfo> {
   return { ...settings, id: model.id, providerId: model.providerId, modelParams, advancedModelParams: { ...settings?.advancedModelParams, maxRetries: 0 } }
 }
 
-/** Without being asked for pictures, its models only talk. */
+/** Models of OpenRouter draw only when the call asks for pictures. */
 function withPictures(modelInfo: ModelInfo, { provider }: MediaRequest): ModelInfo {
   if (provider.metadata.providerId !== 'openRouter')
     return modelInfo
@@ -122,5 +122,5 @@ export async function generateImagesWithChatModel(request: MediaRequest): Promis
   })
 }
 
-/** Never the split's own: the same id would make a split look busy to whoever asks. */
+/** Not the split's own id, which would make the split look busy. */
 const requestId = ({ session, model }: MediaRequest) => `${session.splitId}-${model.providerId}-${model.id}-${generateId()}`

@@ -13,7 +13,7 @@ export async function resumeVideo(session: MediaSession, entry: MediaStudioPromp
     return
   const registry = useLanguageModelsRegistryStore()
   await registry.ensureInferenceProvidersReady(entry.run?.providerId)
-  // Another screen of the session may have fetched it meanwhile.
+  // Another screen of the session may have fetched the video meanwhile.
   if (!entry.run?.job)
     return
   const { modelId, providerId, job, startedAt, count = 1 } = entry.run
@@ -30,7 +30,7 @@ export async function resumeVideo(session: MediaSession, entry: MediaStudioPromp
     const { items, keep } = keeper.ofModel(model)
     const { fetchVideoOfJob } = await import('../videos/generateVideos.ts')
     const outcome = await fetchVideoOfJob(job, { model, provider, signal, keep })
-    // Of several, the rest was never ordered. Other prompts may have been answered meanwhile.
+    // Of several videos, the others were never ordered. Other prompts may have been answered meanwhile.
     const arrived = session.state.history.filter(({ createdAt, outputType, prompt }) => createdAt >= startedAt && outputType === 'video' && withoutAssets(prompt) === entry.prompt).length + items.length
     return [{ ...outcome, errorMessage: outcome.errorMessage ?? (arrived < count ? t('mediaStudio.run.cut', {}, arrived) : undefined), model, items }]
   })

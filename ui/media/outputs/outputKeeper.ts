@@ -32,7 +32,7 @@ export async function ensureSessionFolder({ conversationId }: MediaSession, titl
   }
 }
 
-/** By conversation and title. Files of one title may come at the same time: of several models, or drawn on while a run goes on. */
+/** By conversation and title. Files with the same title may arrive together, from several models or from drawing on a picture during a run. */
 const lastVersions = new Map<string, number>()
 
 /** A version that no output of the title has had. */
@@ -53,7 +53,7 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
     const slug = useWorkspacesStore().activeWorkspace!.slug
     const folderId = await ensureSessionFolder(session, title)
     const named = new File([file], `${name}.${extensionOf(file.type)}`, { type: file.type })
-    // Nothing cancels it, also not the end of the program: the file is paid for.
+    // No signal may cancel this, not even when the page is left: the file is paid for.
     const { saved: [row], failed } = await saveFileAttachments([await reduceWhenWanted(named)], { slug, source, folderId })
     if (!row)
       throw failed[0]!.error
@@ -63,7 +63,7 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
   }
 
   return {
-    /** Those of one model. One file that cannot be stored does not keep the others out. */
+    /** Stores the outputs of one model. A file that cannot be stored does not keep the others out. */
     ofModel(model: Pick<RegistryModel, 'id' | 'providerId' | 'name'>) {
       const items: NewOutput[] = []
       async function keep(values: readonly unknown[], outputType: MediaStudioHistoryItem['outputType'] = 'image'): Promise<string | undefined> {
@@ -71,7 +71,7 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
         if (files.length === 0)
           return t('mediaStudio.errors.noImage', { model: model.name })
         const isFromRun = source === 'generation'
-        // What a stopped run has still given does not belong to the next one.
+        // Late files of a stopped run do not belong to the next run.
         if (isFromRun && run === session.run)
           run?.arrived.push(...files.map(file => ({ url: URL.createObjectURL(file), isVideo: outputType === 'video' })))
         const outcomes = await Promise.allSettled(files.map(file => keepFile(file, model, outputType)))
@@ -82,7 +82,7 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
         const reason = (failed.reason as Error | undefined)?.message || t('mediaStudio.errors.notSaved', { model: model.name })
         if (!isFromRun)
           return reason
-        // They are paid for, and nothing gives them again.
+        // Downloads the files: the user has paid for them.
         files.forEach((file, index) => outcomes[index]!.status === 'rejected' && downloadBlobAsFile(file, `${title}.${extensionOf(file.type)}`))
         return t('attachments.downloadedInstead', { reason })
       }

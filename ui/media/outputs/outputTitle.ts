@@ -1,13 +1,13 @@
 import { t } from '#ui/core/i18n/i18n.ts'
 import { currentLanguage } from '#ui/core/i18n/languageFormats.ts'
 
-/** Begins the list of what goes along with a prompt. It is stored with the prompt, and shown nowhere. */
+/** Begins the list of attachments in a stored prompt. The list is never shown. */
 const ASSETS_HEADING = '\n\nReference these context assets:'
 
 const STOP_WORDS = new Set('a an the with and or of to in on for at by from make create generate render please image photo picture'.split(' '))
 const TITLE_WORDS = 4
 
-/** The prompt with the names of what goes along, so that it can be spoken of. */
+/** The prompt with the names of its attachments, so that its words can refer to them. */
 export const withAssets = (prompt: string, names: readonly string[]): string => names.length > 0 ? [prompt + ASSETS_HEADING, ...names.map(name => `- ${name}`)].join('\n') : prompt
 
 /** As the user wrote it. */
@@ -17,7 +17,7 @@ export const withoutAssets = (prompt: string): string => prompt.split(ASSETS_HEA
 export function deriveOutputTitle(prompt: string): string {
   const words = withoutAssets(prompt).replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, ' ').split(/\s+/).filter(Boolean)
   const telling = words.filter(word => !STOP_WORDS.has(word.toLowerCase()))
-  // Other languages need their capitals.
+  // Only English titles lose their capitals.
   const isEnglish = currentLanguage().startsWith('en')
   const lower = (words: string[]) => isEnglish ? words.join(' ').toLowerCase() : words.join(' ')
   const title = lower((telling.length > 0 ? telling : words).slice(0, TITLE_WORDS))

@@ -84,7 +84,7 @@ export function useOutputActions(session: MediaSession) {
     download,
     remove,
     toggleCompared,
-    /** Rarer than what has a button of its own. */
+    /** Actions that are used too rarely for a button. */
     menuOf: (output: Output, startRenaming: () => void): MenuItem[] => [
       { label: t('mediaStudio.actions.useAsContext'), icon: 'tabler:paperclip', visible: output.outputType === 'image', command: () => void keepInContext(session, output.attachmentId) },
       { label: t('mediaStudio.actions.compare'), icon: 'tabler:columns-2', command: () => {

@@ -6,7 +6,7 @@ import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextChatSplits as splits } from '#ui/data/schema/schema.ts'
 
-/** The outputs of media sessions. What the next prompt takes along are attachments of the split, which has a holder of its own. */
+/** The outputs of media sessions. The attachments for the next prompt belong to the split, which has a holder of its own. */
 export const mediaHolder: AttachmentHolder = {
   id: 'mediaSession',
   label: 'attachments.holders.mediaSession',
@@ -20,6 +20,6 @@ export const mediaHolder: AttachmentHolder = {
   },
   routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
   remove: ({ id }, attachmentId) => Result.from(async () => (await import('./mediaSession.ts')).forgetStoredOutput(id, attachmentId)),
-  // Sessions leave out by themselves what is gone.
+  // Sessions leave out deleted outputs by themselves.
   removeAll: async () => {},
 }

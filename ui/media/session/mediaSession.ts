@@ -31,7 +31,7 @@ export interface MediaRun {
 /** Why something is missing, shown beside what the same run has given. */
 export interface RunFailure { message: string, outputIds: string[] }
 
-/** Answers in words: of an output, or in the place of one. */
+/** A model's answer in words, beside an output or in place of one. */
 interface SpokenAnswer { text: string, modelName: string, attachmentId?: string }
 
 /** All that is known of the studio in one split. It outlives the screen, so that a run goes on while another conversation is open. */
@@ -46,7 +46,7 @@ export interface MediaSession {
   /** The stage shows what is being made, and not an earlier output. */
   isRunShown: boolean
   failure?: RunFailure
-  /** In front of the others on the stage. */
+  /** The output in front of the others on the stage. */
   spotlightAttachmentId?: string
   isComparing: boolean
   answer?: SpokenAnswer
@@ -75,7 +75,7 @@ function open(splitId: string): Kept {
 
   const findSplit = () => chat.availableSplits.find(({ id }) => id === splitId)
 
-  /** The choices of a split that was left are gone. */
+  /** A split that was left has lost its attachments. */
   function takeDownContext(): void {
     if (!findSplit() && !session.isGenerating)
       return
@@ -90,7 +90,7 @@ function open(splitId: string): Kept {
 
   let written = ''
   async function write(): Promise<void> {
-    // What is stored is not known yet, and would be lost.
+    // What is stored was not read yet, and would be lost.
     if (!session.isHydrated)
       return
     takeDownContext()
@@ -105,13 +105,13 @@ function open(splitId: string): Kept {
     if (stored)
       written = json
   }
-  /** One after the other, so that the last one stays. */
+  /** Writes one after the other, so that the last state stays. */
   const inOrder = createOrder()
   const persist = () => inOrder(write).catch(error => logError('The state of a media session was not stored', error))
 
   scope.run(() => {
     watchDebounced(() => session.isHydrated && [session.state, session.frameRoles, useSplitPrompt(splitId).value], isHydrated => isHydrated && void persist(), { deep: true, debounce: WRITE_DELAY_MS })
-    // A session that is saved can be left for another one.
+    // The id is kept when the user opens another conversation.
     watch(() => findSplit()?.conversationId, id => session.conversationId = id ?? session.conversationId, { immediate: true })
   })
   return { session, persist, end: () => scope.stop() }
@@ -135,7 +135,7 @@ export function showOutputs(session: MediaSession, ids: readonly string[], front
   session.isRunShown = false
 }
 
-/** Lets go of outputs, because the user wants them no more or because their attachments are gone. */
+/** Removes outputs that the user does not want any more, or whose attachments are gone. */
 export function forgetOutputs(session: MediaSession, ids: readonly string[]): void {
   removeOutputs(session.state, ids)
   if (ids.includes(session.spotlightAttachmentId ?? ''))
@@ -144,7 +144,7 @@ export function forgetOutputs(session: MediaSession, ids: readonly string[]): vo
     session.answer = undefined
 }
 
-/** Those whose attachments are still in the library; all, when it cannot be asked. */
+/** Outputs whose attachments are still in the library; all, if that cannot be read. */
 export async function keepExisting<T extends NewOutput>(outputs: readonly T[]): Promise<T[]> {
   const existing = (await fetchAttachmentsByIds(outputs.map(({ attachmentId }) => attachmentId))).unwrap(rows => rows.map(({ id }) => id), () => undefined)
   return outputs.filter(({ attachmentId }) => existing?.includes(attachmentId) ?? true)
@@ -158,7 +158,7 @@ async function hydrate(session: MediaSession): Promise<void> {
   const existing = await keepExisting(state.history)
   const gone = state.history.filter(output => !existing.includes(output))
   const recovered = await takeInCutRun(session, state)
-  // The same object: the screen holds on to it.
+  // Keeps the object, since the screen holds on to it.
   Object.assign(session.state, state)
   session.frameRoles = Object.fromEntries(state.additionalContext.flatMap(({ id, videoFrameRole }) => videoFrameRole ? [[id, videoFrameRole]] : []))
   forgetOutputs(session, gone.map(({ attachmentId }) => attachmentId))
@@ -176,7 +176,7 @@ export function hydrateMediaStudioState(session: MediaSession): Promise<void> {
   return kept.hydration ??= hydrate(session).finally(() => kept.hydration = undefined)
 }
 
-/** The same where the session may be closed: then only its row knows the output. */
+/** Forgets an output even if its session is closed: then only the stored row knows it. */
 export async function forgetStoredOutput(splitId: string, attachmentId: string): Promise<void> {
   const kept = sessions.get(splitId)
   await kept?.hydration
@@ -200,5 +200,5 @@ function drop(isGone: (session: MediaSession) => boolean): void {
   }
 }
 onDeleted('split', ids => drop(({ splitId }) => ids.includes(splitId)))
-// What goes with a conversation is not told of by itself.
+// When a conversation is deleted, its splits are not reported.
 onDeleted('conversation', ids => drop(({ conversationId }) => ids.includes(conversationId)))

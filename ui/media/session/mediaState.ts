@@ -18,7 +18,7 @@ export interface MediaStudioHistoryItem {
   displayName: string
   version: number
   outputType: 'image' | 'video'
-  /** What the model said beside it. */
+  /** What the model said beside the output. */
   responseText?: string
 }
 
@@ -27,7 +27,7 @@ export type NewOutput = Omit<MediaStudioHistoryItem, 'generationIndex' | 'orderI
 
 export type FrameRole = 'start' | 'end'
 
-/** What the next prompt takes along, as it is stored. While a session is open, the attachments of its split are the truth. */
+/** An attachment for the next prompt, as it is stored. While the session is open, the attachments of its split count instead. */
 interface MediaStudioContextItem {
   id: string
   enabled: boolean
@@ -43,19 +43,19 @@ export interface MediaStudioRun {
   modelId: string
   providerId: string
   count?: number
-  /** What went along with the prompt. */
+  /** Sent with the prompt. */
   attachments?: { id: string, role?: FrameRole }[]
-  /** That of a video which is still being made. */
+  /** The job of a video that is still being made. */
   job?: VideoJob
 }
 
 export interface MediaStudioPromptEntry {
   id: string
   prompt: string
-  /** The last output that it gave. */
+  /** The last output of this prompt. */
   historyAttachmentId?: string
   responseText?: string
-  /** Stands here as long as the run goes on. Found in a stored session, it tells of a run that the end of the program has cut. */
+  /** Set as long as the run goes on. In a stored session, it tells of a run that was cut off by the end of the program. */
   run?: MediaStudioRun
 }
 
@@ -110,7 +110,7 @@ export function readMediaState(saved: Saved | null | undefined = {}): MediaStudi
 /** The outputs of the latest run. */
 export const lastOutputs = (history: readonly MediaStudioHistoryItem[]): string[] => history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
 
-/** Lets go of outputs; when none is left on the stage, the latest ones take their place. */
+/** Removes outputs. When none is left on the stage, the latest ones are shown. */
 export function removeOutputs(state: MediaStudioState, ids: readonly string[]): void {
   const isLeft = (id: string) => !ids.includes(id)
   const wasShown = !state.spotlightImageIds.every(isLeft)

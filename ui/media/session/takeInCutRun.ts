@@ -14,10 +14,10 @@ type CutEntry = MediaStudioPromptEntry & Required<Pick<MediaStudioPromptEntry, '
 
 const isCut = (entry: MediaStudioPromptEntry): entry is CutEntry => entry.run !== undefined
 
-/** Splits of one conversation share its folder, and may come back at the same time. */
+/** Files that a split has taken: the splits of one conversation share a folder, and may open at the same time. */
 const taken = new Set<string>()
 
-/** All that came since the run began and that nobody else has. */
+/** Files that have come since the run began and that no other split has. */
 async function takeFiles({ conversationId, splitId }: MediaSession, { run }: CutEntry, state: MediaStudioState) {
   const folder = await ensureMediaStudioSessionAttachmentsFolder({ conversationId })
   const files = folder ? (await fetchAttachmentsByFolderIds([folder.id])).unwrap(rows => rows, () => []) : []

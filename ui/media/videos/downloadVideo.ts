@@ -6,7 +6,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { mediaTypeOf } from '#ui/data/files/mediaTypeOf.ts'
 import { fetchOutside, insist, untilRead } from './videoJob.ts'
 
-/** Some services answer with the place of the file first. */
+/** Some services answer with the address of the file first. */
 const MAX_DETOURS = 2
 
 function findAddress(value: unknown): string | undefined {

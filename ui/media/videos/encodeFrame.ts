@@ -7,7 +7,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 const MAX_SIDE = 2048
 const QUALITY = 0.92
 
-/** A picture as video services take it. One that cannot be drawn goes as it is. */
+/** A picture as video services take it. One that cannot be drawn is sent as it is. */
 export async function encodeFrame(dataUrl: string): Promise<string> {
   try {
     const jpeg = await drawPicture(await (await fetch(dataUrl)).blob(), { type: 'image/jpeg', maxSide: MAX_SIDE, quality: QUALITY })

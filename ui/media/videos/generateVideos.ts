@@ -25,7 +25,7 @@ async function encodePictures({ input, session }: MediaRequest, abilities: NonNu
 
 type Asked = Pick<MediaRequest, 'model' | 'provider' | 'signal'>
 
-/** Finds the service of a model, and turns what goes wrong there into an answer. */
+/** Works with the service of a model, and turns its failures into an answer. */
 async function withService({ model, provider, signal }: Asked, work: (service: VideoService | MakeVideo, access: Parameters<MakeVideo>[0]['access']) => Promise<MediaOutcome>): Promise<MediaOutcome> {
   const loadService = services[provider.metadata.providerId]
   if (!loadService)

@@ -26,7 +26,7 @@ export const makeGeminiVideo: MakeVideo = async ({ model: { id, name }, provider
     })),
   }), { vendor: 'Gemini', model: name, signal })
   const video = files.find(({ mediaType }) => mediaType.startsWith('video/'))
-  // A refusal is no error there, but an answer without a video.
+  // Gemini refuses with an answer that has no video, not with an error.
   if (!video)
     throw new Error(text.trim() || t('mediaStudio.errors.noVideo', { model: name }))
   return new File([video.uint8Array as Uint8Array<ArrayBuffer>], 'video', { type: video.mediaType })

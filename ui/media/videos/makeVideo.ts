@@ -17,14 +17,14 @@ export interface VideoOrder extends VideoAccess {
 
 /** A service that takes orders. All fails with what a person should read, and looks end when the signal fires. */
 export interface VideoService {
-  /** As its users call it. */
+  /** As users know the service. */
   name: string
   order: (order: VideoOrder) => Promise<VideoJob>
   /** Waits until the video is there. The job may come from an imported conversation: only the provider's own server is asked about it. */
   fetch: (job: VideoJob, access: VideoAccess) => Promise<File>
-  /** Where a job that nobody wants any more goes on and costs. */
+  /** Only for services where a job would go on, and cost, after a stop. */
   cancel?: (job: VideoJob, access: VideoAccess) => Promise<unknown>
 }
 
-/** Without a job: the answer is the video. */
+/** For services without jobs, whose answer is the video. */
 export type MakeVideo = (order: VideoOrder) => Promise<File>

@@ -18,7 +18,7 @@ export const openRouterVideos: VideoService = {
     const job = await requestJson(`${baseURL}/videos`, { method: 'POST', headers, body: { ...options, model: id, prompt, ...bodyOf(pictures) } })
     if (!job.polling_url && !job.id)
       throw new Error(findExplanation(job) ?? t('mediaStudio.errors.noJob', { model: name }))
-    // Absolute, or a path from the root of the server.
+    // The address may be a path from the server's root.
     return { statusAddress: job.polling_url ?? `${baseURL}/videos/${encodeURIComponent(job.id)}` }
   },
   async fetch({ statusAddress }, { model: { name }, access, signal }) {

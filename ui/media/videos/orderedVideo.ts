@@ -5,7 +5,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { orderVideo } from './videoJob.ts'
 
-/** Whoever stops may be about to leave the page, which waits for little more. */
+/** How long a stop may take: the user may be leaving the page, which waits little longer. */
 const LONGEST_GOODBYE_MS = 2000
 
 type NoteJob = (job: VideoJob) => Promise<void>
@@ -23,7 +23,7 @@ export async function fetchOrdered(service: VideoService, job: VideoJob, access:
     return await service.fetch(job, access)
   }
   catch (error) {
-    // The next page comes back for it.
+    // Not when the page is left: the next page fetches the video.
     if (access.signal.aborted && access.signal.reason !== PAGE_LEAVES && service.cancel)
       await soon(service.cancel(job, access))
     throw error
@@ -33,7 +33,7 @@ export async function fetchOrdered(service: VideoService, job: VideoJob, access:
 /** Orders a video and waits for it. Its job is noted before the first look: from then on it is not lost with the page. */
 export async function orderAndFetch(service: VideoService, order: VideoOrder, noteJob: NoteJob): Promise<File> {
   const { signal, model } = order
-  // Not cut off by the signal: without the answer nobody could cancel the job or come back for it.
+  // Not cut off by the signal: without the answer nobody could cancel the job or fetch the video later.
   const ordering = orderVideo(() => service.order(order), { vendor: service.name, model: model.name, signal })
   const job = await untilAborted(ordering, signal).catch(async (error) => {
     if (signal.aborted)

@@ -35,13 +35,13 @@ export function videoAbilities(vendorId: string | undefined, { id, metadata }: P
 
 interface PicturePlan extends Partial<Record<FrameRole, string>> {
   references: string[]
-  /** They stay here: services take either frames or references. */
+  /** Pictures that are not sent: services take either frames or references. */
   leftOut: string[]
 }
 
 type Roles = Partial<Record<string, FrameRole>>
 
-/** Few pictures become frames by themselves. Of many only those that the user has chosen do, as long as the model can use them in another way. */
+/** Few pictures become frames by themselves. Of many, only those that the user has chosen do, if the model can use the others as references. */
 const becomeFrames = (count: number, { frames, references }: VideoAbilities) => count <= frames.length || references === 0
 
 /** What becomes of the pictures of the context. */

@@ -16,9 +16,9 @@ const FAILED_POLLS = 20
 const pause = (ms: number, signal: AbortSignal) => untilAborted(new Promise<void>(resolve => setTimeout(resolve, ms)), signal)
 
 const isBusy = (error: unknown) => APICallError.isInstance(error) && error.statusCode === 429
-/** Also an answer that began well and broke off. */
+/** The service itself has failed, or its answer broke off. */
 const hasFailedByItself = ({ statusCode = 500 }: APICallError) => statusCode >= 500 || statusCode < 300
-/** Such a failure says nothing about the video. */
+/** Whether a failure is one of the connection or the service, and says nothing about the video. */
 export const isPassing = (error: unknown) => isBusy(error) || error instanceof TypeError || (APICallError.isInstance(error) && hasFailedByItself(error))
 
 /** Asks for a video. Only a service that was too busy to take the request is asked again: all else may cost a second time. */
@@ -66,7 +66,7 @@ export async function untilMade<T>(look: () => Promise<T | undefined>, { model, 
 
 const FETCH_ATTEMPTS = 20
 
-/** For what only fetches what is paid for already. */
+/** Tries again and again to fetch what is already paid for. */
 export async function insist<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -93,7 +93,7 @@ export async function untilRead<T>(body: Promise<T>): Promise<T> {
   }
 }
 
-/** Answers say where to go on, and so do stored jobs: never with the key, nor at all, to somebody else. */
+/** Answers and stored jobs name addresses. Only the service's own server may get a request, and the key. */
 export function ownAddress(address: string | undefined, baseURL: string, model: string): string {
   const found = address ? URL.parse(address, baseURL) : null
   if (found?.origin !== new URL(baseURL).origin)

@@ -49,7 +49,7 @@ function withPath(url: URL, change: (path: string) => string): string {
 
 function headersWith(headers: Headers, changes: Record<string, string>): Headers {
   const changed = new Headers(headers)
-  // They describe the body as it was sent.
+  // These two describe the body as it was before the change.
   changed.delete('Content-Length')
   changed.delete('Content-Encoding')
   Object.entries(changes).forEach(([name, value]) => changed.set(name, value))
@@ -90,7 +90,7 @@ export function createLmStudioChatFetch({
     const nativeBody = convertRequest(compatibleBody)
     const convertAnswer: NativeResponseConverter = answer => convertResponse({ ...answer, maxOutputTokens: nativeBody.max_output_tokens })
     const response = await post(withPath(url, path => path.replace(COMPLETIONS, '/chat')), nativeBody)
-    // Older servers, and addresses without "/api", have no endpoint of that kind.
+    // Older servers, and addresses without "/api", have no native endpoint.
     if (response.status === 404 || response.status === 405)
       return askCompatibleEndpoint()
 

@@ -44,7 +44,7 @@ async function lookUpAliases({ headers, fetchFn, cacheTtlMs }: AliasLookup, mode
     entries.filter(isRecord).forEach(entry => addAliases(aliases, entry))
   }
   catch {
-    // Without the list the model is asked for by the name it was given.
+    // Without the list, the model is asked for by its given name.
   }
   if (!signal.aborted)
     cache.set(modelsUrl, { aliases, expiresAt: Date.now() + cacheTtlMs })

@@ -33,7 +33,7 @@ const pieceSchema = z.object({ role: z.string(), content: z.string(), thinking: 
 
 const chunkSchema = z.discriminatedUnion('done', [
   z.object({ created_at: z.string(), done: z.literal(false), message: pieceSchema, model: z.string() }),
-  // What the server held back until it knew the whole reply comes with the end mark.
+  // The last piece may hold text that the server kept back until it knew the whole reply.
   z.object({ ...endOfReply, message: pieceSchema.optional() }),
 ])
 
@@ -224,7 +224,7 @@ function convertChunks(tools: LanguageModelV4CallOptions['tools']): TransformStr
       hasToolCalls = parser.finish(controller) === 'tool-calls' || hasToolCalls
       controller.enqueue({ type: 'response-metadata', modelId: chunk.model, timestamp: new Date(chunk.created_at) })
       controller.enqueue({ type: 'finish', usage: usageOf(chunk), finishReason: finishReasonOf(chunk.done_reason, hasToolCalls) })
-      // The server may keep the connection open.
+      // The reply is over, though the server may keep the connection open.
       controller.terminate()
     },
     flush(controller) {
@@ -253,7 +253,7 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
       think,
       keep_alive: keepAlive,
       options: serverOptions,
-      // Else the server leaves out the beginning of what is too long, and tells nobody.
+      // Otherwise the server silently leaves out the beginning of a prompt that is too long.
       truncate: false,
     }
     return { body, warnings }

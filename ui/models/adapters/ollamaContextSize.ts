@@ -6,28 +6,28 @@ import { withTag } from '#shared/engines/ollamaName.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { isThisMachine } from '#ui/core/webAddresses.ts'
 
-/** What a server takes on an ordinary machine when it is not asked for more; with much graphics memory it takes more by itself. */
+/** The context that a server gives a model by itself on an ordinary machine; with much graphics memory it gives more. */
 const DEFAULT_SIZE = 4096
-/** What it then takes at least. */
+/** The least that a server with much graphics memory gives by itself. */
 const LARGE_SIZE = 32_768
 const REPLY_TOKENS = 2048
 const BYTES_PER_TOKEN = 3
 const TOKENS_PER_PICTURE = 1500
-/** From 24 GB on a server takes more by itself; cards of that size tell a little less. */
+/** From 24 GB on a server gives more by itself; cards of that size report a little less. */
 const MUCH_GRAPHICS_MEMORY = 23 * 1024 ** 3
-/** What graphics get of a memory that all share. */
+/** How much of a shared memory the graphics card gets. */
 const GRAPHICS_SHARE = 0.7
 
-/** The last size that was asked for, by server and model. */
+/** The last size that the program asked for, by server and model. */
 const asked = new Map<string, number>()
 const keyOf = (baseURL: string, modelId: string) => `${baseURL} ${modelId}`
 
-/** Servers that take no more than that by themselves. To find out, a model is loaded once more than needed. */
+/** Servers that give no more than `DEFAULT_SIZE` by themselves. To find out, a model is loaded once more than needed. */
 const ordinaryServers = useLocalStorage('vornOrdinaryOllamaServers', new Set<string>())
-/** An address may hold a token, and a locked workspace shows none. */
+/** Servers are stored by a digest: the address may hold a token, which a locked workspace must not show. */
 const markOf = async (baseURL: string) => new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(baseURL))).toHex()
 
-/** For a model that could not be loaded with it, as for want of memory: shorter prompts can do with less. */
+/** For a model that could not be loaded with its size, as for want of memory: shorter prompts need less. */
 export const forgetContextSize = (baseURL: string, modelId: string) => asked.delete(keyOf(baseURL, modelId))
 
 const loadedModelsSchema = z.object({ models: z.array(z.object({ name: z.string(), context_length: z.number().optional() })) })
@@ -38,7 +38,7 @@ interface ContextQuestion {
   messages: { images?: string[] }[]
   tools?: unknown
   replyTokens?: number
-  /** The most that the model was made for. */
+  /** The largest context that the model was made for. */
   maxContextSize?: number | null
   signal?: AbortSignal
 }
@@ -51,7 +51,7 @@ async function findLoadedSize({ server, modelId, signal }: ContextQuestion): Pro
   return data?.models.find(({ name }) => withTag(name) === withTag(modelId))?.context_length
 }
 
-/** Known without loading a model, which takes long, and would be for nothing where the prompt needs more anyway. */
+/** Whether a server gives only `DEFAULT_SIZE`, as far as that is known without loading a model. Loading takes long, and is useless if the prompt needs more anyway. */
 async function isOrdinary(baseURL: string): Promise<boolean> {
   if (ordinaryServers.value.has(await markOf(baseURL)))
     return true
@@ -60,26 +60,26 @@ async function isOrdinary(baseURL: string): Promise<boolean> {
   return sizes !== undefined && sizes.reduce((sum, size) => sum + size, 0) < MUCH_GRAPHICS_MEMORY
 }
 
-/** Loads the model, which is needed anyway, as the server does it by itself. */
+/** Loads the model, which is needed anyway, without naming a size, and reads which one the server gave it. */
 async function findOwnSize(question: ContextQuestion): Promise<number> {
   const { server: { baseURL, headers, fetch = globalThis.fetch }, modelId, maxContextSize, signal } = question
   const answer = await fetch(`${baseURL}/generate`, { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify({ model: modelId }), signal })
   await answer.text()
   const size = await findLoadedSize(question) ?? DEFAULT_SIZE
-  // An old model has no larger one on any server.
+  // Old models have no larger context on any server, so they tell nothing about this one.
   if (answer.ok && size <= DEFAULT_SIZE && (maxContextSize || Infinity) > DEFAULT_SIZE)
     ordinaryServers.value.add(await markOf(baseURL))
   return size
 }
 
-/** What the model has or would get without being asked for more: less would load it anew for nothing. */
+/** The context that the model has, or would get by itself. Asking for less would load it anew for nothing. */
 async function findPresentSize(question: ContextQuestion): Promise<number> {
   const { server: { baseURL }, signal } = question
   try {
     const loaded = await findLoadedSize(question)
     if (loaded === undefined)
       return await isOrdinary(baseURL) ? DEFAULT_SIZE : await findOwnSize(question)
-    // It may have got more memory since. Less than that was asked for, perhaps by an earlier run of the program.
+    // The server may have got more memory since. A size below that was asked for, perhaps by an earlier run of the program.
     if (loaded >= LARGE_SIZE)
       ordinaryServers.value.delete(await markOf(baseURL))
     return loaded
@@ -104,7 +104,7 @@ export async function chooseContextSize(question: ContextQuestion): Promise<numb
   if (needed <= DEFAULT_SIZE && !asked.has(key))
     return undefined
   const found = asked.has(key) ? 0 : await findPresentSize(question)
-  // Another chat may have asked for more meanwhile.
+  // Another chat may have asked for a larger context meanwhile.
   const present = Math.max(found, asked.get(key) ?? 0)
   const size = needed <= present ? present : Math.max(present, Math.min(2 ** Math.ceil(Math.log2(needed)), maxContextSize || Infinity))
   asked.set(key, size)

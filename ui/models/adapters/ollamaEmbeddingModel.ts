@@ -28,7 +28,7 @@ export function createOllamaEmbeddingModel(modelId: string, params: Record<strin
         const { value } = await postJsonToApi({
           url: `${baseURL}/embed`,
           headers: combineHeaders(headers, callHeaders),
-          // Else the end of a long text would count for nothing, and nobody would know.
+          // Otherwise the server would silently leave out the end of a long text.
           body: { input, model: modelId, truncate: false, options: toServerOptions(params) },
           abortSignal,
           fetch,

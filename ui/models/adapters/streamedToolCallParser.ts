@@ -64,7 +64,7 @@ function parseParameters(content: string): Record<string, unknown> {
 export class StreamedToolCallParser {
   toolCalls: WrittenToolCall[] = []
   detectedToolCall = false
-  /** The written calls have come to their end; what follows is ordinary text. */
+  /** The written calls are over: what follows is ordinary text. */
   isBlockClosed = false
   private readonly names: Set<string>
   private isSettled: boolean
@@ -156,7 +156,7 @@ export class StreamedToolCallParser {
   }
 
   private parseJson(): void {
-    // Most pieces end inside the value; the whole text need not be read again for them.
+    // Most pieces end within the JSON, and parsing the whole text for each would be useless.
     if (!/[}\]]\s*$/.test(this.text.slice(-32)))
       return
     let parsed: unknown
@@ -171,7 +171,7 @@ export class StreamedToolCallParser {
     this.toolCalls = calls.map(({ name, parameters }, index) => this.callOf(name as string, parameters as Record<string, unknown>, index))
   }
 
-  /** A call that was there before keeps its id. */
+  /** A call that was found before keeps its id. */
   private callOf(name: string, parameters: Record<string, unknown>, index: number): WrittenToolCall {
     const earlier = this.toolCalls[index]
     return {

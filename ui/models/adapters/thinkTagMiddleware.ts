@@ -8,7 +8,7 @@ const CLOSING = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'i')
 
 /** Some models write headings in place of the tags. They count only at the beginning of a reply, so that others may speak of them. */
 const REASONING_HEADING = '**[Reasoning]**'
-/** With the rule that may stand before it. */
+/** The heading, with a horizontal rule that may stand before it. */
 const ANSWER_HEADING = /(?<!\s)\s*(?:---\s*)?\*\*\[Answer\]\*\*\s*/
 const ANSWER_HEADING_BEGINNING = /(?<![\s-])[\s-]*(?:\*{1,2}|\*\*\[\w*\]?\*?)?$/
 
@@ -94,7 +94,7 @@ function createTagReader(textId: string, half: string) {
       if (!tag)
         break
       const after = buffer.slice(tag.index + tag[0].length)
-      // What follows tells whether the tag is a word.
+      // The text behind a tag shows whether the model only speaks of the tag.
       if (!after && !isReasoning && !isLast)
         break
       const isClosing = isReasoning || tag[1] === '/'
@@ -170,7 +170,7 @@ function splitWholeText(text: string, half: string): LanguageModelV4Content[] {
   return pieces.filter(piece => piece.text.trim()).map(piece => ({ ...piece, text: piece.text.replace(/^\n+/, '') }))
 }
 
-/** What a reply that goes on has said already. */
+/** The text with which a continued reply begins. */
 function halfIn({ prompt }: LanguageModelV4CallOptions): string {
   const last = prompt.at(-1)
   return last?.role === 'assistant' ? last.content.map(part => part.type === 'text' ? part.text : '').join('') : ''

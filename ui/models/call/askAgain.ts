@@ -6,7 +6,7 @@ interface Answer<T> {
   result: T
   /** What a server has said in place of its reply. */
   refusal?: string
-  /** Lets go of what still comes. */
+  /** Cancels the rest of the reply. */
   drop?: () => void
 }
 
@@ -20,7 +20,7 @@ async function readBeginning({ stream, ...others }: LanguageModelV4StreamResult)
   do
     part = (await reader.read()).value
   while (part && ['stream-start', 'response-metadata', 'raw'].includes(part.type))
-  // This half ends together with the other one.
+  // Not awaited, since it settles only together with the other half of the stream.
   reader.cancel().catch(() => {})
   return {
     result: { ...others, stream: whole },
@@ -42,7 +42,7 @@ export function askAgainMiddleware(begin: (params: LanguageModelV4CallOptions) =
         drop?.()
       }
       catch (error) {
-        // Whoever is told to wait has asked too often, and not for too much.
+        // Status 429 means too many requests: changing this one does not help.
         params = APICallError.isInstance(error) && error.statusCode !== 429 ? mend(error.responseBody ?? error.message) : undefined
         if (!params)
           throw error

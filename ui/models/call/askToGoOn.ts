@@ -6,12 +6,12 @@ import { GO_ON } from './ownPrompts.ts'
 
 const ENGINES = ['llamacpp', 'mlx', 'mlxRemote', 'lmStudio']
 
-/** Engines go on with the text itself. */
+/** Engines continue half a reply by themselves. */
 function continuesTexts({ metadata }: LanguageModelProvider): boolean {
   return isOllamaCompatibleProvider(metadata.providerId) || ENGINES.includes(metadata.providerId) || (metadata.providerId === 'openaiCompatible' && runsOwnModels(metadata))
 }
 
-/** Half a reply at the end of a conversation is refused by most providers, or answered like any message. */
+/** Most providers refuse a conversation that ends with half a reply, or answer it like any message: these are asked to go on. */
 export function askToGoOn(messages: ModelMessage[], provider: LanguageModelProvider): ModelMessage[] {
   if (messages.findLast(({ role }) => role !== 'system')?.role !== 'assistant' || continuesTexts(provider))
     return messages

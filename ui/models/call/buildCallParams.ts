@@ -34,7 +34,7 @@ function mergeSavedOptions(current: CallParams['providerOptions'], saved: Option
 
 const ENCRYPTED_REASONING = 'reasoning.encrypted_content'
 
-/** They never reason, and the provider refuses a request that wants their reasoning. */
+/** These models never reason, and the provider refuses a request for their reasoning. */
 const WITHOUT_REASONING = /^(?:gpt-[34]|chatgpt-4o)/i
 
 /** A tool step sends the reasoning before it back, which the provider hands out only in this form. */

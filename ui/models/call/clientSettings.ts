@@ -5,13 +5,13 @@ import { parseProviderOptions } from './modelParams.ts'
 
 const CLIENT_SETTINGS = ['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'stopSequences', 'seed', 'maxRetries', 'providerOptions']
 
-/** The program heeds them itself, or has translated them for those vendors that know them. */
+/** The program acts on these itself, or has translated them for the vendors that know them. */
 const OWN_PARAMETERS = [
   ...['contextMessagesCount', 'truncationStrategy', 'numParallel', 'numCtx', 'numGpu', 'numThread', 'minP', 'repeatPenalty', 'repeatLastN', 'mirostat', 'mirostatTau', 'mirostatEta'],
   ...['toolChoice', 'nativeTools', 'useSearchGrounding', 'useXaiResponsesApi', 'think', 'thinkingBudget', 'reasoningEffort'],
 ]
 
-/** Their adapter drops it, though most servers of the kind know it. */
+/** The adapter of these vendors drops `topK`, though most of their servers know it. */
 const takesTopK = (vendorId: string) => ['openaiCompatible', 'lmStudio', 'mlx', 'mlxRemote', 'vornHalyx'].includes(vendorId) || isZivuCliProxyProvider(vendorId)
 
 const pick = (params: CallParams, isWanted: (name: string) => boolean) => Object.fromEntries(Object.entries(params).filter(([name, value]) => value !== undefined && isWanted(name)))
@@ -29,7 +29,7 @@ export function toClientSettings(vendorId: string, params: CallParams): CallPara
     delete settings.topK
   }
   if (vendorId === 'anthropic' && parseProviderOptions(extras.thinking)) {
-    // The adapter makes room for the thinking in the length of the reply.
+    // Only when thinking is given as an option, the adapter adds its budget to the length of the reply.
     const { thinking, ...others } = extras
     const { budget_tokens: budgetTokens, ...kind } = thinking as Record<string, unknown>
     return toClientSettings(vendorId, withOption({ ...settings, ...others }, 'anthropic', { thinking: { ...kind, ...budgetTokens === undefined ? {} : { budgetTokens } } }))
@@ -38,7 +38,7 @@ export function toClientSettings(vendorId: string, params: CallParams): CallPara
     return settings
   if (isOllamaCompatibleProvider(vendorId))
     return withOption(settings, 'ollama', extras)
-  // These requests are signed before they could be added to.
+  // Bedrock's requests are signed before our `fetch` could add the parameters.
   if (vendorId === 'amazonBedrock')
     return withOption(settings, 'bedrock', { additionalModelRequestFields: extras })
   return { ...settings, headers: extraParameterHeaders(extras) }

@@ -32,7 +32,7 @@ export function waitOf(error: unknown): number | undefined {
   return secondsToWait(responseHeaders?.['retry-after'] ?? /"retryDelay": ?"([\d.]+)s"/.exec(responseBody)?.[1])
 }
 
-/** "30 sec": the sentence that ends with it has a full stop of its own. */
+/** Leaves out the full stop of "30 sec.": the sentence that ends with it has its own. */
 function formatWait(seconds: number): string {
   const [value, unit] = seconds < 120 ? [seconds, 'second'] : seconds < 7200 ? [seconds / 60, 'minute'] : [seconds / 3600, 'hour']
   return formatNumber(Math.ceil(value), { style: 'unit', unit }).replace(/\.$/, '')
@@ -62,13 +62,13 @@ export function findExplanation(answer: unknown): string | undefined {
   const body = (Array.isArray(answer) ? answer[0] : answer) as Record<string, any> | null
   if (typeof body !== 'object')
     return undefined
-  // Whoever only passes requests on says little more than that somebody else has refused this one.
+  // A provider that passes requests on has the other one's answer in `raw`; its own message says little.
   const passedOn = body?.error?.metadata?.raw
   return (typeof passedOn === 'string' ? findExplanation(tryParseJson(passedOn)) ?? plainTextOf(passedOn) : findExplanation(passedOn))
     ?? [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail), body?.errors?.[0]?.message].map(textIn).find(text => text !== undefined)
 }
 
-/** Some servers answer everything that they cannot do in this way. */
+/** Some servers answer 404 to all that they cannot do, so the text must say that the model is gone. */
 const IS_GONE = /not[_ ]found|not exist|no such|no longer|deprecated|decommissioned|retired/i
 
 /** What the network and its client put around the reason that nobody has answered. */
@@ -84,15 +84,15 @@ interface Refusal {
   /** Zero where nobody has answered. */
   status: number
   said: string
-  /** All that came, where it is no page. */
+  /** All that the provider sent; empty if that is a web page. */
   answer: string
   isPage: boolean
 }
 
-/** Vendors say it with all kinds of status. */
+/** Vendors report missing credit with all kinds of status. */
 const HAS_NO_CREDIT = /credit balance is too low|have any credits|all available credits|insufficient balance|balance is insufficient|exceeded_current_quota_error/i
 
-/** One vendor calls it so when the tokens of a minute are used up. */
+/** One vendor also says "insufficient_quota" when the tokens of a minute are used up. */
 const isQuotaOfMinute = ({ error, answer }: Refusal) => error.url.includes('aliyuncs.com') || answer.includes('#token-limit')
 
 /** What helps after a refusal, by the name of its text in `modelCall`. The first that fits holds. */
@@ -104,7 +104,7 @@ const REASONS = {
   forbidden: ({ status, said }) => status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|must be verified|has not been used in project/i.test(said),
   // One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider.
   refused: ({ status, said, isPage }) => status === 401 || (status === 403 && !isPage) || (status === 400 && /\bapi key\b/i.test(said)),
-  // Some say so of too many tokens.
+  // Some servers answer 413 to too many tokens, too.
   picturesTooLarge: ({ status, said, error }) => status === 413 && !/\btokens?\b/i.test(said) && holdsPicture(error.requestBodyValues),
   tooMuchAtOnce: ({ status, said }) => status === 413 || (status === 429 && /request too large/i.test(said)),
   webPage: ({ status, isPage }) => isPage && status < 500 && status !== 429,
@@ -138,7 +138,7 @@ function describeRefusal(error: APICallError): string {
   return reason ? t(`modelCall.${seconds ? 'busyFor' : reason}`, { said: withFullStop(said), status: error.statusCode, time: seconds && formatWait(seconds) }) : said
 }
 
-/** Servers whose context the user can make larger say it in these words. */
+/** How servers whose context the user can make larger refuse a prompt as too long. */
 const IS_TOO_LONG = /exceeds the (?:available )?context (?:length|size)/i
 const withAdvice = (message: string) => IS_TOO_LONG.test(message) ? t('modelCall.tooLong', { said: withFullStop(message), setting: t('modelParams.numCtx') }) : message
 
@@ -151,7 +151,7 @@ function messageOf(error: unknown): string {
     return describeRefusal(error)
   if (isHeldBack(error))
     return t('modelList.unreachableFromPage')
-  // No text can be as long as a request with hundreds of them.
+  // With hundreds of pictures a request gets longer than a text can be.
   if (isNamed(error, 'RangeError') && /invalid string length/i.test((error as Error).message))
     return t('modelCall.picturesTooLarge')
   if (isNamed(error, 'AI_LoadAPIKeyError', 'AI_LoadSettingError'))
@@ -163,7 +163,7 @@ function messageOf(error: unknown): string {
   return normalizeError({ error, fallbackMessage: t('modelCall.failed') }).message
 }
 
-/** A failure in the middle of a reply, in the form that one before it has. */
+/** Brings an error in the middle of a reply into the form of one before it. */
 function asRefusal(error: unknown): unknown {
   const { message = '', statusCode, data } = (error ?? {}) as Partial<ModelCallError>
   return isNamed(error, 'AI_StreamProviderError') && statusCode ? new APICallError({ message, statusCode, responseBody: JSON.stringify({ error: data }), url: '', requestBodyValues: {} }) : error

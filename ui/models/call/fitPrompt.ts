@@ -5,7 +5,7 @@ import { askAgainMiddleware } from './askAgain.ts'
 import { lengthOf, shortenPrompt } from './shortenPrompt.ts'
 
 const MOST_TRIES = 4
-/** Tokens are not spread evenly over a text. */
+/** Keeps a little room, since tokens are not spread evenly over a text. */
 const CAUTION = 0.95
 
 /** How servers say what was asked and what fits. */
@@ -18,7 +18,7 @@ const REFUSALS = [
 
 /** What a refusal says about a prompt that is too long, with figures or without; nothing about any other. */
 function readRefusal(text: string): ShortenedPrompt | undefined {
-  // Some servers write the sign in this way, whose figures are none.
+  // Some servers write ">" in this way, whose digits would be taken for a figure.
   const said = text.replaceAll('\\u003e', '>')
   const figures = REFUSALS.map(pattern => pattern.exec(said)?.groups).find(groups => groups)
   if (figures)

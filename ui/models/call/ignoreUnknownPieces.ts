@@ -17,7 +17,7 @@ function withoutUnknownPieces(): TransformStream<LanguageModelV4StreamPart, Lang
       }
       seen.error ||= part.type === 'error'
       seen.call ||= part.type === 'tool-call'
-      // Some adapters call the whole reply an error then. Only one that came to its end has told what it used.
+      // Some adapters then call the whole reply an error. Only a reply that came to its end has told what it used.
       const isWhole = part.type === 'finish' && part.finishReason.unified === 'error' && part.usage.outputTokens.total !== undefined
       controller.enqueue(isWhole && seen.unknown && !seen.error ? { ...part, finishReason: { unified: seen.call ? 'tool-calls' : 'stop', raw: undefined } } : part)
     },

@@ -43,14 +43,14 @@ export function normalizeModelParams(params: Record<string, unknown> = {}): Reco
   for (const [key, value] of Object.entries(params)) {
     const name = OTHER_NAMES[key] ?? key
     const usable = normalizeValue(name, value)
-    // The name of our own wins over another spelling of it.
+    // Our own name wins over other spellings.
     if (usable !== undefined && (name === key || !(name in params)))
       normalized[name] = usable
   }
   return normalized
 }
 
-/** For an answer that takes the place of what the model reads: better a failure than one that rests on a part of it. */
+/** For answers that replace the text that the model reads: these must fail rather than rest on a part of it. */
 export const readingAll = (modelInfo: ModelInfo): ModelInfo => ({ ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, truncationStrategy: 'none' } })
 
 /** Saved provider options are a record, its JSON text, or nothing. */

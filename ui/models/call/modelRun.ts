@@ -22,7 +22,7 @@ export interface ModelRun {
   usageSource?: { conversationId?: string, chatSplitId?: string }
 }
 
-/** Its texts begin anew at each citation, in the middle of sentences. */
+/** Anthropic's texts begin anew at each citation, in the middle of sentences. */
 export const tearsTexts = ({ call }: ModelRun): boolean => call.provider.metadata.providerId === 'anthropic'
 
 /** Measures a run from now on. */

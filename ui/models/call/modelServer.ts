@@ -6,7 +6,7 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { findExplanation } from './describeModelError.ts'
 import { untilAborted } from './untilAborted.ts'
 
-/** Waits while the engine starts. Where a restart cuts the call off, the next server answers. */
+/** Waits while the engine starts. If a restart cuts off the call, the new server is asked again. */
 export async function askSettledServer<T>(untilSettled: ModelServer['untilSettled'], ask: () => PromiseLike<T>, signal?: AbortSignal): Promise<T> {
   const untilReady = () => signal ? untilAborted(untilSettled(), signal) : untilSettled()
   await untilReady()
@@ -21,8 +21,8 @@ export async function askSettledServer<T>(untilSettled: ModelServer['untilSettle
 }
 
 /**
- * For models that an engine of this machine runs: a call waits while it starts. What it fails with is told in
- * names that users know, and the same call is not tried again, since only they can mend it.
+ * For models of an engine on this machine: calls wait while it starts. Errors use the names that users know,
+ * and are not retried, since only the user can mend them.
  */
 export function modelServerMiddleware({ name, section, untilSettled, isRunning }: ModelServer, model: { id: string, label: string }): LanguageModelMiddleware {
   async function explain(error: unknown): Promise<unknown> {

@@ -1,11 +1,11 @@
-/** Half a reply is to become a whole one. */
+/** Asks for the rest of half a reply. */
 export const GO_ON = 'Go on exactly where you stopped, without repeating anything.'
-/** Nobody has asked for the reply that follows. */
+/** Stands before a reply that the user has not asked for. */
 export const OPENING = '[The conversation goes on with your message.]'
-/** Another member of a crew is to speak. */
+/** Tells the next member of a crew to speak. */
 export const CREW_GOES_ON = 'Continue from the prior assistant reply for task progress only.'
-/** Stands with pictures that a tool has answered. */
+/** Introduces pictures that a tool has sent. */
 export const TOOL_PICTURES = '[Here is what the tool has sent.]'
 
-/** What the program writes in the user's name. It says nothing without what stands before it. */
+/** Whether the program wrote a text in the user's name. Such a text means nothing without the message before it. */
 export const isOwnPrompt = (text: string): boolean => [GO_ON, OPENING, CREW_GOES_ON, TOOL_PICTURES].some(own => text.includes(own))

@@ -46,9 +46,9 @@ function toolSettings(tools: Tools, { toolChoice }: CallParams, stepLimit: numbe
   }
 }
 
-/** It may still call a tool that it had before. Told that there is none, it answers. */
+/** Without tools, a model may still call one that it had before. Told that there is none, it answers. */
 function settingsWithoutTools(vendorId: string, messages: ModelMessage[], stepLimit: number, takesTools = false) {
-  // Claude refuses a conversation with calls unless their tools are named. Bedrock's adapter leaves out what tools have said once none can be called.
+  // Claude refuses a conversation with calls unless their tools are named. Bedrock's adapter leaves out what tools have said once no tool can be called.
   const toolChoice = vendorId === 'anthropic' ? 'none' as const : vendorId === 'amazonBedrock' && takesTools ? 'auto' as const : undefined
   const tools = toolChoice ? formerTools(messages) : {}
   return { ...Object.keys(tools).length > 0 && { tools, toolChoice }, stopWhen: isStepCount(Math.min(stepLimit, 3)) }
@@ -79,7 +79,7 @@ export interface ModelCallRequest {
   isContinued?: boolean
   /** Called for each request that its server took only in a shorter form. */
   onShortened?: (prompt: ShortenedPrompt) => void
-  /** The same where it took no pictures. */
+  /** Called for each request that its server took only without pictures. */
   onWithoutPictures?: () => void
 }
 

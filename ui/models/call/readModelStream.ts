@@ -90,7 +90,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         return false
       case 'file':
         files.push(event.file)
-        // Paid for: whoever asked for it keeps it, however the reply ends.
+        // The file is paid for: the user keeps it, however the reply ends.
         report('streaming', { files: [...files] })
         return false
       case 'finish-step': {
@@ -105,7 +105,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
       }
       case 'finish': {
         const finishReason = finishReasonOf(event)
-        // An adapter that never heard why the reply ended says "other" without the provider's word for it.
+        // An adapter that was not told why the reply ended says "other", without a `rawFinishReason`.
         if (finishReason === 'error' || (finishReason === 'other' && !event.rawFinishReason)) {
           fail(new NoOutputGeneratedError())
           return true

@@ -3,10 +3,10 @@ import type { RefusalReason } from './describeModelError.ts'
 import { APICallError } from '@ai-sdk/provider'
 import { reasonOfRefusal, waitOf } from './describeModelError.ts'
 
-/** The client library waits as long as a busy provider asks for, or asks once more, and nobody is told. */
+/** After a longer wait the error is shown: the client library would repeat the call, and nobody would know. */
 const LONGEST_WAIT_SEC = 10
 
-/** The same call would meet them again. */
+/** Errors that the same call would meet again. */
 const LASTING: (RefusalReason | undefined)[] = ['noCredit', 'tooMuchAtOnce', 'tooLittleMemory', 'certificate', 'notEncrypted']
 
 async function withoutLongWait<T>(call: PromiseLike<T>): Promise<T> {
@@ -15,7 +15,7 @@ async function withoutLongWait<T>(call: PromiseLike<T>): Promise<T> {
     return await call
   }
   catch (error) {
-    // A model that was at work for so long is paid for each time.
+    // A call that has run for long costs money: it is not repeated by itself.
     const waited = (performance.now() - start) / 1000
     if (APICallError.isInstance(error) && (Math.max(waited, waitOf(error) ?? 0) > LONGEST_WAIT_SEC || LASTING.includes(reasonOfRefusal(error))))
       Object.assign(error, { isRetryable: false })

@@ -23,13 +23,13 @@ export function endReasonOf({ finishReason, files }: Pick<StreamingMessageUpdate
     return null
   if (finishReason === 'length' || finishReason === 'content-filter')
     return finishReason
-  // Its answer would have come after the next call, but there is a limit to them.
+  // The run reached its limit of calls before the model could answer.
   if (finishReason === 'tool-calls' && parts.at(-1)?.type === 'tool-call')
     return 'steps'
   return finishReason !== 'aborted' && !parts.some(part => part.type !== 'reasoning' && (part.type !== 'text' || part.text.trim())) ? 'empty' : null
 }
 
-/** Says it where no "Continue" can help. */
+/** Says why a reply ended, for places without a "Continue" button. */
 export const textOfEndReason = (reason: EndReason): string => reason === 'length' ? t('oneShot.cutOff') : t(`message.ended.${reason}`)
 
 /** What a model has answered, by the last report of its run. Throws where that is only a part, unless the caller can use one. */

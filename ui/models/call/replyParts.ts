@@ -9,7 +9,7 @@ interface ToolEvent {
   providerOptions?: Record<string, unknown>
   providerMetadata?: Record<string, unknown>
   providerExecuted?: boolean
-  /** The model's input was none that the tool takes; it may not even be JSON. */
+  /** The tool does not take the model's input, which may not even be JSON. */
   invalid?: boolean
 }
 
@@ -90,7 +90,7 @@ export function createReplyParts(existing: MessagePart[] = []) {
 
     startReasoning(): ReasoningPart {
       startedAt = performance.now()
-      // What follows the reasoning stands after it, but a continued text goes on also when the model thinks first.
+      // Text after the reasoning begins a new part. Only when a reply is continued, its old text goes on.
       if (openText !== continuedText)
         openText = undefined
       openReasoning = { type: 'reasoning', text: '' }
@@ -99,7 +99,7 @@ export function createReplyParts(existing: MessagePart[] = []) {
       return openReasoning
     },
 
-    /** Nothing comes of a piece that no reasoning is open for. */
+    /** Passes over a piece when no reasoning is open. */
     addReasoning(delta: string): { part: ReasoningPart, partDelta: string } | undefined {
       if (!openReasoning)
         return undefined
@@ -133,7 +133,7 @@ export function createReplyParts(existing: MessagePart[] = []) {
 
     addToolResult: (event: ToolEvent, output: unknown) => upsertToolCallPart(parts, event, output),
 
-    /** The input stays as the call brought it; here it may be what the model wrote in place of one. */
+    /** The input of the call is kept: the one in an error may be anything that the model wrote. */
     addToolError: (event: ToolEvent & { error: unknown }) => upsertToolCallPart(parts, { ...event, input: undefined }, toolErrorOutput(event.error)),
   }
 }

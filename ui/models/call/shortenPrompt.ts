@@ -48,7 +48,7 @@ function textLengths(messages: LanguageModelV4Prompt): number[] {
   return lengths
 }
 
-/** What can only stay or go as a whole. */
+/** The length of pictures and tool calls, which cannot be cut. */
 function fixedLength(messages: LanguageModelV4Prompt): number {
   let sum = 0
   for (const { content } of messages) {
@@ -63,7 +63,7 @@ export function lengthOf(messages: LanguageModelV4Prompt, longestText = Infinity
   return textLengths(messages).reduce((sum, length) => sum + Math.min(length, longestText), fixedLength(messages))
 }
 
-/** Also what stands in the user's name, but belongs to what came before it. */
+/** Whether a message belongs to the one before it, like those that the program writes in the user's name. */
 const followsUp = ({ role, content }: LanguageModelV4Message) => role !== 'user' || content.some(part => part.type === 'text' && isOwnPrompt(part.text))
 
 /** Prompts, each with all that follows it. */
@@ -99,8 +99,8 @@ function cutText(text: string, length: number): string {
 }
 
 /*
- * A server need not read again what a prompt has in common with the last one. So a conversation that grows is cut in the
- * same places for some turns, and then a little more than it must be.
+ * Servers remember the beginning of the last prompt. So a growing conversation is cut in the same places for
+ * some turns, and then a little more than it must be.
  */
 const inSteps = (length: number, step: number) => Math.ceil(length / step) * step
 const roundedDown = (length: number) => 2 ** (Math.floor(Math.log2(length) * 4) / 4)
@@ -110,7 +110,7 @@ export function shortenPrompt(prompt: LanguageModelV4Prompt, length: number, for
   const system = prompt.filter(({ role }) => role === 'system')
   const turns = splitTurns(prompt.filter(({ role }) => role !== 'system'))
   const kept = forgetsFirst ? 0 : 1
-  // A long document is worth more in part than not at all.
+  // A longer text counts only this much here: it is cut later rather than dropped.
   const longestText = length / 2
   let excess = inSteps(lengthOf(prompt, longestText) - length, length / 8)
   while (excess > 0 && turns.length > kept + 1)

@@ -53,7 +53,7 @@ export interface StreamingMessageUpdate<Extras extends MessageStreamingExtras = 
   withoutPictures?: boolean
   /** What one step cost, with "finishedStep". */
   stepUsage?: ToolCallTokensUsage
-  /** The whole run's, with its last report; so are the five below. */
+  /** The usage of the whole run. Like the five below, it comes with the last report. */
   usage?: TokenUsage
   timing?: ResponseTiming
   providerMetadata?: ProviderMetadata

@@ -31,7 +31,7 @@ export function moveToolPictures(prompt: LanguageModelV4Prompt, canSee: boolean)
       return [message]
     const content = message.content.map(part => part.type === 'tool-result' ? { ...part, output: withoutFiles(part.output, note, waiting) } : part)
     const answered = { ...message, content }
-    // All answers must stand right behind their calls.
+    // Nothing may stand between tool calls and their answers: pictures wait for the last answer.
     if (prompt[index + 1]?.role === 'tool' || waiting.length === 0)
       return [answered]
     const pictures = waiting.filter(({ mediaType }) => mediaType.startsWith('image'))

@@ -33,7 +33,7 @@ const partsOf = (content: unknown) => Array.isArray(content) ? content as Messag
 /** Runs model calls, one at a time. Everyone with the same reference id sees whether one is running. */
 export function useMessageStreaming<Extras extends MessageStreamingExtras = MessageStreamingExtras>(refId: string = generateId()) {
   const isStreamingMessage = useStreamingFlag(refId)
-  /** The latest report; from the first moment of a run it can stop it. */
+  /** The latest report. From the first moment of a run, its `stop` can end it. */
   const streamingMessage = shallowRef<StreamingMessageUpdate<Extras>>()
 
   /** Settles when the run is over. Failures of the model arrive as a report with the status "error". */
@@ -44,7 +44,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     const replyParts = createReplyParts(doContinue ? partsOf(extras?.streamingNode?.content) : [])
     const stop = () => stopper.abort()
     let files: StreamingMessageUpdate['files']
-    /** What the model did not get. */
+    /** What was left out of the request. */
     const left: Pick<StreamingMessageUpdate, 'shortened' | 'withoutPictures'> = {}
     let hasEnded = false
 
@@ -71,7 +71,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
         tools,
         stepLimit,
         isContinued: doContinue,
-        // Each step with tools may be refused. The first tells how long the conversation was.
+        // Each step with tools may be shortened. Only the first tells how long the conversation was.
         onShortened: prompt => left.shortened ??= prompt,
         onWithoutPictures: () => left.withoutPictures = true,
       }, { signal, replyParts, report, modelInfo, streamingNodeId: extras?.streamingNode?.id, usageSource: options.modelUsageSourceMetadata })
@@ -83,7 +83,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     finally {
       const wasStopped = stopper.signal.aborted && !abortSignal?.aborted
       isStreamingMessage.value = false
-      // Whatever still reads from the provider ends with the run.
+      // Ends all that still reads from the provider.
       stopper.abort()
       if (wasStopped)
         report('finishedStreaming', { finishReason: 'aborted', files })

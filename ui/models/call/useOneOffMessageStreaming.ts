@@ -13,7 +13,7 @@ interface OneOffMessageRequest {
   abortSignal?: AbortSignal
   /** The new piece and the whole text so far. */
   onChunk?: (delta: string, text: string) => void
-  /** Half an answer is of use, too. */
+  /** The caller can use half an answer, too. */
   takesPart?: boolean
 }
 

@@ -18,7 +18,7 @@ type UserContent = Extract<LanguageModelV4Prompt[number], { role: 'user' }>['con
 const isPicture = (part: { type: string, mediaType?: string }) => part.type === 'file' && part.mediaType?.startsWith('image')
 const holdsPictures = (prompt: LanguageModelV4Prompt) => prompt.some(({ role, content }) => role === 'user' && content.some(isPicture))
 
-/** Only where there is but one text the adapters send it as plain text, and some of these servers take nothing else. */
+/** Joins texts: adapters send plain text only for a single part, and some of these servers take nothing else. */
 function joinTexts(parts: UserContent): UserContent {
   const texts = parts.flatMap(part => part.type === 'text' ? [part.text] : [])
   return texts.length === parts.length ? [{ type: 'text', text: texts.join('\n\n') }] : parts

@@ -3,7 +3,7 @@ import type { ModelPrice, ModelPrices } from '../usage/useModelPrices.ts'
 interface IndexedPrice { entry: ModelPrice, position: number }
 export type ModelPriceIndex = Map<string, IndexedPrice>
 
-/** Without the vendor before it, the date or version behind it and the variant of a route. */
+/** The model's id without its vendor, its date or version, and the variant of a route. */
 function baseIdOf(modelId: string): string {
   return modelId.toLowerCase().split('/').at(-1)!.replace(/:[a-z][\w-]*$/, '').replace(/-(?:\d{8}|\d{4}-\d{2}-\d{2}|latest|preview)$/, '')
 }

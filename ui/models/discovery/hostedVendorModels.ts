@@ -12,7 +12,7 @@ const isBlank = (token: string | null | undefined) => !token?.trim()
 const NAME_KEYS = ['display_name', 'title', 'name']
 const withSize = (maxContextSize: number | null | undefined) => maxContextSize ? { maxContextSize } : {}
 
-/** They speak, listen or watch over others; the list names them beside the models that one can talk to. */
+/** The list also names these, which speak, listen or moderate: nobody can chat with them. */
 const NO_OPENAI_CHAT_MODEL = /moderation|whisper|tts|transcribe|realtime|gpt-(?:audio|live)|audio-preview|^(?:babbage|davinci)/
 
 function openAIPurpose(id: string): ModelPurposes | undefined {
@@ -66,7 +66,7 @@ function googlePurpose(model: ListedModel, id: string): ModelPurposes | undefine
       Object.assign(purpose, { text: true, streaming: true, vision: true })
     else if (method === 'generateImage')
       Object.assign(purpose, { image: true, vision: true })
-    // The vendor names its current method differently from the one that it documented first.
+    // The vendor first documented `embedText`, and now sends `embedContent`.
     else if (method === 'embedText' || method === 'embedContent')
       purpose.embedding = true
     else if (method.toLowerCase().includes('video'))

@@ -63,7 +63,7 @@ export function inferModelPurposes(models: ProviderModelEntry[], vendorId: strin
     // What only makes pictures or videos cannot be talked to, whatever its price or name suggests.
     if ((model.purpose?.image || model.purpose?.video) && !model.purpose.text)
       Object.assign(purpose, { text: false, vision: model.purpose.vision ?? false })
-    // The user or the vendor knows better.
+    // A "no" of the user or the vendor counts more than the guess.
     if (model.purpose?.streaming === false)
       purpose.streaming = false
     if (!Object.values(purpose).includes(true))

@@ -63,7 +63,7 @@ async function listMlx(provider: Provider): Promise<Listed[]> {
   })
 }
 
-/** Such a server's address may be given without its path. */
+/** The address of an MLX server may lack its path. */
 export function fetchMlxRemoteModels({ endpoint, ...request }: ModelListRequest): Promise<ProviderModelEntry[]> {
   return fetchOpenAICompatibleModels({ endpoint: URL.parse(endpoint)?.pathname === '/' ? new URL('/v1', endpoint).href : endpoint, ...request })
 }

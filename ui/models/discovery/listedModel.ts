@@ -35,7 +35,7 @@ export function purposesIn(value: unknown): ModelPurposes {
   return Object.fromEntries(named) as ModelPurposes
 }
 
-/** True where either is. */
+/** Takes every purpose that one of the two has. */
 export function combinePurposes(one: ModelPurposes = {}, other: ModelPurposes = {}): ModelPurposes {
   const names = new Set([...Object.keys(one), ...Object.keys(other)]) as Set<ModelPurpose>
   return Object.fromEntries([...names].map(name => [name, Boolean(one[name] || other[name])]))

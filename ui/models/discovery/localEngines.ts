@@ -15,27 +15,27 @@ export interface InstalledModel {
 export interface InstallSummary {
   local: number
   remote: number
-  /** Their mean, from 0 to 100. */
+  /** The mean progress of the local downloads, from 0 to 100. */
   localPercent: number
   remotePercent: number
-  /** Those that have failed or broken off, until the user tries again or closes them. */
+  /** Downloads that have failed or broken off, until the user tries again or closes them. */
   localFailed: number
   remoteFailed: number
 }
 
-/** An engine of this machine, as those see it who call its models. */
+/** An engine of this machine, as the callers of its models see it. */
 export interface ModelServer {
-  /** As users know it. */
+  /** The name that users know. */
   name: string
-  /** Where it is started: the message key of a section of the settings. */
+  /** The section of the settings that starts the engine, as a message key. */
   section: string
-  /** Ends when it has started, restarted or failed to; at once where nothing of it was going on. Answers whether there was. */
+  /** Ends when the engine has started, restarted or failed to; at once if nothing was under way. Answers whether something was. */
   untilSettled: () => Promise<boolean>
-  /** Asked anew. One that is too busy to answer runs as well. */
+  /** Asks the engine each time. One that is too busy to answer counts as running. */
   isRunning: () => Promise<boolean>
-  /** For all its models, where a conversation has none of its own. */
+  /** The parameters of all the engine's models, where a conversation has none of its own. */
   modelParams?: () => Record<string, unknown> | undefined
-  /** So many chats share the context of a model. */
+  /** How many chats share the context of a model. */
   chatsAtOnce?: () => number | undefined
 }
 
@@ -54,7 +54,7 @@ export interface LocalEngines {
   uninstallModel: (modelId: string, provider: LanguageModelProvider) => Promise<Result<unknown>>
   /** Reactive. */
   activeInstallSummary: () => InstallSummary
-  /** The engine to which a provider leads; nothing for all that is elsewhere. */
+  /** The engine of this machine that a provider leads to, if any. */
   findModelServer: (provider: ServedProvider) => Promise<ModelServer | undefined>
 }
 
@@ -62,5 +62,5 @@ declare module '#ui/core/room.ts' {
   interface Answers { localEngines: () => LocalEngines }
 }
 
-/** Without their room they list nothing. */
+/** Undefined while no room for engines is open. */
 export const localEngines = (): LocalEngines | undefined => answerOf('localEngines')?.()

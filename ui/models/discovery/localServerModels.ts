@@ -6,7 +6,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { contextSizeFromModelMetadata, labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from './modelListRequest.ts'
 
-/** How much a model can be told to think, in the words that all vendors share. "on" is left out: whoever says nothing gets that. */
+/** The efforts that a model knows, in the words that all vendors share. "on" is left out: it is the default. */
 function lmStudioEfforts(model: ListedModel): string[] {
   return textsIn(recordIn(recordIn(model, 'capabilities'), 'reasoning').allowed_options).filter(option => option !== 'on').map(option => option === 'off' ? 'none' : option)
 }
@@ -40,13 +40,13 @@ function lmStudioEntry(model: ListedModel): ProviderModelEntry[] {
   }]
 }
 
-/** The server is known by its host; its own interface lies below this path. */
+/** Adds the path of the server's own interface to an address that is only a host. */
 const lmStudioAddress = (endpoint: string) => URL.parse(endpoint)?.pathname === '/' ? new URL('/api/v1', endpoint).href : endpoint
 
 export async function fetchLmStudioModels({ endpoint, token, headers, modelsFetchPath = 'models', ...request }: ModelListRequest): Promise<ProviderModelEntry[]> {
   try {
     const answer = await requestJson(resolveListAddress(lmStudioAddress(endpoint), modelsFetchPath), { ...request, headers: { ...bearer(token), ...headers } })
-    // The server tells of a path that it does not know with a success.
+    // The server answers an unknown path with a success that holds an `error`.
     if (isRecord(answer) && answer.error && !listIn(answer, 'data', 'models'))
       throw invalidModelsResponse(typeof answer.error === 'string' ? answer.error : 'Models response did not contain a list of models.')
     return (listIn(answer, 'data', 'models') ?? []).flatMap(lmStudioEntry)

@@ -22,7 +22,7 @@ export function effortsOf(vendorId: string, { id, supportedReasoningEfforts }: P
 const purposesIn = (words: string): ModelPurposes => Object.fromEntries(words.split(' ').filter(Boolean).map(purpose => [purpose, true]))
 
 function toEntry(vendorId: string, { id, label, purpose, efforts, maxContextSize }: CatalogueModel): ProviderModelEntry {
-  // Elsewhere the efforts only say that a model thinks, which the user may see differently.
+  // For most vendors the efforts only say that a model thinks, and the user may have changed that.
   const supportedReasoningEfforts = effortsOf(vendorId, { id, supportedReasoningEfforts: vendorId === 'deepseek' ? efforts?.split(' ') : undefined })
   return { id, label, purpose: purposesIn(purpose), ...supportedReasoningEfforts ? { supportedReasoningEfforts } : {}, ...maxContextSize ? { maxContextSize } : {} }
 }
@@ -41,7 +41,7 @@ const RESOLD: Partial<Record<VendorId, VendorId[]>> = {
   zivuCliProxy: ['openai', 'anthropic', 'googleGenerative', 'xai'],
 }
 
-/** Vendors write the same name with dots or dashes, with their own before it and a date, version or variant behind it. */
+/** Vendors write the same name with dots or dashes, with their own name before it and a date, version or variant behind it. */
 function bareNameOf(modelId: string): string {
   const name = modelId.toLowerCase().split('/').at(-1)!.replace(/^.*anthropic\./, '').replace(/:.*$/, '')
   return name.replace(/-v\d+$/, '').replace(/-(?:\d{8}|\d{4}-\d{2}-\d{2}|latest)$/, '').replaceAll('.', '-')
@@ -74,14 +74,14 @@ export function findNonOllamaModelDetailsRegistry(vendorId: string, entry: Provi
     supportedReasoningEfforts: efforts,
     maxContextSize: entry.maxContextSize ?? known?.maxContextSize ?? null,
     ...entry.frameImages && { frameImages: entry.frameImages },
-    // The sign of a protocol tells nothing about a model; without a maker's its first letter stands for it.
+    // A protocol's icon tells nothing about a model: without its maker's logo, it shows its first letter.
     icon: PROTOCOLS.includes(vendorId) ? findModelLogo(entry.id) ?? null : findVendorLook(vendorId)?.icon ?? null,
   }
 }
 
 const LONGEST_FIRST = Object.keys(ollamaFamilies).sort((one, other) => other.length - one.length)
 
-/** What newer servers say of a model. */
+/** The capabilities that newer servers name. */
 const PURPOSE_OF_CAPABILITY: Record<string, ModelPurpose> = { completion: 'text', vision: 'vision', tools: 'tools', thinking: 'thinking', embedding: 'embedding', image: 'image' }
 
 function purposeOfOllamaModel(name: string): ModelPurposes {

@@ -26,7 +26,7 @@ export type ModelsFetchFn = (request: ModelListRequest) => Promise<ProviderModel
 export class ModelListError extends Error {
   override name = 'ModelListError'
   readonly code: string
-  /** Of the answer, when there was one. */
+  /** The HTTP status of the answer, when there was one. */
   readonly status?: number
 
   constructor(message: string, { code = 'MODELS_REQUEST_FAILED', status, cause }: { code?: string, status?: number, cause?: unknown } = {}) {
@@ -40,7 +40,7 @@ export const invalidModelsResponse = (message: string) => new ModelListError(mes
 
 export const bearer = (token: string | null | undefined): Record<string, string> => token?.trim() ? { Authorization: `Bearer ${token.trim()}` } : {}
 
-/** The path below the endpoint's own. */
+/** Adds a path to the one of the endpoint. */
 export function resolveListAddress(endpoint: string, path: string, query: Record<string, string> = {}): string {
   const url = URL.parse(endpoint.trim())
   if (!url || !/^https?:$/.test(url.protocol))
@@ -52,7 +52,7 @@ export function resolveListAddress(endpoint: string, path: string, query: Record
 }
 
 function describeStatus(status: number, text: string): string {
-  // From a network that blocks the provider.
+  // Such a web page comes from a network that blocks the provider.
   if (status === 403 && looksLikeWebPage(text))
     return t('modelCall.webPage')
   if (status === 401 || status === 403)

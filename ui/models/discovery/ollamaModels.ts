@@ -10,7 +10,7 @@ import { bearer, ModelListError, requestJson, resolveListAddress } from './model
 
 interface OllamaModels { models: ListedModel[], baseURL: string }
 
-/** Servers whose silence the user was told of; they are asked again whenever somebody looks for a model. */
+/** Silent servers that were reported. They are asked again with every search for a model, and need no second report. */
 const reported = new Set<string>()
 
 /** What a server of the Ollama family has installed. */
@@ -30,7 +30,7 @@ export async function fetchOllamaModels(endpoint: string, apiKey?: string | null
     }
     catch (error) {
       failure = error
-      // Where nobody answers, another path only takes as long again.
+      // Nobody answers at this address: another path would only take as long again.
       if (error instanceof ModelListError && error.status === undefined)
         break
     }

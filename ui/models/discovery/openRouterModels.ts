@@ -19,7 +19,7 @@ function inferPurposeFromModalities(model: ListedModel, isEmbedding = false): Mo
     text,
     video: modalityOut.includes('video') || outputs.includes('video'),
     image: modalityOut.includes('image') || outputs.includes('image'),
-    // What only makes pictures takes them as well, but tells nothing about them.
+    // Models that only make pictures take them, too, but cannot describe them.
     vision: text && (modalityIn.includes('image') || inputs.some(name => name.includes('image'))),
   }
   return Object.fromEntries(Object.entries(found).filter(([, isTrue]) => isTrue))
@@ -80,7 +80,7 @@ function mergeEntries(entries: ProviderModelEntry[]): ProviderModelEntry[] {
   return [...merged.values()]
 }
 
-/** The lists are told to everybody, also to those who have a wrong key. */
+/** OpenRouter lists its models even for a wrong key, so the key is checked separately. */
 async function findRefusal({ endpoint, token, headers, signal, fetchFn }: ModelListRequest): Promise<Error | undefined> {
   if (!token?.trim())
     return undefined

@@ -39,5 +39,5 @@ const TRANSLATED_NAMES: Record<string, string> = {
   vornRemote: 'onboard.remoteName',
 }
 
-/** As the user reads it. What is stored has the name of the table, whatever the language. */
+/** The name that the user reads. Stored records have the one of the table, whatever the language. */
 export const vendorName = (vendorId: string): string => TRANSLATED_NAMES[vendorId] ? t(TRANSLATED_NAMES[vendorId]) : findVendorLook(vendorId)?.label ?? vendorId

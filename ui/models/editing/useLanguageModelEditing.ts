@@ -57,7 +57,7 @@ export function useLanguageModelEditing() {
   }
 
   async function saveModelChanges(): Promise<void> {
-    // The second press of a double click still meets the button, while the dialog closes.
+    // A double click presses the button again while the dialog closes.
     if (!isModelEditDialogVisible.value)
       return
     const edited = modelToEditInFlight.value

@@ -2,5 +2,5 @@ import type { RouteLocationRaw } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { hasAnyModelProvider } from '../registry/hasAnyModelProvider.ts'
 
-/** Whoever has a model begins a conversation. Nobody is greeted as new because a reading fails. */
+/** Users who have a model begin a conversation, and so do all whose models cannot be read. */
 export const findWayPastWelcome = async (): Promise<RouteLocationRaw | undefined> => await hasAnyModelProvider({ whenUnreadable: true }) ? conversationRoute({}) : undefined

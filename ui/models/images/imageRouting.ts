@@ -7,10 +7,10 @@ const OPENAI_IMAGE_MODEL = /(?:^|\/)(?:gpt-image|chatgpt-image|dall-e)-/i
 const IMAGE_NOUN = String.raw`(?:image|picture|photo(?:graph)?|illustration|drawing|painting|sketch|logo|icon|poster|wallpaper|portrait|avatar|banner|artwork|sticker|cartoon|comic|render(?:ing)?)s?`
 const IMAGE_REQUESTS = [
   /^(?:please\s+|can you\s+|could you\s+|i(?:'d| would) like (?:you )?to\s+)?(?:draw|paint|sketch|illustrate)\b/i,
-  // A preposition between them gives the noun another part: "a list of image formats".
+  // With a preposition between verb and noun, no picture is asked for: "a list of image formats".
   new RegExp(String.raw`\b(?:generate|create|make|design|render|produce|give me|show me|i (?:want|need))(?:\s+(?:for\s+(?:me|us)|(?!(?:for|of|about|to|in|from|with|that|how|why|what)\b)[\w',-]+)){0,6}?\s+${IMAGE_NOUN}\b`, 'i'),
   new RegExp(String.raw`^(?:an?|the)?\s*(?:[\w-]+\s+){0,3}${IMAGE_NOUN}\s+(?:of|showing|with)\b`, 'i'),
-  // "Draw" in the program's other languages. Some forms are words of another language, or the beginning of one, and need what follows.
+  // "Draw" in the program's other languages. Forms that mean something else, too, only count before certain words.
   /^(?:zeichnen?|skizziere|male?(?=\s+(?:mir|uns|eine?n?|das|den)\s)|dessine[rz]?|peins|peignez|dibuj(?:ar|[ae])|dib[uú]jame|p[ií]ntame|pint[ae]|disegn(?:a|ami|are|ate)|dipingi(?:mi)?|desenh(?:ar|[ae])|(?:на)?рисуй(?:те)?|изобрази(?:те)?)(?!\p{L})/iu,
   /^(?:[请請再]|帮我|幫我|给我|給我)*(?:[画畫](?=[一个個出张張幅只隻下])|绘制|繪製)/,
   /(?:描いて|描画して)(?:ください|下さい|くれますか|ほしい|欲しい|ちょうだい)?[。！？!?\s]*$/,
@@ -24,7 +24,7 @@ const FOLLOW_UPS = [
 ]
 
 const ENGLISH_WORDS = /\b(?:the|of|with|and)\b/i
-/** Whoever has the program in English and writes without a foreign letter mostly writes English. */
+/** When the program is in English, a prompt without foreign letters is mostly English. */
 const isEnglish = (prompt: string) => ENGLISH_WORDS.test(prompt) || (/^en\b/.test(currentLanguage()) && /^\p{ASCII}*$/u.test(prompt))
 
 const CONTEXT_MESSAGES = 6
@@ -58,7 +58,7 @@ export function shouldRouteToImageGeneration({ model, descriptiveProviderId, pro
   return !purpose.text
 }
 
-/** The prompt, with the latest conversation before it when it refers back to it. In other languages than English nothing tells that, so all but plain requests may. */
+/** The prompt, with the latest conversation before it if it refers to that. In other languages than English this cannot be told: there only plain requests stand alone. */
 export function buildImageRequestPrompt(prompt: string, messages: { role: 'user' | 'assistant', text: string }[]): string {
   const wording = prompt.toLowerCase().trim()
   if (!FOLLOW_UPS.some(pattern => pattern.test(wording)) && (isImageRequest(prompt) || isEnglish(prompt)))

@@ -19,10 +19,10 @@ export interface ImageGenerationOptions<Extras extends MessageStreamingExtras = 
   modelInfo: ModelInfo
   /** Pictures to start from, for models that take them. */
   contextImageDataUrls?: string[]
-  /** One call for so many, whatever comes. Without it as many calls are made as the model needs, one after the other: if one fails, the pictures of the others are there. */
+  /** Makes one call for this many pictures, however many come. Otherwise calls follow each other until all are there: if one fails, the pictures of the others are kept. */
   maxImagesPerCall?: number
   abortSignal?: AbortSignal
-  /** Gets the pictures of a call that was under way at a stop, if they are paid for all the same; none when it fails. */
+  /** Gets the pictures of a call that the user has stopped but pays for all the same; none if it fails. */
   takeLate?: (late: Promise<GeneratedFile[]>, giveUp: () => void) => void
   onGenerate?: (update: StreamingMessageUpdate<Extras>) => void
   extras?: Extras
@@ -47,7 +47,7 @@ async function mostPerCall(model: ImageModel): Promise<number> {
 /** Many servers draw from text alone, and don't know the address for pictures. Such an answer costs nothing. */
 const hasNoEdits = (error: unknown): boolean => APICallError.isInstance(error) && [404, 405, 501].includes(error.statusCode ?? 0)
 
-/** Whoever has stopped a call wants no report of its failure. */
+/** When a stopped call fails, the user need not know. */
 function noneCame(error: unknown): [] {
   logWarn('A picture that was stopped did not come', error)
   return []
@@ -58,7 +58,7 @@ function addUsage(sum: ImageModelUsage | undefined, next: ImageModelUsage): Imag
   return { inputTokens: add('inputTokens'), outputTokens: add('outputTokens'), totalTokens: add('totalTokens') }
 }
 
-/** The client library only says that there is no picture; why stands in the service's answer. */
+/** The client library only says that there is no picture; the service's answer says why. */
 function explain(error: unknown): unknown {
   if (!NoImageGeneratedError.isInstance(error))
     return error
@@ -68,11 +68,11 @@ function explain(error: unknown): unknown {
   return reason ? new Error(`${error.message} ${reason}`, { cause: error }) : error
 }
 
-/** Makes pictures with a model's image side. The flag of the id is that of a model call: a split does one or the other. */
+/** Makes pictures with a model. Model calls with the same id share the flag: a split does one or the other. */
 export function useImageGeneration<Extras extends MessageStreamingExtras = MessageStreamingExtras>(requestId: string = generateId()) {
   const isStreaming = useStreamingFlag(requestId)
 
-  /** Answers as the calls do, one after the other. */
+  /** Yields the answer of each call, one after the other. */
   async function* requestImages(prompt: string, { modelInfo, contextImageDataUrls = [], maxImagesPerCall, takeLate }: ImageGenerationOptions<Extras>, signal: AbortSignal) {
     const registry = useLanguageModelsRegistryStore()
     await untilAborted(registry.untilProviderMoved(modelInfo.providerId), signal)
@@ -137,7 +137,7 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
     const report = (update: Partial<StreamingMessageUpdate<Extras>> & Pick<StreamingMessageUpdate, 'status'>) => onGenerate?.({ refId: requestId, parts: [], extras, ...update })
 
     isStreaming.value = true
-    // They are paid for, also when a later call fails or is stopped.
+    // Pictures are paid for, and kept when a later call fails or is stopped.
     const files: GeneratedFile[] = []
     let usage: ImageModelUsage | undefined
     let error: Error | undefined

@@ -46,7 +46,7 @@ export interface LocalModel {
   purpose: ModelPurposes
   specs: { params?: string, context?: string, publisher?: string }
   tags: string[]
-  /** What each local engine downloads for it. */
+  /** What each local engine downloads for the model. */
   formats: { ollama?: ModelFormat, gguf?: ModelFormat & { downloadUrl: string, projector?: string }, mlx?: ModelFormat }
 }
 
@@ -81,7 +81,7 @@ function formatsOf(installs: Install[], isEmbeddingOnly: boolean): LocalModel['f
       const { repository, file, revision = 'main', projector } = install
       formats.gguf ??= { id: `${repository}/${file}`, downloadUrl: ggufAddress(repository, revision, file), ...projector ? { projector } : {}, ...details }
     }
-    // The engine runs no embedding models.
+    // MLX runs no embedding models.
     else if (install.runtime === 'mlx' && install.repository && !isEmbeddingOnly) {
       formats.mlx ??= { id: install.repository, ...details }
     }

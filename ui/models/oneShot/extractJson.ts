@@ -22,7 +22,7 @@ function extractBalancedJsonAt(text: string, start: number): string | undefined 
   return undefined
 }
 
-/** Letters in all tries. Some models end up repeating a bracket; to try each of them would hold up the page for minutes. */
+/** How many letters all tries together may read. Some models end up repeating a bracket, and trying each one would block the page for minutes. */
 const MOST_READ = 50_000_000
 
 const keyPattern = (key: string, next = '') => new RegExp(`"${RegExp.escape(key)}"\\s*:\\s*${next}`)

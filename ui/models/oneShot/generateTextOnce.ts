@@ -19,7 +19,7 @@ export interface GenerateTextOnceRequest {
   timeoutErrorMessage?: string
   /** The whole text so far. */
   onTextChunk?: (text: string) => void
-  /** Half an answer is of use, too. */
+  /** The caller can use half an answer, too. */
   takesPart?: boolean
 }
 

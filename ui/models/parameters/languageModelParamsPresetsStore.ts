@@ -27,7 +27,7 @@ export const useLanguageModelParamsPresetsStore = defineStore('languageModelPara
     await forceLoad()
   }
 
-  /** Every workspace has its own. */
+  /** Every workspace has its own presets. */
   const workspaces = useWorkspacesStore()
   watch(() => workspaces.activeWorkspace?.id, () => {
     if (isLoaded)

@@ -111,7 +111,7 @@ const IGNORED: Record<string, string[]> = {
 }
 
 function ignoredBy(vendorId: string | undefined, modelId: string): string[] {
-  // From 3.6 on these models choose their words by themselves.
+  // From version 3.6 on, Gemini ignores these.
   return vendorId === 'googleGenerative' && /gemini-(?:3\.[6-9]|[4-9])/.test(modelId) ? ['temperature', 'topP', 'topK'] : IGNORED[vendorId ?? ''] ?? []
 }
 

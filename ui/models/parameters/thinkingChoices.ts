@@ -55,15 +55,15 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
   if (vendorId === 'llamacpp')
     return ['default-thinking', 'no-thinking']
 
-  /** Other servers are told nothing. */
+  /** For other vendors there is no choice. */
   let choices: ThinkingEffort[] = []
   if (['openai', 'azure', 'openaiCompatible', 'vornHalyx'].includes(vendorId) || isZivuCliProxyProvider(vendorId))
     choices = openAIChoices(model)
-  // It refuses what its list does not name.
+  // LM Studio refuses efforts that its model list does not name.
   else if (vendorId === 'lmStudio')
     choices = openAIChoices({ ...model, advertisedEfforts: advertisedEfforts ?? [] })
   else if (isOllamaCompatibleProvider(vendorId))
-    // These think whatever they are told.
+    // gpt-oss thinks whatever it is told.
     choices = /gpt-oss/i.test(modelId) ? [] : ['no-thinking']
   else if (vendorId === 'amazonBedrock')
     choices = modelId.includes('claude-3-7') ? ['no-thinking', ...GRADES] : []

@@ -26,7 +26,7 @@ export function useLanguageModelParamsPresets({ onPresetDeleted }: { onPresetDel
     isParamsPresetFormDialogVisible,
     init: store.loadLanguageModelParamsPresets,
     showSavePresetDialog: () => void (isParamsPresetFormDialogVisible.value = true),
-    /** With Shift held it is deleted at once. */
+    /** With Shift held, the preset is deleted at once. */
     deletePreset: (preset: LanguageModelParamsPresetRow) => confirmDelete({
       header: t('modelParams.preset.deleteTitle'),
       message: t('modelParams.preset.deleteMessage', { name: preset.name }),

@@ -4,7 +4,7 @@ import { PROMPT_OVERRIDE_KEY_PREFIX } from '#ui/core/settings/settingKeys.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { CUSTOMIZABLE_PROMPTS_CONFIG, isValidCustomPromptId } from './builtInPrompts.ts'
 
-/** The user's own text in place of a built-in one. It holds for the whole device. */
+/** The user's own text in place of a built-in prompt, for the whole device. */
 interface CustomPromptOverride { customPrompt: string, isActive: boolean, lastModified: string }
 
 export interface CustomizablePromptEntry extends CustomizablePrompt, Partial<Omit<CustomPromptOverride, 'isActive'>> {

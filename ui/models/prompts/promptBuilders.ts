@@ -3,12 +3,12 @@ import { ATTACHMENTS_PULL_MODE_PROTOCOL } from './attachmentPrompts.ts'
 import { CITATION_INSTRUCTIONS, CUSTOMIZABLE_PROMPTS_CONFIG } from './builtInPrompts.ts'
 import { getActiveCustomPrompt } from './customPrompts.ts'
 
-/** Fills all placeholders at once: what stands in the values, as in a web page, is no placeholder. */
+/** Fills all placeholders at once: braces within a value, such as a web page, stay as they are. */
 const fill = (template: string, values: Record<string, string>) => template.replace(/\{\w+\}/g, name => values[name] ?? name)
 
 const templateOf = async (id: BuiltInPromptId) => await getActiveCustomPrompt(id) || CUSTOMIZABLE_PROMPTS_CONFIG[id].defaultPrompt
 
-/** What an own text has no place for is put under it. */
+/** Where the user's own text has no such placeholder, the value goes to its end. */
 function fillOrAppend(template: string, placeholder: string, value: string, label: string) {
   return template.includes(placeholder) ? fill(template, { [placeholder]: value }) : `${template.trim()}\n\n${label}\n${value}`
 }
@@ -21,7 +21,7 @@ export async function buildRTDContextPrompt(sources: string, includeCitations = 
   })
 }
 
-/** Asks for the query of a web search; whoever wants the search may have a word in it. */
+/** Asks for the query of a web search; the caller may add a wish. */
 export async function buildWebQueryPrompt(wish = ''): Promise<string> {
   const prompt = fill(await templateOf('rtdSynthesize'), { '{DATE}': new Date().toDateString() })
   return wish.trim() ? `${prompt}\nTake this into account: ${wish.trim()}` : prompt
@@ -30,7 +30,7 @@ export async function buildWebQueryPrompt(wish = ''): Promise<string> {
 /** Asks for the query of a search in the user's own documents. */
 export const buildKnowledgeQueryPrompt = () => templateOf('knowledgeStackSynthesize')
 
-/** Asks for such a query together with what to look for and how much of it. */
+/** Asks for a query in the user's documents, together with what to look for and how much of it. */
 export const buildStructuredQueryPrompt = () => templateOf('knowledgeStackStructured')
 
 /** Lets the model tell the user why there is no real-time data. */

@@ -27,7 +27,7 @@ export type ProviderFormProblems = Partial<Record<keyof ProviderCredentials | 'n
 export const PROVIDER_NAME_LIMIT = 200
 
 const TEXTS = 'modelHub.languageModelsProviders.providerForm.problem'
-/** Wrong from the start, while others are only missing yet. */
+/** A mistake that is shown at once. The other problems only name what is still missing. */
 export const ODD_CHARACTER = `${TEXTS}.oddCharacter`
 const isBlank = (value: unknown): boolean => typeof value !== 'string' || value.trim() === ''
 

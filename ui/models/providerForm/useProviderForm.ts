@@ -63,7 +63,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
   let opened = fingerprint()
 
   function openProvider({ name, models = [], metadata }: ProviderInFlight): ProviderFormState {
-    // These are the registry's, not the record's.
+    // The registry adds these; they are no part of the stored record.
     const { providerTools, placeholder, unavailable, ...extras } = metadata.extras ?? {}
     return {
       name,
@@ -74,7 +74,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     }
   }
 
-  /** Of a provider in the team's catalogue, the catalogue has the whole entry. */
+  /** Only the team's catalogue has the whole entry of its providers. */
   async function loadCatalogueEntry(): Promise<void> {
     const entry = await teamProviders()?.fetchCatalogProvider(provider!.id)
     if (!entry?.isOk || isDirty())
@@ -120,7 +120,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     return false
   }
 
-  /** Whoever looks after a team adds providers for the whole team. */
+  /** Administrators of a team add providers for the whole team. */
   async function add(record: Parameters<typeof registry.addNewLanguageModelsProvider>[0], options: Parameters<typeof registry.addNewLanguageModelsProvider>[1]): Promise<Result<unknown>> {
     const team = teamProviders()
     if (!(await team?.fetchActiveTeam())?.isAdmin)
@@ -132,7 +132,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     return saved
   }
 
-  /** A new server with an address of its own gives all that it lists when nothing is ticked. */
+  /** If nothing is ticked for a new server with an address of its own, all its models are taken. */
   const takesAllModels = computed(() => !isEditing && !definition.value.type && state.value.models.length === 0 && !problems.value.models)
 
   /** Answers whether the provider is saved. Of a provider that is asked again for its models, only the chosen ones are renewed. */
@@ -158,7 +158,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
         : await add({ ...record, providerId: definition.value.id }, options)
       if (saved.isErr)
         return fail(saved.error.message)
-      // It has not told its models yet: a server close by is asked once more.
+      // The new provider has no models yet: servers close by are asked once more.
       if (!isEditing && !record.models.length)
         await registry.refreshLocalFetchableProviderModels({ reloadProviders: false })
       if (!isSilent)

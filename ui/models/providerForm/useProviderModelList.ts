@@ -21,11 +21,11 @@ interface ProviderModelListOptions {
   credentials: Ref<ProviderCredentials>
   /** The models that the provider will have. */
   chosen: Ref<ProviderModelEntry[]>
-  /** Nobody has chosen anything yet: one model is, so that somebody new can save and begin. */
+  /** For a new provider one model is ticked at first, so that a new user can save and begin. */
   isNew?: boolean
 }
 
-/** How long one may pause while typing an address or a key. */
+/** How long the user may pause while typing an address or a key. */
 const TYPING_PAUSE = 500
 const BEDROCK_FIELDS = ['authMode', 'apiKey', 'accessKeyId', 'secretAccessKey', 'region', 'sessionToken'] as const
 
@@ -40,14 +40,14 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
   const environments = useEnvironmentsStore()
   const available = shallowRef<ProviderModelEntry[]>([])
   const isLoading = ref(false)
-  /** The list is the provider's own, and whole. */
+  /** Whether the provider itself has listed all its models. */
   const isComplete = ref(false)
   /** Why the last request brought nothing, for the user. */
   const problem = ref<string>()
 
   const fill = (text: unknown): string => environments.substituteEnvVars(typeof text === 'string' ? text : '').trim()
   const filled = computed(() => Object.fromEntries(BEDROCK_FIELDS.map(field => [field, fill(credentials.value[field])])) as Record<typeof BEDROCK_FIELDS[number], string>)
-  // Where an address was entered whose variable is empty, the vendor itself is not meant.
+  // If an entered address comes out empty, since its variable is, the vendor's own is not asked instead.
   const endpoint = computed(() => fill(String(extras.value.inferenceEndpoint ?? '').trim() || definition.modelsEndpoint))
   const headers = computed(() => {
     const stored = definition.takesHeaders ? tryParseJson(credentials.value.customHeaders) as Record<string, string> | null : null
@@ -92,7 +92,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
   }
 
   let mayChoose = isNew
-  /** Once: who takes the tick away has chosen. A list that is told to everybody says nothing about the key. */
+  /** Ticks a first model, but only once: the user may untick it. Waits for a key, since some providers list their models to everybody. */
   function chooseFirst(): void {
     if (!mayChoose || !filled.value.apiKey)
       return
@@ -102,7 +102,7 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
     mayChoose = chosen.value.length === 0
   }
 
-  /** Without an answer of the provider, what the program knows of it serves. */
+  /** Shows the models that the program itself knows, while the provider has not answered. */
   function showKnownModels(): void {
     show([...(definition.hasDeployments ? [] : findCatalogueModels(definition.id)), ...customModels()], false)
   }
@@ -155,12 +155,12 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
   }
   else {
     watch(endpoint, (_, before) => {
-      // What another server had is not offered any more.
+      // The models of the former server are no longer offered.
       if (before !== undefined)
         available.value = customModels()
       fetchSoon()
     }, { immediate: true })
-    // A request that waits because the address has changed goes out without the key that was just taken away.
+    // A request that waits because the address has changed still goes out, but without the key that was just removed.
     watch(() => filled.value.apiKey, apiKey => apiKey || definition.listsWithoutKey || (timer && canAsk.value) ? fetchSoon() : stop())
     watch(() => JSON.stringify(headers.value), fetchSoon)
   }

@@ -1,4 +1,4 @@
-/** Also what a stored record should grow by at most. */
+/** In bytes. A logo is stored within a record, which should stay small. */
 const LARGEST_LOGO = 1_000_000
 
 export type LogoProblem = 'imageOnly' | 'tooLarge'

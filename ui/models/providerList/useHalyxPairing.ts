@@ -41,7 +41,7 @@ export function useHalyxPairing() {
   const { confirmLocalHalyxRemoval } = useProviderActions()
 
   const state = ref<HalyxPairingState>({ step: 'idle' })
-  /** Nothing while it is not known, and where the program cannot pair at all. */
+  /** Undefined until known, and where the program cannot pair. */
   const isRunning = ref<boolean>()
   let sessionId: string | undefined
   let isGone = false
@@ -121,7 +121,7 @@ export function useHalyxPairing() {
       void globalThis.desktopApi?.halyx.cancelPairing(sessionId).catch(error => logError('The pairing request could not be cancelled', error))
   }
 
-  // Nobody is left who could compare the code.
+  // Once the card with the code is gone, nobody could compare the code any more.
   onScopeDispose(() => {
     isGone = true
     cancel()

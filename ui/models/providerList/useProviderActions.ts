@@ -29,7 +29,7 @@ export function useProviderActions() {
 
   const isFromCatalogue = ({ metadata }: LanguageModelProvider): boolean => metadata.extras.source === PROVIDER_SOURCES.CATALOG
 
-  /** The provider of a coding service stands for a sign-in at the CLI proxy. */
+  /** Signs out of the coding service that a provider of the CLI proxy stands for. */
   async function signOut({ metadata: { providerId, extras } }: LanguageModelProvider): Promise<Result<unknown>> {
     const { zivuServiceName: service } = extras
     if (!isZivuCliProxyProvider(providerId) || typeof service !== 'string' || !service)

@@ -4,10 +4,10 @@ import { APICallError } from '@ai-sdk/provider'
 /** From GPT-5.4 on a model that calls tools thinks only when it is asked through the responses interface. */
 const needsResponses = (modelId: string) => /gpt-(?:5[.-][4-9]|[6-9])(?!\d)/i.test(modelId)
 
-/** What the chat interface says to models that are at home in the other one. The adapter knows them by their names, and a deployment may have any. */
+/** How the chat interface refuses models that want the responses interface. The adapter knows these by name, but a deployment may have any name. */
 const asksForResponses = (error: unknown) => APICallError.isInstance(error) && error.statusCode === 400 && /responses api|max_completion_tokens|temperature.*not support/i.test(`${error.message} ${error.responseBody}`)
 
-/** The options of a model that thinks, kept by nobody but the program. */
+/** The options of a model that thinks. The service stores nothing: only the program keeps the reasoning. */
 function thinkingOptions({ providerOptions, ...options }: LanguageModelV4CallOptions): LanguageModelV4CallOptions {
   return { ...options, providerOptions: { ...providerOptions, openai: { forceReasoning: true, store: false, include: ['reasoning.encrypted_content'], ...providerOptions?.openai } } }
 }

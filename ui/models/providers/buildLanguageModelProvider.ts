@@ -20,13 +20,13 @@ function substituteFields<T extends object>(record: T, fields: readonly string[]
   return { ...record, ...Object.fromEntries(changes.map(([field, value]) => [field, substituteEnvVars(value as string, variables)])) }
 }
 
-/** Without an address the vendor itself would be asked, so one whose variable is empty stays as it is written. */
+/** An address whose variable is empty stays as it is written: without one, the vendor itself would be asked. */
 function substituteExtras(extras: Record<string, unknown>, variables: EnvironmentVariable[]): Record<string, unknown> {
   const filled = substituteFields(extras, EXTRA_FIELDS, variables)
   return Object.fromEntries(Object.entries(filled).map(([field, value]) => [field, typeof value === 'string' && !value.trim() ? extras[field] : value]))
 }
 
-/** The values stand in JSON text, where a variable may bring quotes of its own. */
+/** Each value is filled in separately: quotes in a variable would break the JSON text. */
 function substituteHeaders(customHeaders: string, variables: EnvironmentVariable[]): string {
   const headers = Object.entries(JSON.parse(customHeaders) as Record<string, string>)
   return JSON.stringify(Object.fromEntries(headers.map(([name, value]) => [name, substituteEnvVars(String(value), variables)])))
@@ -37,7 +37,7 @@ function substituteCredentials(credentials: ProviderCredentials, variables: Envi
   return { ...substituteFields(credentials, CREDENTIAL_FIELDS, variables), ...customHeaders ? { customHeaders: substituteHeaders(customHeaders, variables) } : {} }
 }
 
-/** A server of one's own may need no key. */
+/** A local server may need no key: only its address has to be complete. */
 function requireVariables(credentials: ProviderCredentials, extras: Record<string, unknown>): void {
   const address = EXTRA_FIELDS.map(field => extras[field])
   const missing = describeMissingVariables(isLocalHost(String(extras.inferenceEndpoint)) ? address : [address, credentials])

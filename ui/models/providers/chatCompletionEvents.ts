@@ -1,10 +1,10 @@
 import { tryParseJson } from '#ui/core/json.ts'
 import { findExplanation } from '../call/describeModelError.ts'
 
-/** Others only tell how the work goes on. */
+/** Events without `choices` that match tell of an error; the others only report progress. */
 const TELLS_OF_ERROR = /error|"(?:code|detail)":/i
 
-/** A piece of a chat completion that brings no choices would count as a mistake; an empty one does not. Some servers put their errors into such pieces. */
+/** Adds an empty list to events without `choices`, which would count as a mistake. Some servers put their errors into such events. */
 export function withChoices(event: string): string {
   const json = /^data: ?(\{.*\})\s*$/m.exec(event)?.[1]
   if (!json || /"(?:choices": ?\[|error": ?["{])/.test(json))
@@ -23,7 +23,7 @@ export function withChoices(event: string): string {
 
 interface WholeReply { choices?: { message?: { tool_calls?: object[] }, finish_reason?: string | null }[] }
 
-/** Some servers do not stream, whatever one asks for: all that they say comes as one record. */
+/** Some servers never stream: their whole answer comes as one record. */
 export function asEvents(text: string): string {
   const reply = /^\s*\{/.test(text) ? tryParseJson(text) as WholeReply | null : null
   if (!Array.isArray(reply?.choices))

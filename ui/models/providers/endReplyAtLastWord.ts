@@ -3,18 +3,18 @@ import { asEvents, withChoices } from './chatCompletionEvents.ts'
 
 /** The vendors' marks of the end, as they stand in an event; within a text their quotes would be escaped. */
 const LAST_WORD = /^data: ?\[DONE\]|"type": ?"(?:message_stop|response\.(?:completed|incomplete|failed))"/m
-/** Why a reply ends. With some vendors only its figures follow. */
+/** The reason why a reply ended. Some vendors send only usage figures after it. */
 const END_REASON = /"finish_?[rR]eason": ?"\w/
-/** For servers that never tell it: their last word says that the reply is whole. */
+/** For servers that give no reason: their last event shows that the reply is whole. */
 const OWN_END_REASON = `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })}\n\n`
 /** A piece of the reply itself. */
 const WORDS = /"(?:content|reasoning\w*|text|name|arguments)": ?"[^"]/
 const BINARY_END_REASON = ':event-type\u0007\0\u000BmessageStop'
-/** How long they may take. */
+/** How long the usage figures may take. */
 const AFTERWORD_MS = 2000
-/** Some servers name a reason with every piece, and may be thinking about the next one. */
+/** The limit for servers that name a reason with every piece: the next piece may take long. */
 const REPEATED_REASON_MS = 60_000
-/** Within this time all that has come is on the screen. */
+/** How long an error waits for all received text to reach the screen. */
 const ON_THE_WAY_MS = 50
 
 const EVENT_END = /\r\n\r\n|\n\n|\r\r/g
@@ -22,7 +22,7 @@ const EVENT_END = /\r\n\r\n|\n\n|\r\r/g
 /** Puts events together. What has come is not searched again: a picture is one event in very many pieces. */
 function createEventReader() {
   const begun: string[] = []
-  /** Here the mark of the end may be torn apart. */
+  /** The end of the last piece: the mark between two events may be torn apart here. */
   let tail = ''
   const takeBegun = () => begun.splice(0).join('')
   return {
@@ -61,7 +61,7 @@ function createAfterword() {
 
 type Cancellable<I, O> = Transformer<I, O> & { cancel: () => void }
 
-/** An error overtakes the words that are still on their way. Once a reply has said why it ended it is whole, however its server hangs up. */
+/** An error would overtake text that is still on its way. A reply that has told why it ended is whole, however its server hangs up. */
 function withLateErrors(body: ReadableStream<Uint8Array<ArrayBuffer>>, isWhole: () => boolean): ReadableStream<Uint8Array<ArrayBuffer>> {
   const reader = body.getReader()
   return new ReadableStream({
@@ -114,7 +114,7 @@ function endEvents(isChatCompletion: boolean) {
     },
     flush(controller) {
       afterword.stop()
-      // The last word may come without its blank line.
+      // The last event may come without its blank line.
       const rest = events.takeRest()
       handOn(isChatCompletion ? asEvents(rest) : rest, controller)
     },
@@ -137,7 +137,7 @@ function endFrames(): TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayB
   return new TransformStream(transformer)
 }
 
-/** Some servers keep the connection open after the reply; whoever reads until it closes would wait for long. Not all name the type of what they stream. */
+/** Some servers keep the connection open after the reply: reading until it closes would take long. Not all name the type of what they stream. */
 export function endReplyAtLastWord(response: Response, path: string, isStreamed: boolean): Response {
   const type = response.headers.get('Content-Type') ?? ''
   const { status, statusText, headers, body } = response

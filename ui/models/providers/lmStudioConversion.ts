@@ -102,7 +102,7 @@ export function convertLmStudioNativeChatResponseToOpenAICompatibleResponse({ re
   const usage = [body.usage, body.stats].find(isRecord)
   const prompt = usage?.prompt_tokens ?? usage?.input_tokens
   const completion = usage?.completion_tokens ?? usage?.output_tokens ?? usage?.total_output_tokens
-  // The server does not say why a reply ends.
+  // The server does not say why a reply ended, so its length has to tell.
   const isCutOff = maxOutputTokens !== undefined && Number(completion) >= Number(maxOutputTokens)
   const created = typeof body.created === 'number' ? body.created : Math.floor(Date.now() / 1000)
   const modelInfo = isRecord(body.model_info) ? body.model_info : {}

@@ -4,7 +4,6 @@ import type { RegistryModel } from './languageModelProvider.ts'
 interface MergeRequest {
   /** What the vendor offers. */
   factoryModels: RegistryModel[]
-  /** What the record lists. */
   recordModels: ProviderModelEntry[] | null
   extras: Record<string, unknown>
   /** Custom logos by model id. */

@@ -13,7 +13,7 @@ const webSearch: NativeTool = { setting: 'webSearch', toolName: 'web_search', fa
 const codeInterpreter: NativeTool = { setting: 'codeInterpreter', toolName: 'code_interpreter', factoryNames: ['codeInterpreter'] }
 const codeExecution: NativeTool = { setting: 'codeExecution', toolName: 'code_execution', factoryNames: ['codeExecution', 'codeExecution_20250825'] }
 
-/** What vendors run themselves for their models. */
+/** Tools that vendors run themselves for their models. */
 const NATIVE_TOOLS: Record<string, NativeTool[]> = {
   openai: [webSearch, codeInterpreter],
   azure: [webSearch, codeInterpreter],

@@ -32,7 +32,7 @@ export interface ProviderDefinition {
   listsWithoutKey?: boolean
   /** The form has a button that asks for the models. */
   canFetchByHand?: boolean
-  /** Its models are the user's own deployments, which only the user can name. */
+  /** The vendor's models are the user's own deployments, which only the user can name. */
   hasDeployments?: boolean
   /** Requests may carry headers of the user's own, also in place of a key. */
   takesHeaders?: boolean
@@ -89,7 +89,7 @@ const ownServers = [
   define('vornRemote', { type: 'ollamaCompatible', extras: { inferenceEndpoint: '' } }),
 ]
 
-/** Their records are made by the program itself, never in the form. */
+/** The program makes the records of these vendors itself, never the form. */
 const managed = [
   define('vornLocal', { type: 'ollamaCompatible' }),
   define('vornPelloreProxy', { type: 'ollamaCompatible' }),

@@ -4,7 +4,7 @@ interface InferenceEndpoint {
   token?: string
 }
 
-/** Other programs want the "/v1" of the interface that Ollama has beside its own. */
+/** Removes the "/v1" that other programs want: Ollama's own interface lies beside it. */
 export const withoutOpenAIPath = (address: string): string => address.replace(/\/v1$/, '')
 
 /** Takes the access token out of an endpoint that carries one. */

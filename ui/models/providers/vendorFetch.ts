@@ -54,7 +54,7 @@ function unpackExtraParameters(init: RequestInit | undefined): RequestInit | und
 /** Long texts are cut to fit, at times in the middle of an emoji. Strict servers refuse a request with half a one. */
 const withoutHalfCharacters = (body: string): string => body.includes('\\ud') ? body.replace(/\\(?:ud[89a-f][\da-f]{2}|.)/g, escape => escape.startsWith('\\ud') ? '\uFFFD' : escape) : body
 
-/** Firefox would ask the server's leave for it, which few give; other browsers drop it by themselves. */
+/** Firefox would ask the server to permit this header, which few do; other browsers drop it themselves. */
 function withoutUserAgent(init: RequestInit | undefined): RequestInit | undefined {
   if (!init?.headers)
     return init
@@ -63,7 +63,7 @@ function withoutUserAgent(init: RequestInit | undefined): RequestInit | undefine
   return { ...init, headers }
 }
 
-/** Only here the address is known, which tells whether the browser may have blocked it. */
+/** Explains a request that the browser may have blocked: only here its address is known. */
 async function fetchFromPage(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
   try {
     return await fetch(input, withoutUserAgent(init))
@@ -73,7 +73,7 @@ async function fetchFromPage(...[input, init]: Parameters<typeof fetch>): Promis
   }
 }
 
-/** The `fetch` of one provider. What stands behind the "?" of its endpoint goes along with every request. */
+/** The `fetch` of one provider. What follows the "?" of its endpoint is sent with every request. */
 export function createVendorFetch(endpointQuery?: URLSearchParams): typeof fetch {
   const fetchFn = getDesktopFetch() ?? fetchFromPage
   return async (input, init) => {

@@ -10,7 +10,7 @@ import { withoutRefusedSummary } from './withoutRefusedSummary.ts'
 /** For interfaces of a vendor that the client library does not know: where they are, and the headers that open them. */
 export interface DirectAccess { baseURL: string, headers: Record<string, string> }
 
-/** The client library's provider for one vendor, as far as the vendor goes. */
+/** The client library's provider for one vendor, with what the vendor offers. */
 export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
   languageModel?: (modelId: string, params?: Record<string, unknown>) => LanguageModelV4
   responses?: (modelId: string) => LanguageModelV4
@@ -50,7 +50,7 @@ function parseHeaders(customHeaders: string | null | undefined): Record<string, 
 function connectionOf({ credentials, extras }: VendorSettings): Connection {
   const endpoint = textOf(extras.inferenceEndpoint)
   const { baseURL: address, token } = endpoint ? splitInferenceEndpoint(endpoint) : {}
-  // The endpoint may hold a token, and this message gets into the log.
+  // The message does not quote the endpoint, which may hold a token: the log keeps it.
   if (endpoint && !address)
     throw new Error('The endpoint is no web address')
   const [baseURL, query] = address?.split('?') ?? []
@@ -76,10 +76,10 @@ function requireEndpoint({ baseURL }: Connection): string {
   return baseURL
 }
 
-/** Engines on this machine are known by their host alone. */
+/** Adds the path to an address without one, as engines of this machine have it. */
 const withPath = (address: string, path: string) => new URL(address).pathname === '/' ? address.replace(/\/+$/, '') + path : address
 
-/** Open models write their reasoning into the text; servers differ in whether they take it out. */
+/** Takes out the reasoning that open models write into their text: some servers leave it there. */
 async function withThinkTags(provider: VendorProvider & Pick<Required<VendorProvider>, 'languageModel'>): Promise<VendorProvider> {
   const [{ wrapLanguageModel }, { thinkTagReasoningMiddleware }] = await Promise.all([import('ai'), import('../adapters/thinkTagMiddleware.ts')])
   const languageModel: VendorProvider['languageModel'] = (modelId, params) => wrapLanguageModel({ model: provider.languageModel(modelId, params), middleware: thinkTagReasoningMiddleware() })
@@ -104,7 +104,7 @@ const localEngine = (connection: Connection) => openAICompatible(connection, wit
 async function lmStudio(connection: Connection): Promise<VendorProvider> {
   const [{ createLmStudioChatFetch }, converters] = await Promise.all([import('../adapters/lmStudioFetch.ts'), import('./lmStudioConversion.ts')])
   const address = withPath(requireEndpoint(connection), '/api/v1')
-  // Its own interface has no embeddings.
+  // LM Studio has embeddings only under "/v1", not in its own interface.
   return openAICompatible({ ...connection, fetch: createLmStudioChatFetch({ fetchFn: connection.fetch, ...converters }) }, address, address.replace(/\/api\/v1$/, '/v1'))
 }
 
@@ -119,7 +119,7 @@ async function ollama(connection: Connection): Promise<VendorProvider> {
   }))
 }
 
-/** The adapter takes a deployment with a name of its own for an old model, which had to be told that its pictures should come as bytes. Those of today refuse that. */
+/** The adapter takes a deployment with a name of its own for an old model, which had to be told that its pictures should come as bytes. Today's models refuse that. */
 function withoutPictureFormat(fetchFn: typeof fetch): typeof fetch {
   return (input, init) => {
     const isForPictures = typeof init?.body === 'string' && /\/images\/generations(?:\?|$)/.test(input instanceof Request ? input.url : String(input))

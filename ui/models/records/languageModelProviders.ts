@@ -59,7 +59,7 @@ export function deleteLanguageModelProvider(id: string, { assertMutationAllowed 
 }
 
 interface UpsertOptions extends ProviderWriteOptions {
-  /** Of a new row. Chats find a provider by it that was deleted and comes back. */
+  /** The id of a new row. Under its old id, chats find a provider again that was deleted. */
   id?: string
 }
 

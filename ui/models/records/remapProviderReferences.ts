@@ -17,13 +17,13 @@ const columns: SQLiteColumn[] = [
   tables.schemaTurnstiles.entries,
   tables.schemaTurnstiles.fallbackModelInfo,
   tables.schemaSplitPresets.templates,
-  // A stack compares the two: its index is good as long as they name the same model.
+  // Both have to change: a stack's index counts only while they name the same model.
   tables.schemaKnowledgeStacks.composeSettings,
   tables.schemaKnowledgeStacks.vectorInfo,
   tables.schemaSettings.value,
 ]
 
-/** Lets everything that remembers a model of one provider name another record, into which that one was folded. */
+/** Makes every stored model of one provider name the record that this provider was merged into. */
 export async function remapProviderReferences({ sourceProviderId, targetProviderId }: ProviderMove): Promise<Result<unknown>> {
   if (sourceProviderId === targetProviderId)
     return Result.ok()

@@ -31,7 +31,7 @@ export async function copyProviderToWorkspaces(
   { id, createdAt, ...record }: ProviderRecord,
   { originWorkspaceId, workspaces, openDatabase = withWorkspaceDatabase }: { originWorkspaceId: string, workspaces: WorkspaceTarget[], openDatabase?: WithWorkspaceDatabase },
 ): Promise<ProviderCopies> {
-  // A copy that is copied on, or back, still belongs to the first one.
+  // A copy of a copy belongs to the original provider, too.
   const origin = record.extras?.syncDetails as ProviderOrigin | undefined ?? { originProviderId: id, originWorkspaceId }
   const copy = { ...record, extras: { ...record.extras, syncDetails: origin } }
   const copies: ProviderCopies = { locked: [], failed: [] }
@@ -40,7 +40,7 @@ export async function copyProviderToWorkspaces(
       const lock = await readSecretsLock(database, fullWorkspaceDbPath(workspace.slug))
       if (lock.isConfigured && !lock.key)
         return copies.locked.push(workspace.name)
-      // The first one has no note of itself, nor have the providers with which a workspace began: those keep their ids.
+      // The original has no `syncDetails`, nor have providers that a new workspace was given: these keep their ids.
       const [inherited] = await database.select({ id: providers.id }).from(providers).where(inArray(providers.id, [id, origin.originProviderId]))
       const earlier = await findCopy(database, origin, lock) ?? inherited
       const [row] = await encryptProviderSecrets([copy], lock)

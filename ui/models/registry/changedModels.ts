@@ -14,7 +14,7 @@ function endpointOf({ extras }: ProviderRecord, substitute: Substitute) {
   return typeof extras?.inferenceEndpoint === 'string' ? substitute(extras.inferenceEndpoint) : ''
 }
 
-/** Engines of one's own are asked again without the user; asking others costs time and quota. */
+/** The user's own engines are asked again automatically; asking other servers costs time and quota. */
 export function isRefreshable(record: ProviderRecord, substitute: Substitute): boolean {
   const { providerId, extras } = record
   if (extras?.readOnly || extras?.source === PROVIDER_SOURCES.CATALOG)
@@ -48,7 +48,7 @@ export async function fetchChangedModels(record: ProviderRecord, substitute: Sub
     return undefined
   const fetched = await definition.modelsFetchFn({ endpoint, token: substitute(record.credentials?.apiKey ?? ''), headers: readHeaders(record, substitute) })
   const current = readCurrent()
-  // Some servers answer without a list. The models that the user works with must not go for that.
+  // Some servers answer with an empty list, which must not take away the user's models.
   if (fetched.length === 0 || !current || endpointOf(current, substitute) !== endpointOf(record, substitute))
     return undefined
   const stored = current.models ?? []

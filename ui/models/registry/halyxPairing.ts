@@ -23,7 +23,7 @@ interface HalyxPairingOptions {
 interface HalyxPairing {
   provider: ProviderRecord
   modelDiscovery: 'available' | 'unavailable'
-  /** With which the server has refused to list its models. */
+  /** The HTTP status with which the server has refused to list its models. */
   status?: number
 }
 
@@ -48,7 +48,7 @@ function recordOf({ runtimeBaseUrl, scope }: PairingGrant): NewProviderRecord {
   }
 }
 
-/** The server takes the token back: nothing is left of the connection, and the user has to approve it again. */
+/** The server no longer takes the token: the connection is gone, and the user has to approve it again. */
 const isRejected = (error: unknown) => error instanceof ModelListError && error.status === 401
 
 /** Connects the workspace with the server product on this machine, once the user has approved it there. */

@@ -3,7 +3,7 @@ import { hasConversations } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
 import { teamProviders } from './teamProviders.ts'
 
-/** Their rows are there as soon as the engine is installed, also before its first model has come. */
+/** Engines that have a provider as soon as they are installed, even without a model. */
 const ENGINE_VENDORS = ['vornLocal', 'mlx', 'llamacpp', 'zivuCliProxy']
 
 async function hasOwnProvider(): Promise<boolean> {

@@ -30,7 +30,7 @@ export interface ModelReference { modelId: string, providerId: string }
 interface FoundModel { provider?: LanguageModelProvider, model?: RegistryModel }
 
 const isChatModel = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.text || (purpose?.vision && !purpose.image && !purpose.video))
-/** One that also draws comes last: many servers do not say when it does nothing else. */
+/** Models that draw come last: many servers do not say when a model does nothing else. */
 const findChatModel = (models: RegistryModel[]) => models.find(model => isChatModel(model) && !model.metadata.purpose?.image) ?? models.find(isChatModel)
 
 /** The one place where the program finds its models. */
@@ -88,7 +88,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     }
   }
 
-  /** A server that did not answer may do so by now. */
+  /** Never true while a server has not answered: it may do so by now. */
   const isFresh = () => lastLoad !== undefined && !savedLanguageModelsProviders.value.some(({ id }) => isSilent(id)) && lastLoad.guard.isCurrent() && Math.abs(Date.now() - lastLoad.at) < REGISTRY_FRESH_MS
 
   async function loadLanguageModels(force = false): Promise<void> {
@@ -96,7 +96,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     if (loading) {
       const { guard, end } = loading
       await end
-      // What was begun for another workspace is of no use here.
+      // A load that was begun for another workspace is of no use here.
       return force || !guard.isCurrent() ? loadLanguageModels(force) : undefined
     }
     const guard = guardWorkspace()
@@ -113,7 +113,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     await loading.end
   }
 
-  /** Ends when there is a provider for every record, or for the one that is named. A renewal of what is known already holds nobody up. */
+  /** Ends when every record has a provider, or the one that is named. Nobody waits for a mere renewal. */
   async function ensureInferenceProvidersReady(providerId?: string): Promise<void> {
     const renewal = loadLanguageModels()
     if (!lastLoad?.guard.isCurrent() || (providerId && isSilent(providerId)))
@@ -122,13 +122,13 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     await builds.whenReady(providerId)
   }
 
-  /** Whoever is about to send something waits here, else it could still go to the server that the provider had before. */
+  /** To be awaited before sending: a request could still go to the provider's former server. */
   async function untilProviderMoved(providerId: string): Promise<void> {
     await nextTick()
     await builds.whenMoved(providerId)
   }
 
-  // Keys and endpoints can be read after an unlock, and no longer after a lock.
+  // Keys and endpoints can be read only while the workspace is unlocked.
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void loadLanguageModels(true))
 
   watch(() => workspaces.workspaceDbTransitionInProgress, (isChanging) => {
@@ -143,11 +143,11 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   function findIn(providers: LanguageModelProvider[], { modelId, providerId }: ModelReference): FoundModel {
     const provider = providers.find(({ id }) => id === providerId)
     const model = provider?.models.find(({ id }) => id === modelId)
-    // A server that does not answer may well have it. Who asks it learns why there is no reply, and nobody turns to another provider.
+    // A silent server may well have the model. Asking it shows the user what is wrong, and no other provider is taken.
     return { provider, model: model ?? (provider && isSilent(provider.id) ? presumeModel(provider, modelId) : undefined) }
   }
 
-  /** A provider that is still being built may have it: then a model that is not there yet is no news. */
+  /** While its provider is still being built, a model does not count as gone. */
   function isModelGone(reference: ModelReference): boolean {
     const isAwaited = !findLanguageModelProvider(reference) && savedLanguageModelsProviders.value.some(({ id }) => id === reference.providerId)
     return loadStatusState.value === 'success' && !isAwaited && !findIn(available.value, reference).model
@@ -160,11 +160,11 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     }
   }
 
-  /** The model, or what stands in for it. As long as its provider is there, that is none of another provider. */
+  /** The model, or else another one of the same provider; nothing if the provider is gone. */
   async function findOrReplace(wanted: ModelReference | null): Promise<RegistryModel | undefined> {
     if (!wanted)
       return undefined
-    // A server that does not answer must not hold up the model of another.
+    // Waits for this provider alone: the server of another one may not answer.
     await ensureInferenceProvidersReady(wanted.providerId)
     const { provider, model } = findIn(visible.value, wanted)
     if (!provider || (model && isChatModel(model)))
@@ -240,7 +240,7 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     updateLanguageModelLogo,
     getLanguageModelLogo,
     hasCustomModelLogo: (providerId: string, modelId: string) => getLanguageModelLogo(providerId, modelId) !== null,
-    /** Whose servers did not answer when they were last asked for their models. */
+    /** Providers whose servers did not answer when they were last asked for their models. */
     findUnansweredProviders: () => savedLanguageModelsProviders.value.filter(({ id }) => isSilent(id) || hasFailed(id)),
     async refreshLocalFetchableProviderModels({ reloadProviders = true } = {}) {
       if (reloadProviders)

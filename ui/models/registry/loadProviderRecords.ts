@@ -55,7 +55,7 @@ async function loadTeamRecords(): Promise<ProviderRecord[]> {
   }
 }
 
-/** Of records with one id the last one counts, at its own place. */
+/** Of records with the same id only the last is kept. */
 function withoutRepeats(records: ProviderRecord[]): ProviderRecord[] {
   const last = new Map(records.map((record, position) => [record.id, position]))
   return records.filter(({ id }, position) => last.get(id) === position)
@@ -63,7 +63,7 @@ function withoutRepeats(records: ProviderRecord[]): ProviderRecord[] {
 
 /** All providers that the user has in this workspace, the own ones by name. */
 export async function loadProviderRecords(context: LoadContext): Promise<ProviderRecord[]> {
-  // First, since it may take long: the user can change the own ones meanwhile.
+  // The team's records may take long. They come first, since the user can change the own ones meanwhile.
   const ofTeam = await loadTeamRecords()
   const own = (await fetchLanguageModelProviders()).unwrap().sort(compareNames)
   const hydrated = await Promise.all(own.map(record => hydrateHalyx(record, context)))

@@ -21,7 +21,7 @@ interface Registry {
 export function createModelsRefresh({ saved, update, reload }: Registry) {
   const environments = useEnvironmentsStore()
 
-  /** The paired server no longer knows this workspace. */
+  /** Removes the paired server, which no longer knows this workspace. */
   async function dropHalyx(record: ProviderRecord, guard: WorkspaceGuard): Promise<void> {
     logInfo('Vorn Halyx rejected its local token; removing the stale connection')
     const halyx = globalThis.desktopApi?.halyx
@@ -52,7 +52,7 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
     }
   }
 
-  /** Of an engine of this machine the program knows the models by itself. */
+  /** Leaves out the engines of this machine, whose models the program knows anyway. */
   async function findRefreshable(): Promise<ProviderRecord[]> {
     const records = saved.value.filter(record => isRefreshable(record, environments.substituteEnvVars))
     const elsewhere = await Promise.all(records.map(async (record) => {

@@ -5,7 +5,7 @@ import { findNonOllamaModelDetailsRegistry, findOllamaModelDetailsFromRegistry }
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 
-/** Stands for a record that nothing can be called with, so that its models keep their names. Whoever calls one learns the reason. */
+/** Stands for a record whose models cannot be called, so that they keep their names. Each call fails with the reason. */
 export function placeholderProvider(record: ProviderRecord, reason: Error, modelLogos: Record<string, string> = {}): LanguageModelProvider {
   const { id, name, providerId: vendorId, credentials, models, extras, logo, createdAt } = record
   const isHalyx = vendorId === HALYX_VENDOR_ID

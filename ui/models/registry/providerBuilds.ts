@@ -20,7 +20,7 @@ interface BuildInputs {
 
 interface Build { made: string, access: string, provider: LanguageModelProvider }
 
-/** All that decides where its requests go, and with which key. */
+/** All that decides where a record's requests go, and with which key. */
 function accessOf({ credentials, extras }: ProviderRecord, environment: unknown): string {
   const written = JSON.stringify([credentials, extras])
   return written.includes('{VORN_') ? written + JSON.stringify(environment) : written
@@ -32,9 +32,9 @@ export function createProviderBuilds() {
   const providers = shallowRef<LanguageModelProvider[]>([])
   const running = ref(0)
   let turns = 0
-  /** What is being built for the first time, by record. */
+  /** First builds that are still running, by record. */
   let awaited = new Map<string, Promise<void>>()
-  /** What has another address or key now than the provider that still stands for it. */
+  /** Builds of records whose address or key has changed. Until they end, the old provider is still in use. */
   let moving = new Map<string, Promise<void>>()
 
   async function build(record: ProviderRecord, logos: Record<string, string> | undefined, envVars: EnvironmentVariable[]): Promise<LanguageModelProvider> {
@@ -68,7 +68,7 @@ export function createProviderBuilds() {
         builds.set(record.id, { made, access, provider })
         publish()
       })
-      // What is only looked up once more serves as it is meanwhile.
+      // Nobody waits for a mere renewal: the old provider works meanwhile.
       if (!isRenewal)
         awaited.set(record.id, building)
       if (known && known.access !== access)
@@ -80,7 +80,7 @@ export function createProviderBuilds() {
     providers,
     isBuilding: computed(() => running.value > 0),
     rebuild,
-    /** The next build counts as the first: whoever waits gets what the servers list now. */
+    /** Makes the next build count as the first, so that callers wait for what the servers list now. */
     expire: () => builds.forEach(build => build.made = ''),
     /** Ends when the record has a provider that fits it; without an id, when every record has. */
     async whenReady(recordId?: string): Promise<void> {

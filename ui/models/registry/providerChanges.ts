@@ -37,7 +37,7 @@ export function createProviderChanges({ saved, reload }: Registry) {
   const workspaces = useWorkspacesStore()
   const findRecord = (id: string) => saved.value.find(record => record.id === id)
 
-  /** Goes on while the user works; only what could not be copied is worth a message. */
+  /** Runs while the user works, who is only told what could not be copied. */
   async function copyToWorkspaces(record: ProviderRecord, { selectedWorkspaces }: ProviderSyncDetails): Promise<void> {
     const originWorkspaceId = workspaces.activeWorkspace?.id
     if (!originWorkspaceId || selectedWorkspaces.length === 0)

@@ -5,7 +5,7 @@ import { answerOf } from '#ui/core/room.ts'
 /** A provider as a team keeps it for its members. */
 export type TeamProvider = Omit<ProviderRecord, 'name' | 'logo'> & { providerName: string }
 
-/** One with an id replaces that entry, one without is added. */
+/** An entry with an id replaces the one that has it; without an id it is added. */
 type TeamProviderInput = Omit<TeamProvider, 'id' | 'createdAt'> & { id?: string }
 
 /** The providers of the signed-in user's team. */

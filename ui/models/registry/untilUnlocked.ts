@@ -5,7 +5,7 @@ import { untilAborted } from '../call/untilAborted.ts'
 import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
 import { guardWorkspace } from './workspaceGuard.ts'
 
-/** Whoever is about to ask a model waits here: while the workspace is locked, its providers have no keys. */
+/** To be awaited before asking a model: while the workspace is locked, its providers have no keys. */
 export async function untilUnlocked(signal?: AbortSignal): Promise<void> {
   const lock = useWorkspaceLockStore()
   if (!lock.isWorkspaceLocked)

@@ -63,7 +63,7 @@ export function buildModelSections({ groups, pinned, searchText, display, recenc
   function matches(...names: string[]): boolean {
     // "gpt 4o" and "gpt-4o" are the same to most people, but whoever writes "gpt-4" does not mean "GPT-5.4".
     const joined = names.map(name => name.replace(/[\s._-]+/g, '-'))
-    // The letters of a word must all stand in one name: in two there are nearly any.
+    // Fuzzy search wants all letters of a word in a single name: two names together have nearly any.
     return holdsWords(joined.join('-'), query) || (display.isFuzzy && query.split(/\s+/).every(word => joined.some(name => fuzzySearchMatch(name, word))))
   }
 

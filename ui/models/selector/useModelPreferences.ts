@@ -26,7 +26,7 @@ export function useModelPreferences() {
   const isSame = (stored: StoredModel | null, { id, providerId }: RegistryModel): boolean => stored?.modelId === id && stored.providerId === providerId
   const isPinned = (model: RegistryModel): boolean => pinned.value.some(stored => isSame(stored, model))
   const isDefault = (model: RegistryModel): boolean => isSame(defaultModel.value, model)
-  /** What is not offered at the moment stays in the stored list, for its provider may come back. */
+  /** Pinned models that are not offered now stay stored: their provider may return. */
   const pinnedModels = computed(() => pinned.value.flatMap(stored => registry.findVisibleModelAndProvider(stored).model ?? []))
 
   const readPinned = () => fetchSettingList<StoredModel>(SETTINGS_KEYS.PINNED_MODELS)
@@ -42,7 +42,7 @@ export function useModelPreferences() {
 
   async function togglePinned(model: RegistryModel): Promise<void> {
     const wasPinned = isPinned(model)
-    // Read anew: a list that is not there yet, or could not be read, must not replace the stored one.
+    // The stored list is read anew: one that was never loaded must not replace it.
     const next = (await readPinned()).map((list) => {
       const others = list.filter(stored => !isSame(stored, model))
       return wasPinned ? others : [...others, { providerId: model.providerId, modelId: model.id }]

@@ -39,7 +39,7 @@ export const useModelSquadStore = defineStore('modelSquadStore', () => {
 
   const saveModelSquadAssignments = (assignments: ModelSquadAssignment[]) => settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS, assignments)
 
-  /** For who writes the list back: assignments that could not be read must not be replaced. */
+  /** For callers that write the list back: assignments that could not be read must not be replaced. */
   const readModelSquadAssignments = () => fetchSettingList<ModelSquadAssignment>(SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS)
 
   const fetchModelSquadAssignments = async (): Promise<ModelSquadAssignment[]> => (await readModelSquadAssignments()).unwrap(undefined, () => [])
@@ -61,10 +61,10 @@ export const useModelSquadStore = defineStore('modelSquadStore', () => {
     return Boolean(model && provider)
   }
 
-  /** Tells a removed model from a task that has none. */
+  /** Tells a task whose model is gone from a task that has none. */
   async function findModelSquadAssignmentWithValidation(task: ModelSquadTask): Promise<{ assignment?: ModelSquadAssignment, hadInvalidAssignment: boolean }> {
     const assignment = await findModelSquadAssignmentByTask(task)
-    // Its provider may still be preparing, as after a start.
+    // The model's provider may still be loading, as after a start.
     if (assignment?.modelInfo && !isModelAndProviderValid(assignment.modelInfo))
       await registry.ensureInferenceProvidersReady(assignment.modelInfo.providerId)
     const isValid = isModelAndProviderValid(assignment?.modelInfo)

@@ -3,7 +3,7 @@ import { eq } from 'drizzle-orm'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { schemaSettings as settings } from '#ui/data/schema/schema.ts'
 
-/** The models that do tasks in the background get files and prompts unasked, and a workspace that arrives may name a server of its maker. */
+/** Models for background tasks get files and prompts unasked, and an imported workspace may name a server of its maker. */
 export async function putSquadToRest(db: WorkspaceDatabase): Promise<void> {
   await db.delete(settings).where(eq(settings.key, SETTINGS_KEYS.MODEL_SQUAD_ASSIGNMENTS))
 }

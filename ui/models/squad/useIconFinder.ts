@@ -18,7 +18,7 @@ interface IconSearch {
 
 const isKnownIcon = (name: string) => ICON_CATALOGUE.some(({ icon }) => icon === name)
 
-/** The search that is on its way. Its state is shared by everyone who asks for it. */
+/** The running search, which all callers share. */
 let running: AbortController | undefined
 
 /** Lets a model choose the icon that suits a name. */
@@ -27,7 +27,7 @@ export function useIconFinder() {
   const isGenerating = useKeyedState('icon-finder-generating', () => false)
   const error = useKeyedState<string | Error | null>('icon-finder-error', () => null)
 
-  /** A search that nobody waits for any more ends. */
+  /** Also stops the running search. */
   function reset(): void {
     running?.abort()
     running = undefined

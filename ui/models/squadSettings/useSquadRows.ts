@@ -11,7 +11,7 @@ import { assignmentsOf, buildSquadRows, findDormantAssignments } from './squadTa
 export function useSquadRows() {
   const store = useModelSquadStore()
   const rows = ref<SquadRow[]>([])
-  /** Nothing is saved before it ends. */
+  /** Nothing is saved while this is true. */
   const isLoading = ref(true)
   const hasFailed = ref(false)
   const isSaving = ref(false)
@@ -35,7 +35,7 @@ export function useSquadRows() {
     if (isLoading.value || isSaving.value)
       return
     isSaving.value = true
-    // What changes during a save goes out with the next one.
+    // Changes made during a save are saved next.
     while (current() !== lastSaved) {
       const text = current()
       const assignments = JSON.parse(text) as ReturnType<typeof assignmentsOf>
@@ -56,7 +56,7 @@ export function useSquadRows() {
     void save()
   }
 
-  // The last chance for what could not be saved before.
+  // Tries once more to save what failed before.
   onScopeDispose(() => void save())
 
   return { rows, isLoading, hasFailed, isSaving, load, assign }

@@ -14,7 +14,7 @@ interface ThinkingRequest {
   modelId: string
   /** What the provider's model list says. */
   supportedReasoningEfforts?: readonly string[] | null
-  /** Of an Anthropic model: whether it can decide by itself how much to think. */
+  /** Whether an Anthropic model can decide by itself how much to think. */
   supportsAdaptiveThinking?: boolean
 }
 
@@ -47,7 +47,7 @@ function openAI({ descriptiveProviderId, modelId, supportedReasoningEfforts, eff
   }
 }
 
-/** It refuses what its list does not name. */
+/** LM Studio refuses efforts that its model list does not name. */
 const lmStudio = (choice: Choice): Options => openAI({ ...choice, supportedReasoningEfforts: choice.supportedReasoningEfforts ?? [] })
 
 /** The chat template of the model decides whether it thinks. */
@@ -68,7 +68,7 @@ function geminiThinking({ modelId, effort }: Choice): Options | undefined {
   const isPro = modelId.includes('2.5-pro')
   if (effort === 'default-thinking' || (effort === 'no-thinking' && isPro))
     return { includeThoughts: true }
-  // Newer models answer under the other names by now, and they always think.
+  // Only 2.5-flash-lite can stop thinking: under the other names newer models answer by now.
   if (effort === 'no-thinking')
     return modelId.includes('2.5-flash-lite') ? { thinkingBudget: 0 } : { thinkingLevel: 'low' }
   const budget = isPro && effort === 'deep-thinking' ? 32768 : GEMINI_BUDGETS[effort]
@@ -92,7 +92,7 @@ const ANTHROPIC_BUDGETS: ByEffort<number> = { 'light-thinking': 1600, 'moderate-
 
 const budgetOf = (budgets: ByEffort<number>, effort: ThinkingEffort) => budgets[effort] && { type: 'enabled', budgetTokens: budgets[effort] }
 
-/** The 5.x from which on a family of Anthropic's thinks whenever it sees fit. */
+/** For each of Anthropic's families, the x of the version 5.x from which on thinking cannot be switched off. */
 const ALWAYS_THINKING_SINCE: Record<string, number> = { fable: 0, opus: 5 }
 const OTHERS_SINCE = 6
 

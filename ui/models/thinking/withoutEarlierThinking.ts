@@ -3,7 +3,7 @@ import type { AssistantContent, ModelMessage } from 'ai'
 /** Claude signs its thinking together with everything that stands before it. */
 const isSigned = (part: Exclude<AssistantContent, string>[number]) => part.type === 'reasoning' && Boolean(part.providerOptions?.anthropic ?? part.providerOptions?.bedrock)
 
-/** Since then a prompt, a tool or a message may have changed, and the vendor would refuse the conversation. Only the turn that is still open needs its thinking. */
+/** Leaves out signed thinking, which the vendor refuses if a prompt, a tool or a message has changed since. Only the turn that is still open needs it. */
 export function withoutEarlierThinking(messages: ModelMessage[]): ModelMessage[] {
   const lastPrompt = messages.findLastIndex(({ role }) => role === 'user')
   return messages.flatMap((message, index) => {

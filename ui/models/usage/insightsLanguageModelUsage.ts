@@ -31,7 +31,7 @@ export async function saveNewInsightsLanguageModelUsage(record: ModelUsageInput)
   })
 }
 
-/** As the user's calendar has it, by which periods are chosen, too. */
+/** The day in the user's own time zone, in which periods are chosen, too. */
 const day = sql<string>`date(${usage.createdAt}, 'localtime')`
 
 function within({ startDate, endDate }: UsagePeriod): (SQL | undefined)[] {

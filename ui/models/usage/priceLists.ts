@@ -3,7 +3,7 @@ import type { PriceLine, PriceStep } from '#registries/modelPrices.ts'
 /** US dollars for a token. */
 export interface TokenPrice { input: number, output: number, cacheRead?: number, cacheWrite?: number, picture?: number }
 
-/** Whose price lists count for a vendor, the first that knows a model. */
+/** The price lists that count for a vendor: the first that knows the model is taken. */
 const LISTS: Record<string, string[]> = {
   openai: ['openai'],
   azure: ['azure', 'openai', 'anthropic', 'deepseek', 'x-ai'],
@@ -18,7 +18,7 @@ const LISTS: Record<string, string[]> = {
 
 let lists: Record<string, Record<string, PriceLine>> | undefined
 
-/** They are large, and nothing needs them before the first reply. */
+/** Loaded late: the lists are large, and not needed before the first reply. */
 export async function loadPriceLists(): Promise<void> {
   lists ??= (await import('#registries/modelPrices.ts')).modelPrices
 }
@@ -31,7 +31,7 @@ function findLine(list: Record<string, PriceLine>, modelId: string): PriceLine |
 
 const isStep = (part: PriceLine[number]): part is PriceStep => typeof part === 'object' && part !== null
 
-/** What counts at a time for a prompt of this length. */
+/** The prices that count at a given time for a prompt of this length. */
 function amountsOf(line: PriceLine, promptTokens: number, at: Date): PriceLine {
   const [day = '', time = ''] = at.toISOString().split('T')
   const step = line.filter(isStep).findLast(({ from = '', between: [start, end] = ['', '~'], above = 0 }) => from <= day && start <= time && time < end && promptTokens >= above)

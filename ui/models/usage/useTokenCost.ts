@@ -24,11 +24,11 @@ interface TokenCostRequest extends Omit<TokenUsage, 'totalTokens'> {
   modelId: string
   /** Vendors may answer with a dated version of the model that was asked for. */
   modelIdInResponse?: string
-  /** When it was asked, if not now. */
+  /** When the model was asked, if not now. */
   at?: Date
 }
 
-/** All 0 means that the cost is not known: whoever shows it then shows none. */
+/** All 0 means that the cost is not known, and none is shown. */
 export interface TokenCost { inputCostInUSD: number, outputCostInUSD: number, totalCostInUSD: number }
 
 const FREE: TokenCost = { inputCostInUSD: 0, outputCostInUSD: 0, totalCostInUSD: 0 }

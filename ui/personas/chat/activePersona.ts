@@ -11,7 +11,7 @@ import { findPersonaInForce, inForce } from '../library/personaInForce.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
 import { goOnWithout } from './goOnWithout.ts'
 
-/** What the split says nothing about is as the persona has it. A count of 0 stands for all messages. */
+/** The persona with the split's own settings over it. A `contextMessagesCount` of 0 stands for all messages. */
 function asSplitHasIt(persona: PersonaRow, { contextMessagesCount, isAutoResponder, modelInfoOverride }: PersonaInfo): SplitPersona {
   return {
     ...persona,
@@ -37,7 +37,7 @@ export const useActivePersona = defineScopedStore((splitId) => {
       return row.value && chosen ? asSplitHasIt(await inForce(row.value), chosen) : null
     }, null),
     setActivePersona: (persona: { id: string } | null) => choices.choose('personaInfo', persona && { id: persona.id }),
-    /** For this split alone; the persona stays as it is. */
+    /** Changes the persona's settings for this split alone. */
     change: (changes: Partial<PersonaInfo>) => info.value && choices.choose('personaInfo', { ...info.value, ...changes }),
   }
 })

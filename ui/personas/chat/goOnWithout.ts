@@ -18,16 +18,16 @@ async function answerWith(splitId: string, modelInfo: ModelInfo): Promise<void> 
   await store.loadLanguageModelInfo(modelInfo)
   if (store.languageModelInfo.languageModel)
     return
-  // After a reload the model's provider has yet to tell what the model can do.
+  // After a reload, the provider has yet to tell what the model can do.
   await useLanguageModelsRegistryStore().ensureInferenceProvidersReady(modelInfo.providerId)
   if (isSameModel(store.languageModelInfo.modelInfo, modelInfo))
     await store.loadLanguageModelInfo(store.languageModelInfo.modelInfo)
 }
 
-/** Lets go of a speaker that is gone. A model of its own that spoke for it goes on: what that was told may be meant for no other. */
+/** Removes a deleted persona or crew. A model of its own goes on answering: what that was told may be meant for no other. */
 export async function goOnWithout(splitId: string, speaker: 'personaInfo' | 'crewInfo'): Promise<void> {
   const { chosen, load } = useSplitChoices(splitId)
-  // The one that is being deleted still stands here.
+  // The list still has the persona that is being deleted.
   const { personas } = usePersonasStore()
   const hasPromptWaiting = useSplitPrompt(splitId).value || selectedAttachments(splitId).length > 0
   const next = hasPromptWaiting ? await nextToAnswer(splitId) : undefined
@@ -36,10 +36,10 @@ export async function goOnWithout(splitId: string, speaker: 'personaInfo' | 'cre
   const spokeFor = (reply?.extras as MessageExtras | null | undefined)?.personaContext
   const persona = personas.find(({ id }) => id === spokeFor?.id)
   const hadOwnModel = !persona || firstChosen(chosen.personaInfo?.modelInfoOverride as ModelInfo | undefined, (await inForce(persona)).partialModelInfo)
-  // A persona that only commented has left the answers to the split's own.
+  // After a persona that only commented, the split's own model goes on.
   if (reply?.modelInfo && spokeFor && hadOwnModel && (speaker === 'crewInfo' || !spokeFor.runAsAutoResponder))
     await answerWith(splitId, reply.modelInfo)
-  // What waits was written for the speaker's model.
+  // The prompt that waits was written for the deleted speaker's model.
   if (next && !spokeFor)
     await answerWith(splitId, next)
   await load(speaker, null)

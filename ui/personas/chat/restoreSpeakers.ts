@@ -9,12 +9,12 @@ import { useActivePersona } from './activePersona.ts'
 import { goOnWithout } from './goOnWithout.ts'
 
 /**
- * Finds the persona and the crew that a split names. Those that are gone, or have stayed behind in another
- * workspace, leave it; but never because they could not be read.
+ * Finds the persona and the crew that a split names, and removes what is deleted or has stayed in another
+ * workspace; but not when it could merely not be read.
  */
 export async function restoreSpeakers(splitId: string): Promise<void> {
   const { chosen } = useSplitChoices(splitId)
-  // From now on they hear of deletions.
+  // From now on, both stores are told of deletions.
   useActivePersona(splitId)
   useActiveCrew(splitId)
 

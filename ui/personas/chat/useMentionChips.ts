@@ -2,9 +2,9 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { shallowRef, watch } from 'vue'
 import { findCrewMentions } from '#ui/data/personas/crewMentions.ts'
 
-interface MentionChip { persona: PersonaRow, /** Where its face belongs. */ face: HTMLElement, element: HTMLElement, typed: string }
+interface MentionChip { persona: PersonaRow, /** The place of the persona's face. */ face: HTMLElement, element: HTMLElement, typed: string }
 
-/** Reads as "@Name", also when it is copied; the face says what the sign did. */
+/** Reads as "@Name", also when it is copied; on the screen, the face replaces the "@". */
 function createChip(persona: PersonaRow, typed: string): MentionChip {
   const element = document.createElement('span')
   element.className = 'vorn-crew-mention rounded-full bg-accented py-px pe-2 whitespace-nowrap'

@@ -25,14 +25,14 @@ export const useCrewsStore = defineStore('crewsStore', () => {
       logError('crewsStore: forceLoadCrews', read.error)
       return false
     }
-    // What was written meanwhile may be missing in these.
+    // The rows may lack a change that was made meanwhile: read again.
     if (crews.value !== before) {
       return forceLoadCrews()
     }[crews.value, folders.value] = read.value
     return true
   }
 
-  /** Reads them once; a failed reading is tried again by the next call. */
+  /** Reads the crews once; after a failure, the next call tries again. */
   async function loadCrews(): Promise<boolean> {
     return isLoaded.value || await (loading ??= forceLoadCrews().finally(() => loading = undefined))
   }
@@ -66,7 +66,7 @@ export const useCrewsStore = defineStore('crewsStore', () => {
     return written
   }
 
-  /** The same for who answers when nobody is mentioned. */
+  /** Shows at once which members answer when nobody is mentioned. */
   async function setShouldRespond(crewId: string, chosen: readonly CrewPersonaRow[], shouldRespond: boolean): Promise<Result<void>> {
     const ids = chosen.filter(member => member.shouldRespond !== shouldRespond).map(({ id }) => id)
     const showAs = (value: boolean) => show(crewId, ({ personas }) => ({ personas: personas.map(member => ids.includes(member.id) ? { ...member, shouldRespond: value } : member) }))
@@ -96,7 +96,7 @@ export const useCrewsStore = defineStore('crewsStore', () => {
 
     saveFolder: (folder: NewCrewFolder) => thenReload(saveCrewFolder(folder)),
     updateFolder: (id: string, changes: Partial<NewCrewFolder>) => thenReload(updateCrewFolder(id, changes)),
-    /** With the crews in it. */
+    /** Also deletes its crews. */
     deleteFolder: (id: string) => thenReload(deleteCrewFolder(id)),
   }
 })

@@ -65,7 +65,7 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
     findFolder,
     saveFolder: (folder: NewPersonaFolder) => thenPut(savePersonaFolder(folder)),
     updateFolder: (id: string, changes: Partial<NewPersonaFolder>) => thenPut(updatePersonaFolder(id, changes)),
-    /** With the assistant personas in it; its subfolders move to the top. */
+    /** Also deletes its assistant personas; its subfolders move to the top. */
     deleteFolder(id: string): Promise<Result<void>> {
       return Result.from(async () => {
         for (const entry of defaults) {

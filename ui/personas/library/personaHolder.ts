@@ -3,7 +3,7 @@ import { Result } from '#ui/core/result.ts'
 import { fetchPersonasWithAttachment, removeAttachmentFromPersona, removeAttachmentsFromPersonas } from '#ui/data/conversations/attachmentReferences.ts'
 import { usePersonasStore } from './personasStore.ts'
 
-/** Personas bring attachments along. */
+/** Personas can have attachments. */
 export const personaHolder: AttachmentHolder = {
   id: 'persona',
   label: 'attachments.holders.persona',

@@ -17,7 +17,7 @@ export const usePersonasStore = defineStore('personasStore', () => {
   const isLoaded = ref(false)
   let loading: Promise<boolean> | undefined
 
-  /** After rows were written past the store. A failed reading keeps the list. Answers whether it could be read. */
+  /** Also for rows that were written without this store. A failed reading keeps the list. Answers whether it could be read. */
   async function forceLoadPersonas(): Promise<boolean> {
     const before = personas.value
     const rows = await listPersonas()
@@ -26,26 +26,26 @@ export const usePersonasStore = defineStore('personasStore', () => {
       logError('personasStore: forceLoadPersonas', rows.error)
       return false
     }
-    // What was written meanwhile may be missing in these.
+    // The rows may lack a change that was made meanwhile: read again.
     if (personas.value !== before)
       return forceLoadPersonas()
     personas.value = rows.value
     return true
   }
 
-  /** Reads them once; a failed reading is tried again by the next call. */
+  /** Reads the personas once; after a failure, the next call tries again. */
   async function loadPersonas(): Promise<boolean> {
     return isLoaded.value || await (loading ??= forceLoadPersonas().finally(() => loading = undefined))
   }
 
-  // Wherever they were deleted.
+  // Personas can be deleted outside this store, too.
   onScopeDispose(onDeleted('persona', forceLoadPersonas))
 
   async function thenReload<T>(written: Promise<Result<T>>): Promise<Result<T>> {
     const result = await written
     if (result.isOk) {
       await forceLoadPersonas()
-      // "Misc" may have been made for them.
+      // The folder "Misc" may have been made for these personas.
       if (personas.value.some(({ folderId }) => folderId && !foldersStore.findFolder(folderId)))
         await foldersStore.loadFolders()
     }

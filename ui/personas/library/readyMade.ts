@@ -14,7 +14,6 @@ import { usePersonasStore } from './personasStore.ts'
 const persona = z.looseObject({ name: z.string(), description: z.string(), systemPrompt: z.string() }) as unknown as z.ZodType<RegistryPersona>
 const crew = z.looseObject({ name: z.string(), description: z.string(), icon: z.string(), personaNames: z.string().array() }) as unknown as z.ZodType<RegistryCrew>
 
-/** Ready-made personas and crews. */
 export const personasRegistry = createRegistry({ name: 'personas', schema: persona.array(), bundled: async () => (await import('#registries/personas.ts')).builtInPersonas })
 export const crewsRegistry = createRegistry({ name: 'crews', schema: crew.array(), bundled: async () => (await import('#registries/crews.ts')).builtInCrews })
 

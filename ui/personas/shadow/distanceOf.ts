@@ -4,7 +4,7 @@ import { isCloseBy } from '#ui/models/providers/isCloseBy.ts'
 import { isZivuCliProxyProvider } from '#ui/models/providers/providerKinds.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 
-/** How far away goes what a model is told: nowhere, when it runs on this machine or in its own network. Where a deleted provider was, nobody can tell any more. */
+/** How far prompts to a model travel: least to one on this machine or in its network. For a deleted provider this is unknown. */
 export function distanceOf(model: ModelInfo | null | undefined): number {
   if (!firstChosen(model))
     return 3

@@ -42,7 +42,7 @@ const OBSERVER_INSTRUCTIONS = 'You follow the conversation below from outside an
 const DEFAULT_MESSAGES = 10
 const DEFAULT_TOKENS = 2000
 const RETRY_DELAY_MS = 1000
-/** A model that was at work for longer is paid for each time. */
+/** After a longer call there is no second attempt, since each is paid for. */
 const LONGEST_REPEATED_MS = 10_000
 
 interface ShadowRunRequest {
@@ -69,7 +69,7 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
     lineage.push(next)
   // What a crew tells its members is not said by the user. What was looked up for a reply is not said either, and would leave no room for the rest.
   const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext).map(node => ({ ...node, rtdId: null, knowledgeStackChunksId: null }))
-  // A crew may have answered more often than that.
+  // A crew may answer more often than `contextMessagesPerSplit`.
   const sinceQuestion = spokenNodes.length - spokenNodes.findLastIndex(({ role }) => role === USER_ROLE)
   const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: spokenNodes, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: Math.max(contextMessagesPerSplit, sinceQuestion) })
   const texts = messages.map(({ role, content }) => ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string })
@@ -123,7 +123,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
     throw new Error(t('shadowPersonas.nothingSaid'))
   const modelInfo = await findModel(persona, splits)
 
-  // Neither is stored: what the steps find for them must not change the conversation that is watched.
+  // Question and answer are not stored: what the steps find for them must not change the watched conversation.
   const node = (role: string, text: string): MessageNode => ({ ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }), id: generateId(), role, content: [{ type: 'text', text }] })
   const question = node(USER_ROLE, withoutEnvReferences(buildContextText(config.synthesisMode, splits)))
   const answer = node(ASSISTANT_ROLE, '')
@@ -148,7 +148,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   try {
     const askedAt = performance.now()
     let { last, found } = await ask()
-    // What a tool has done would be done twice.
+    // Not after a tool call, whose effect would be repeated.
     if (performance.now() - askedAt < LONGEST_REPEATED_MS && isTransientModelError(last?.error) && !last?.parts.some(({ type }) => type === 'tool-call')) {
       onText('')
       await forgetFetched()

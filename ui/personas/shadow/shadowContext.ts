@@ -5,7 +5,7 @@ import type { ShadowPersonaConfig } from '#ui/data/schema/personaRecords.ts'
 /** What was said in one split, as plain texts. */
 export interface SplitTalk {
   messages: { role: ModelMessage['role'], text: string }[]
-  /** There was no room for all of it. */
+  /** The split's messages were too long to be sent whole. */
   isShortened?: boolean
   modelInfo?: ModelInfo | null
   modelName: string

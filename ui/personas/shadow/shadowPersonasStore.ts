@@ -41,15 +41,16 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
   const attached = computed(() => shadowPersonas.value.find(({ id }) => id === settings.value?.shadowPersonaId))
 
   /**
-   * As they stand on the screen, for the shadow persona speaks of them by their numbers.
-   * Copies of a conversation name the splits of the original; then, and where none is named, all that show are watched.
+   * In the order of the screen, since the shadow persona speaks of splits by their numbers. All visible
+   * splits are watched when the settings name none, or only those of the conversation that this one was
+   * copied from.
    */
   const watchedSplits = computed(() => {
     const named = session.availableSplits.filter(({ id }) => settings.value?.monitoredSplits.includes(id))
     return (named.length > 0 ? named : session.visibleSplits).map(({ id }) => id)
   })
 
-  /** In the row and on the screen; a conversation that is not saved yet takes it along into its row. */
+  /** Changes the stored settings and those on the screen. A conversation that is not saved yet stores them with its row. */
   async function changeSettings(id: string, change: (settings: Settings) => Settings): Promise<Result<unknown>> {
     const { activeConversation } = session
     if (activeConversation.id === id && activeConversation.isTransient) {
@@ -70,7 +71,7 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
       logError('What shadow personas have written could not be read', rows.error)
   }
 
-  /** Where it would cover the chat it opens only when it is asked for. */
+  /** Where the panel would cover the chat, it opens only when the user asks for it. */
   const isWide = useMediaQuery('(min-width: 1024px)')
   // A preset brings its shadow persona a moment after the conversation.
   watch([conversationId, () => settings.value?.shadowPersonaId], ([id], [before]) => {
@@ -93,7 +94,7 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
     /** By shadow persona, the newest first. */
     outputs: computed(() => Map.groupBy(outputs.get(conversationId.value) ?? [], ({ shadowPersonaId }) => shadowPersonaId)),
     updateConversationSettings: change,
-    /** In the conversation that the user has just asked for, also before it shows. */
+    /** Waits for the conversation that the user has just opened. */
     async togglePanel(isOpen = !isPanelOpen.value): Promise<void> {
       while (session.arrival)
         await session.arrival

@@ -23,7 +23,7 @@ import { isRunDue } from './shadowContext.ts'
 type Settings = ShadowPersonaSettings | null
 
 export interface ShadowRun {
-  /** That of its queue item. */
+  /** The id of its queue item. */
   id: string
   conversationId: string
   /** The replies that it has read. */
@@ -34,7 +34,7 @@ export interface ShadowRun {
 /** What the conversation on the screen says of its shadow persona. */
 interface ShadowSurroundings {
   shadowPersonas: Ref<readonly ShadowPersonaRow[]>
-  /** Resolves when they were read. */
+  /** Resolves when the shadow personas are read. */
   loaded: Promise<unknown>
   attached: ComputedRef<ShadowPersonaRow | undefined>
   settings: ComputedRef<Settings>
@@ -45,9 +45,9 @@ interface ShadowSurroundings {
 
 /** Replies may follow each other, as those of a crew do: one run reads them all. */
 const QUIET_MS = 1000
-/** A model on the own machine needs it, whatever the shadow persona says. */
+/** A model on the user's machine needs this long, even if the shadow persona allows less. */
 const LEAST_TIME_LIMIT_MS = 60_000
-/** Once it has begun to write. */
+/** How long a reply may pause once it has begun. */
 const LONGEST_SILENCE_MS = 90_000
 const ERROR_LIFE_MS = 7000
 const NOTICE_LIFE_MS = 3000
@@ -58,7 +58,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
   const session = useActiveTextConversationSession()
   const lock = useWorkspaceLockStore()
   const conversationId = computed(() => session.activeConversation.id)
-  /** With the one that runs. */
+  /** The queue, with the item that is running. */
   const items = shallowRef<readonly ShadowPersonaQueueRow[]>([])
   const run = shallowRef<ShadowRun>()
   const runText = ref('')
@@ -74,7 +74,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
 
   const readReplies = (id: string) => conversationId.value === id ? settings.value?.messageCountSinceProcess ?? 0 : 0
 
-  /** Answers how many were still waiting. */
+  /** Answers how many of the dropped items were still waiting. */
   async function dropItems(matches: (item: ShadowPersonaQueueRow) => boolean): Promise<number> {
     const dropped = items.value.filter(matches)
     const waiting = dropped.filter(({ id }) => id !== run.value?.id)
@@ -90,7 +90,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     const output = await untilAborted(runShadowPersona({ shadowPersona, conversationId: item.conversationId, ...request }), request.signal)
     if (!(await createShadowPersonaOutput({ ...output, triggerMessageIds: item.contextSnapshot?.triggerMessageIds })).unwrap())
       return
-    // Replies that came meanwhile count for the next run.
+    // Later replies count for the next run.
     await changeSettings(item.conversationId, settings => settings?.shadowPersonaId === shadowPersona.id
       ? { ...settings, lastProcessedAt: new Date().toISOString(), messageCountSinceProcess: Math.max(0, (settings.messageCountSinceProcess ?? 0) - replies) }
       : settings)
@@ -194,16 +194,16 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     newReplies.delete(id)
     items.value = [...items.value, item]
     const added = await addToShadowPersonaQueue(item)
-    // It runs all the same, only not after the end of the program.
+    // An item that could not be stored runs all the same, unless the program ends first.
     if (added.isErr)
       logError('A run of a shadow persona could not be stored', added.error)
     await runQueue()
   }
 
-  /** One run that waits reads all that was said by then. */
+  /** One waiting run is enough: it reads all that was said before it begins. */
   const triggerProcessing = (triggerType?: 'manual' | 'auto') => isWaiting.value ? runQueue() : queueProcessing(triggerType)
 
-  /** Counts a reply that has begun. Steps that run as one count once, when they have come to their end. */
+  /** Counts a reply that has begun. The replies of a turnstile count once, when it stops running. */
   async function onReplyBegun({ conversationId: id, chatSplitId, messageId }: { conversationId: string, chatSplitId: string, messageId: string }): Promise<void> {
     const { isRunning } = useSplitTurnstileQueue(chatSplitId)
     if (isRunning.value) {
@@ -228,7 +228,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       logError('A reply could not be counted for the shadow persona', counted.error)
   }
 
-  /** After a failure the next reply has to come first. */
+  /** After a failure, the next run waits for another reply. */
   const isEnoughSaid = computed(() => {
     const replies = readReplies(conversationId.value)
     const read = run.value?.conversationId === conversationId.value ? run.value.replies : 0
@@ -263,14 +263,14 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     triggerProcessing,
     queueProcessing: () => queueProcessing(),
     cancelQueueItem: (id: string) => dropItems(item => item.id === id),
-    /** Ends and forgets all that the conversation has asked for, and tells of what was waiting. */
+    /** Stops and forgets all runs of the conversation, and tells the user how many were still waiting. */
     async clearQueue(id: string): Promise<void> {
       failures.delete(id)
       const count = await dropItems(item => item.conversationId === id)
       if (count > 0)
         useAppToast().add({ severity: 'info', summary: t('shadowPersonas.queueClearedToast.summary'), detail: t('shadowPersonas.queueClearedToast.detail', { cancelledCount: count }, count), life: NOTICE_LIFE_MS })
     },
-    /** A shadow persona that runs by itself no longer: what others have asked of it stays. */
+    /** For a shadow persona that no longer runs by itself. Runs that the user has asked for stay. */
     async dropAutomaticRuns(shadowPersonaId: string): Promise<void> {
       const count = await dropItems(item => item.shadowPersonaId === shadowPersonaId && item.contextSnapshot?.triggerType === 'auto' && item.id !== run.value?.id)
       if (count > 0)

@@ -19,11 +19,11 @@ export interface SidebarFolder {
   colorIcon: ColorIcon | null
   isExpanded: boolean
   folderParentId?: string | null
-  /** New items go there. */
+  /** New items go into this folder. */
   isDefault?: boolean
 }
 
-/** What one does with them. */
+/** What the user can do with items and folders. */
 export interface SidebarActions {
   treeMenu: () => MenuItem[]
   itemMenu: (id: string) => MenuItem[]
@@ -80,7 +80,7 @@ interface DragSources {
 /** Moving items, and where it is possible folders, by dragging them. */
 export function useSidebarDrag({ nodes, folders, items, selectionKeys, actions, onMoved }: DragSources) {
   const parentIdOf = ({ key, type }: SidebarNode): string | null => (type === 'folder' ? folders().find(({ id }) => id === key)?.folderParentId : items().find(({ id }) => id === key)?.folderId) ?? null
-  /** An item stands for its folder. */
+  /** Dropping onto an item means its folder. */
   const folderIdOf = (target: SidebarNode): string | null => target.type === 'folder' ? target.key : parentIdOf(target)
 
   async function move(moved: SidebarNode[], target: SidebarNode): Promise<void> {

@@ -14,13 +14,13 @@ export const useStudioModelStore = defineStore('personaStudioModel', () => {
     const registry = useLanguageModelsRegistryStore()
     await registry.ensureInferenceProvidersReady()
     const { findValidModelSquadAssignmentByTask, isModelAndProviderValid } = useModelSquadStore()
-    // What is meant for a server that does not answer now must reach no other.
+    // Prompts meant for a server that does not answer now must reach no other.
     const isHeldBack = registry.findUnansweredProviders().some(({ id }) => id === model.value?.providerId)
     if (model.value && (isHeldBack || isModelAndProviderValid(model.value)))
       return
     const gone = model.value
     const assignment = await findValidModelSquadAssignmentByTask('personaStudio') ?? await findValidModelSquadAssignmentByTask('promptsStudio')
-    // Its user may have chosen one meanwhile.
+    // The user may have chosen a model meanwhile.
     if (model.value === gone)
       model.value = assignment?.modelInfo ?? null
   }

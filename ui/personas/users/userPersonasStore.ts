@@ -28,7 +28,7 @@ export const useUserPersonasStore = defineStore('userPersonasStore', () => {
     return saved
   }
 
-  /** A failed reading keeps the list: nobody may take it for a deletion. */
+  /** A failed reading keeps the list, which would otherwise look as if all had been deleted. */
   async function read(): Promise<boolean> {
     const [rows, defaultId] = await Promise.all([listUserPersonas(), settings.findSetting(DEFAULT_KEY, null)])
     isLoaded.value = rows.isOk
@@ -43,10 +43,10 @@ export const useUserPersonasStore = defineStore('userPersonasStore', () => {
     return true
   }
 
-  /** One after the other, so that the newest reading stands. */
+  /** Reads one after the other, so that the newest rows stay. */
   const inTurn = createOrder()
   const reload = () => inTurn(read)
-  /** Reads them once. Answers whether they are known. */
+  /** Reads the user personas once. Answers whether they are loaded. */
   const load = () => inTurn(() => isLoaded.value || read())
 
   const thenReload = <Args extends unknown[], T>(write: (...args: Args) => Promise<Result<T>>) => async (...args: Args): Promise<Result<T>> => {
@@ -65,7 +65,7 @@ export const useUserPersonasStore = defineStore('userPersonasStore', () => {
   return {
     /** By name. */
     userPersonas,
-    /** Who the user is in new chats. */
+    /** The user persona of new chats. */
     defaultUserPersonaId,
     isLoaded,
     load,

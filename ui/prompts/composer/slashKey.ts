@@ -12,7 +12,7 @@ export default defineComponent({
     const { capturePromptInsertion } = useActivePrompt(splitId)
 
     useTypedSign(splitId, PROMPT_SHORTCUT, (field, index) => {
-      // Whoever has chosen this sign for the quick commands gets those.
+      // The user may have chosen "/" for the quick commands.
       if (field.value.trim().length > 1 || settings.quickCommandTriggerSymbol === PROMPT_SHORTCUT)
         return
       capturePromptInsertion({ shortcutAt: index })

@@ -30,7 +30,7 @@ export const fetchPromptsRegistry = async () => (await registry.fetch()).map(nor
 
 const rowOf = ({ act, prompt, colorIcon }: RegistryPrompt) => ({ title: act, text: prompt, extras: colorIcon && { colorIcon } })
 
-/** A prompt without its tags is still a prompt. */
+/** When the tags cannot be stored, the prompts stay. */
 async function tagAll(saved: readonly PromptsLibraryPromptRow[], entries: readonly RegistryPrompt[]): Promise<void> {
   for (const [index, { id }] of saved.entries())
     (await setPromptTags(id, entries[index]!.tags ?? [])).unwrap(tags => tags, error => logError('Failed to tag a prompt', error))
@@ -72,7 +72,7 @@ export function installRegistryPrompt(entry: RegistryPrompt, folderId?: string |
   })
 }
 
-/** One after the other, so that one may stop in between; what is installed stays. Answers how many there were. */
+/** Installs the prompts one after the other: when the user stops, those that are installed stay. */
 export async function installRegistryPrompts(entries: readonly RegistryPrompt[], folderId?: string | null): Promise<{ installed: number, failed: number }> {
   const store = usePromptsLibraryStore()
   store.bulkInstallPendingPromptIds = entries.map(({ act }) => act)

@@ -58,10 +58,10 @@ const categoryTerms: { terms: string[], category: string, icon: string }[] = [
   { terms: ['analy', 'decision', 'compare'], category: 'Analysis', icon: 'tabler:chart-dots' },
 ]
 
-/** Turnstiles take their colours from it too. */
+/** Also colours turnstiles. */
 export const getPromptCategoryColor = (category?: string | null): string | undefined => category && Object.hasOwn(categoryColors, category) ? categoryColors[category] : undefined
 
-/** Those of the ready-made prompts and turnstiles, and those that the AI tools offer. */
+/** The categories of the ready-made prompts and turnstiles, and those that the AI tools offer. */
 const translatedCategories = new Set('Analysis Business Coding Creative Data Development Education Food Health Learning Legal Planning Productivity Quality Research Technical Travel Writing'.split(' '))
 
 /** A category from elsewhere is shown as it is. */

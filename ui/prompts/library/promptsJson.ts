@@ -10,14 +10,14 @@ import { deriveTitle } from './deriveTitle.ts'
 
 const colorIcon = z.object({ name: z.string().optional(), color: z.string().optional() })
 
-/** Only what makes up a prompt: ids, times and above all the active version belong to the one that was copied. */
+/** Only what makes up a prompt: ids, times and above all the active version stay with the original. */
 const copiedPrompt = z.object({
   title: z.string(),
   text: z.string(),
   isBookmarked: z.boolean().nullish().transform(value => value ?? false),
   extras: z.looseObject({ colorIcon: colorIcon.optional().catch(undefined) }).nullish(),
 })
-/** A file holds its past, too. What was last typed for variables stays with the user, and so do test runs. */
+/** A file also has the prompt's versions. The values last typed for variables stay with the user, and so do test runs. */
 const exportedPrompt = copiedPrompt.extend({
   tags: z.array(z.string().trim().min(1)).catch([]),
   versions: z.array(z.object({
@@ -39,7 +39,7 @@ export function readPromptsJson(text: string): ExportedPrompt[] | undefined {
   return read.success ? exportedPrompt.array().parse(read.data).map(prompt => ({ ...prompt, title: prompt.title.trim() || deriveTitle(prompt.text) })) : undefined
 }
 
-/** The rows of a prompt that comes in. */
+/** The rows of an imported prompt. */
 export function toNewPrompt({ tags, versions: read, activeVersionNumber, ...prompt }: ExportedPrompt) {
   const id = generateId()
   const versions = read.map(({ createdAt, ...version }) => ({ ...version, ...createdAt && { createdAt }, id: generateId(), promptId: id }))

@@ -42,7 +42,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
   const bulkInstallPendingPromptIds = ref<readonly string[]>([])
   let loaded: Promise<void> | undefined
 
-  // Wherever they were deleted.
+  // Prompts can be deleted outside this store, too.
   onScopeDispose(onDeleted('prompt', (ids) => {
     const gone = new Set(ids)
     prompts.value = new Map([...prompts.value].filter(([id]) => !gone.has(id)))
@@ -53,7 +53,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     // Reading the prompts may make the folder for those without one.
     const rows = (await fetchPromptsLibraryPrompts()).unwrap()
     const folderRows = await fetchPromptFolderRows()
-    // What was written meanwhile may be missing in these.
+    // The rows may lack a change that was made meanwhile: read again.
     if (prompts.value !== before[0] || folders.value !== before[1])
       return readRows()
     prompts.value = new Map(rows.sort(byTitle).map(row => [row.id, row]))
@@ -82,7 +82,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     })
   }
 
-  /** After rows were written past the store. */
+  /** For rows that were written without this store. */
   function reload(): Promise<void> {
     loaded = undefined
     return ensureLoaded()
@@ -122,7 +122,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     return isThere() || id === DEFAULT_ORPHANAGE_FOLDER_ID ? id : readyFolder(DEFAULT_ORPHANAGE_FOLDER_ID)
   }
 
-  /** Without a folder they go to the default one. */
+  /** Prompts without a folder go to the default one. */
   function savePrompts(rows: NewPrompt[]): Promise<Result<PromptsLibraryPromptRow[]>> {
     return Result.from(async () => {
       await ensureLoaded()
@@ -155,7 +155,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     prompts,
     expandedKeys: computed(() => Object.fromEntries(folders.value.map(({ id, isExpanded }) => [id, isExpanded]))),
     isLoading,
-    /** The last reading; what was known before is still there. */
+    /** The last reading failed; the prompts read before are still there. */
     hasFailed,
     ensureLoaded,
     reload,
@@ -199,9 +199,9 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
 
     saveFolder: (folder: NewPromptFolder) => thenPutFolder(savePromptsLibraryFolder(folder)),
     updateFolder: (id: string, changes: Partial<NewPromptFolder>) => thenPutFolder(updatePromptsLibraryFolder(id, changes)),
-    /** Under another folder, or to the top without one. */
+    /** Without a parent, the folder goes to the top level. */
     moveFolder: (id: string, parentId: string | null) => thenPutFolder(updatePromptsLibraryFolder(id, { folderParentId: parentId })),
-    /** With its subfolders and all their prompts. */
+    /** Also deletes its subfolders and all their prompts. */
     async deleteFolder(id: string) {
       const deleted = await deletePromptsLibraryFolder(id)
       if (deleted.isOk) {

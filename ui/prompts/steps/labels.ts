@@ -1,2 +1,2 @@
-/** Some write the sign themselves that lists show before a label. */
+/** Lists show "#" before a label, and some users type it, too. */
 export const plainLabel = (label = ''): string => label.trim().replace(/^#/, '').trim()

@@ -2,17 +2,17 @@ import { withoutHiddenReferences } from '#ui/core/environments/withoutEnvReferen
 
 /** A placeholder such as {{topic!}}, {{tone:formal}}, {{choice:select:a|b:b}} or {{count:number:1-5:3}}. */
 export interface PromptVariable {
-  /** Under it the value is kept. */
+  /** The value is kept under this name. */
   name: string
   type: PromptVariableType
   required: boolean
   defaultValue?: string
-  /** Of a select. */
+  /** The choices of a select. */
   options?: string[]
-  /** Of a number. */
+  /** The range of a number. */
   min?: number
   max?: number
-  /** What an attachment, conversation or split is called. */
+  /** The name of an attachment, conversation or split. */
   resourceId?: string
 }
 
@@ -127,17 +127,17 @@ export function extractPromptVariables(text: string): PromptVariable[] {
   return [...found.values()]
 }
 
-/** Those that a person is asked for. */
+/** The variables that the user is asked for. */
 export const askedPromptVariables = (text: string): PromptVariable[] => extractPromptVariables(text).filter(variable => !isLoopCounter(variable))
 
 /** The steps of a turnstile share their values by name: what is none of a field's choices was meant for another. */
 function valueOf({ name, options }: PromptVariable, values: Readonly<PromptVariableValues>): string | undefined {
-  // Read first: a form that watches a field notices only that.
+  // Read first, so that a form notices when the value changes.
   const value = values[name]
   return Object.hasOwn(values, name) && value?.trim() && (!options?.length || options.includes(value.trim())) ? value : undefined
 }
 
-/** Puts in the values. Without one a placeholder becomes its default, else it stays as written; one that was left empty on purpose goes. */
+/** Puts in the values. A placeholder without a value becomes its default, else it stays as written; one that was left empty on purpose is removed. */
 export function substitutePromptVariables(text: string, values: Readonly<PromptVariableValues>, isLeftEmpty: (variable: PromptVariable) => boolean = () => false): string {
   const pieces = splitAtPlaceholders(text).map(({ text: piece, variable }) => {
     if (!variable)

@@ -14,7 +14,7 @@ export function useTurnstileVariables() {
   const setVariable = (name: string, value: string): void => void variables.set(toVariableName(name), value)
   const getAllVariables = (): PromptVariableValues => Object.fromEntries(variables)
   const keep = (values: PromptVariableValues): void => Object.entries(values).forEach(([name, value]) => setVariable(name, value))
-  /** A default gives way only to a field that showed it. */
+  /** An empty value replaces a default only when the user was shown the field. */
   const isLeftEmpty = ({ name, defaultValue }: PromptVariable): boolean =>
     variables.get(name)?.trim() === '' && (defaultValue === undefined || Object.hasOwn(userInputVariables.value, name))
 
@@ -30,9 +30,9 @@ export function useTurnstileVariables() {
       userInputVariables.value = { ...values }
       keep(values)
     },
-    /** The next run asks for them again. */
+    /** The next run asks for these values again. */
     forgetUserInput: (): void => Object.keys(userInputVariables.value).forEach(name => variables.delete(toVariableName(name))),
-    /** What was left empty stays so. */
+    /** What the user left empty is not asked for again in this run. */
     acknowledgeMissingVariables(values: PromptVariableValues): void {
       userInputVariables.value = { ...userInputVariables.value, ...values }
       keep(values)

@@ -8,7 +8,7 @@ const LONGEST_MS = 1000
 
 export class SlowPatternError extends Error {}
 
-/** Turnstiles come from others, too, and some patterns would search for years. So they do it beside the page, for a second at most. */
+/** Turnstiles come from others, too, and some patterns would search for years. So they run in a worker, for a second at most. */
 export async function searchPattern(search: PatternSearch): Promise<ReturnType<typeof findMatch>> {
   const { pattern } = search
   if (!isPattern(pattern)) {

@@ -6,11 +6,10 @@ export type StepSegment
 /** --m-- separates messages, the others do something `repeat` times: continue, regenerate, shield the context, shield it with a summary. */
 const marker = /--(?:m|(css|cs|c|r)(\d*))--/
 
-/** Cuts a text at its markers. */
 export function parseStepMarkers(text: string): StepSegment[] {
   const pieces = text.split(marker)
   return pieces.flatMap((piece, index): StepSegment[] => {
-    // After each text come the marker's letters and its count.
+    // Each text is followed by two pieces: the marker's letters and its count.
     if (index % 3 === 0)
       return piece?.trim() ? [{ type: 'm', content: piece.trim() }] : []
     if (index % 3 === 1 && piece)

@@ -20,16 +20,16 @@ export const useStudioModelsStore = defineStore('promptStudioModelsStore', () =>
   const squad = useModelSquadStore()
   // Each workspace has models of its own.
   const keyOf = (use: string) => `prompt-studio-${use}:${useWorkspacesStore().activeWorkspace?.id}`
-  /** An empty place waits for a choice. */
+  /** The models to try; `null` where none is chosen yet. */
   const tried = useSessionStorage<(ModelInfo | null)[]>(keyOf('workbench'), [null])
-  /** Hides whose replies they are until one is chosen. */
+  /** Hides which model wrote which reply, until the best is chosen. */
   const isBlind = ref(false)
   const isSystemPromptOn = useSessionStorage(keyOf('system-prompt-on'), false)
   const systemPrompt = useSessionStorage(keyOf('system-prompt'), '')
   const assistant = useSessionStorage<ModelInfo | null>(keyOf('assistant'), null, { serializer: StorageSerializers.object })
   let isAssigned = false
 
-  // Only what they offer: looking for a model asks silent servers again, which makes a new list each time.
+  // Compares only ids and counts: looking for a model asks silent servers again, which makes a new list each time.
   watch(() => registry.availableLanguageModelInferenceProviders.map(({ id, models }) => `${id} ${models.length}`).join(), async (offered) => {
     const assignment = !isAssigned && offered ? await squad.findValidModelSquadAssignmentByTask('promptsStudio') : undefined
     if (!assignment || isAssigned)

@@ -12,7 +12,7 @@ declare module '#ui/core/room.ts' {
   }
 }
 
-/** All personas, read anew when the first who needs them comes. */
+/** All personas, read anew whenever a first component needs them. */
 export const useStoredPersonas = createSharedComposable((): Ref<PersonaRow[]> => {
   const personas = shallowRef<PersonaRow[]>([])
   void listPersonas().then(listed => listed.unwrap(rows => (personas.value = rows), () => {}))

@@ -5,7 +5,7 @@ import { savePromptVariableValues } from '#ui/data/prompts/promptVariableValues.
 
 const PAUSE = 500
 
-/** By prompt: what was typed for one must not end up with another that was opened since. */
+/** Values not stored yet, by prompt: another prompt may be open by the time they are stored. */
 const waiting = new Map<string, PromptVariableValues>()
 let timer: ReturnType<typeof setTimeout> | undefined
 

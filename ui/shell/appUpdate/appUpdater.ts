@@ -20,7 +20,7 @@ const version = ref<string>()
 const percent = ref(0)
 const errorMessage = ref<string>()
 const isChecking = ref(false)
-/** The user has asked and wants to hear how it ends. */
+/** The user has asked for the check, and is told the result. */
 let isManual = false
 let downloadsItself = true
 
@@ -67,7 +67,7 @@ function listen(desktopApi: NonNullable<typeof globalThis.desktopApi>): void {
     tell({ severity: 'success', summary: text('noUpdatesAvailable'), life: 3000 })
   })
   desktopApi.on(ON_ERROR, (_, { message, metadata }) => {
-    // Whoever did not ask need not hear that the server is silent, but that an update was begun and failed.
+    // If the user did not ask, only an update that was begun and failed is worth a message.
     if (isManual || phase.value !== 'none')
       errorMessage.value = message
     if (isManual)
@@ -89,13 +89,13 @@ function check(): void {
   globalThis.desktopApi?.send(CHECK, options)
 }
 
-/** Without a word unless there is one. One that is known already is not looked for again. */
+/** Tells the user only of a new version. A version that is known already is not looked for again. */
 export function checkForUpdatesSilently(): void {
   if (offersUpdates && phase.value === 'none')
     check()
 }
 
-/** Says how it ends. */
+/** Tells the user any result. */
 export function checkForUpdates(): void {
   const known: Partial<Record<UpdatePhase, string>> = { available: 'updateAvailable', downloading: 'updateAlreadyDownloading', downloaded: 'updateDownloaded' }
   const summary = known[phase.value]

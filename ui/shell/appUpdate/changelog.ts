@@ -8,7 +8,7 @@ export const hasChangelog = hasAddress('changelog')
 export const isOpeningChangelog = ref(false)
 let hasCelebrated = false
 
-/** A new version is something to be glad about, once. */
+/** Celebrates the new version, once. */
 export async function viewChangelog(): Promise<void> {
   if (isOpeningChangelog.value)
     return

@@ -32,7 +32,7 @@ export function useBookmarkActions() {
   const toast = useAppToast()
   const nameOf = (kind: BookmarkKind) => t(KIND_NAMES[kind], { count: 1 })
 
-  /** Where it stands now: its chat may have moved to another conversation since. None: it is deleted. */
+  /** Where the item is now: its chat may have moved to another conversation. Undefined if it was deleted. */
   const find: Record<BookmarkKind, (id: string) => Promise<Result<BookmarkPlace | undefined>>> = {
     conversation: async id => (await fetchConversationTextById(id)).map(row => row && { conversationId: id }),
     conversationTextChatSplit: async id => (await fetchConversationTextChatSplitById(id)).map(row => row && { conversationId: row.conversationId, chatSplitId: id }),
@@ -76,7 +76,7 @@ export function useBookmarkActions() {
       const { conversationId, chatSplitId } = found.value ?? placeOf(row)
       if (!found.value) {
         toast.add({ severity: 'info', summary: t('done'), detail: t('bookmarkItem.deletedInfoMessage.detail', { item: nameOf(kind) }), life: 5000 })
-        // The conversation of a deleted message is still worth a look, unless it is gone as well.
+        // For a deleted message its conversation is opened, if there still is one.
         if (kind !== 'conversationTextMessage' || !conversationId || !(await fetchConversationTextById(conversationId)).unwrap(Boolean, () => false))
           return false
       }

@@ -13,7 +13,7 @@ export interface LostWorkspaceEntry {
   workspace: RecoveredWorkspace['workspace']
   /** An older state of a workspace that exists, or that of another computer. */
   isKnown: boolean
-  /** The same of the open one, which can have it back. */
+  /** An older state of the open workspace, which can be restored. */
   isActive: boolean
 }
 

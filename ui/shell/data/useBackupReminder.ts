@@ -50,7 +50,7 @@ export function useBackupReminder() {
   onMounted(async () => {
     isActive = true
     await settings.ensureLoaded()
-    // A time to come was noted by a wrong clock.
+    // A time in the future was noted by a wrong clock.
     if (isActive && (!details.value || (details.value.lastActionTimeStamp ?? 0) > Date.now()))
       await save({ lastActionTimeStamp: Date.now() })
     schedule()

@@ -32,7 +32,7 @@ export function useDataOperations() {
   }
 
   function fail(message: string, error: Error, metadata: Record<string, unknown> = {}): void {
-    // The person has stopped it.
+    // The user has stopped the operation.
     if (error.name === 'AbortError')
       return
     void notifications.exposeError({ message, metadata: { ...metadata, reason: error.message } })
@@ -52,7 +52,7 @@ export function useDataOperations() {
     ])
   }
 
-  /** True when there is a backup, if need be without what lies on a disk that is away. */
+  /** True when a backup was made, if need be without workspaces on a disk that is not connected. */
   async function exportData(): Promise<boolean> {
     const unavailable = await findUnavailableWorkspaces()
     if (unavailable.length === 0)
@@ -83,7 +83,7 @@ export function useDataOperations() {
     return true
   }
 
-  /** All that the page holds is of the old data. */
+  /** The page still holds the old data. */
   async function askForRestart(message: string): Promise<void> {
     const restart = () => isRunningAsApp ? requireDesktopApi().get('restartApp') : refresh('/')
     await confirmAction({

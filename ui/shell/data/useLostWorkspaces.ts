@@ -29,7 +29,7 @@ export function useLostWorkspaces() {
   const { confirmAction } = useConfirmDialogs()
 
   const entries = shallowRef<LostWorkspaceEntry[]>()
-  /** Those in the program's own folder are the user's; others may be anybody's. */
+  /** Found outside of the program's folder, where workspaces may be anybody's. */
   const isForeign = ref(false)
   const isScanning = ref(false)
   const isBusy = ref(false)
@@ -66,7 +66,7 @@ export function useLostWorkspaces() {
       await scan(() => scanOnDesktop(slugs(), folder))
   }
 
-  /** Stops as long as nothing has changed yet. */
+  /** Can be stopped, since nothing has changed yet. */
   async function load({ file }: LostWorkspaceEntry, signal: AbortSignal) {
     const bytes = await file.loadBytes()
     signal.throwIfAborted()

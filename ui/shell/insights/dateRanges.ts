@@ -51,7 +51,7 @@ export const DATE_PRESETS: Record<string, () => DateRange> = {
   allTime: () => ({}),
 }
 
-/** What all time comes to once its days are known. */
+/** "All time" gets the first and last day of the data. */
 export function spanOf(range: DateRange, days: { date: Date }[]): DateRange {
   return range.start || range.end ? range : { start: days[0]?.date, end: days.at(-1)?.date }
 }

@@ -15,7 +15,7 @@ export function useAnswerRows<Q extends object, T>(question: () => Q | undefined
   const isSlow = refDebounced(isFetching, QUIET_MS)
   let turn = 0
 
-  // As text, since the question is made anew whenever one of its sources is.
+  // Compared as text: each change of a source makes a new question object.
   watch(() => JSON.stringify(question()), async (asked) => {
     if (!asked)
       return

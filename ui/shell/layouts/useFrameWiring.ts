@@ -28,7 +28,7 @@ export function useFrameWiring(): void {
       void sidebar.noteOpened(id)
   }, { immediate: true, flush: 'sync' })
 
-  // For every field that has no say of its own.
+  // Holds for every field without a `spellcheck` of its own.
   watch(storeToRefs(useSettingsStore()).isSpellcheckEnabled, isOn => document.documentElement.spellcheck = isOn, { immediate: true })
 
   useKeySequenceEasterEgg().enable()
@@ -39,7 +39,7 @@ export function useFrameWiring(): void {
     void startConversation('conversation')
   })
 
-  // Raised by surfaces that cannot open the editor themselves.
+  // Set by places that cannot open the project editor themselves.
   watch(isCreateRootProjectVisible, (isWanted) => {
     if (!isWanted)
       return

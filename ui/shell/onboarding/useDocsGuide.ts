@@ -28,7 +28,7 @@ export function useDocsGuide() {
 
   const findHandbook = () => [...stacks.knowledgeStacksById.values()].find(({ title }) => [handbook.name, handbook.formerName].includes(title))
 
-  /** A server may have a newer one, which is composed already. */
+  /** A server may have a newer handbook, which is composed already. */
   async function fetchHandbook(): Promise<KnowledgeStackRow | undefined> {
     if (!hasAddress('assets'))
       return undefined
@@ -43,13 +43,13 @@ export function useDocsGuide() {
     await stacks.load()
     const { id } = findHandbook() ?? await fetchHandbook() ?? (await makeStarterStack(handbook)).unwrap<KnowledgeStackRow>()
     stackId.value = id
-    // It may have been left half done.
+    // An earlier visit may have begun a run.
     await stacks.whenComposed(id)
     const stack = stacks.knowledgeStacksById.get(id)
     if (stack && getKnowledgeStackIndexState(stack) === 'ready')
       return stack
     const composed = (await stacks.composeKnowledgeStackV2ById(id)).unwrap<KnowledgeStackRow>()
-    // A run ends also where nothing could be read, as without the model that makes the index.
+    // A run also ends when nothing could be read, as without the model that makes the index.
     if (getKnowledgeStackIndexState(composed) !== 'ready')
       throw new Error(groupFailuresByReason(composed)[0]?.message)
     return composed

@@ -22,7 +22,7 @@ export function useFirstModel() {
   const jobOf = (reference?: string) => engine.value && reference ? findJob(engine.value, reference) : undefined
   const job = computed(() => jobOf(model.value?.reference))
   const isRunning = computed(() => job.value !== undefined && job.value.phase !== 'error')
-  /** Why a download could not begin. Of one that has begun its job tells. */
+  /** Why a download could not begin. Once it has begun, its job tells of problems. */
   const problem = ref<string>()
 
   async function examineMachine(): Promise<void> {
@@ -32,12 +32,12 @@ export function useFirstModel() {
     index.value = installed >= 0 ? installed : findBestIndex(models.value)
   }
 
-  // Begun before the page was loaded anew, or the program ended: it goes on here. From then on the user chooses.
+  // Shows a download that was begun before the page or the program was restarted. After that the user chooses.
   watch(() => models.value.findIndex(({ reference }) => jobOf(reference)), begun => (index.value = begun), { flush: 'post', once: true })
 
   return {
     engine,
-    /** With what it calculates on. */
+    /** The engine and its hardware. */
     engineLabel: computed(() => engine.value && [engineLooks[engine.value.id].label, engine.value.id === 'mlx' ? 'Apple Silicon' : system.systemInfo?.gpuInfo.gpuName].filter(Boolean).join(' · ')),
     models,
     index,

@@ -5,7 +5,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 
-/** For what would open below a dialog. */
+/** No dialog would cover what opens. */
 export const isPageFree = ({ hasBlockingOverlay }: CommandContext): boolean => !hasBlockingOverlay
 
 /** What the commands look at, as it is now. */

@@ -10,7 +10,7 @@ import { rankCommands } from './rankCommands.ts'
 import { usePaletteSearch } from './usePaletteSearch.ts'
 
 const RECENT_COMMANDS = 20
-/** Whoever has more of something to choose from finds it by a few letters. */
+/** In longer lists of choices, the user types a few letters instead. */
 const MOST_CHOICES = 60
 
 /** One list over the whole program, by which a few letters lead to a command, a setting, a conversation or a message. */
@@ -21,7 +21,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
   const isOpen = ref(false)
   const query = ref('')
   const selectedId = ref<string>()
-  /** Whether the user went to it, or it only stood first. */
+  /** The user has selected the command: it was not only the first. */
   let isChosen = false
   const recentCommandIds = ref<string[]>([])
   /** The commands whose choices are shown, with what was typed before. */
@@ -38,15 +38,16 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     return binding ? formatShortcutBinding(binding) : undefined
   }
 
-  // While it is closed, nothing of what it looks at costs anything.
+  // A closed palette computes nothing.
   const results = computed(() => isOpen.value
     ? rankCommands({ commands: page.value?.children ?? [...commands.value, ...hitCommands()], context: context.value, query: query.value, recentIds: recentCommandIds.value, shortcutLabelOf }).slice(0, page.value ? MOST_CHOICES : undefined)
     : [])
   const isListed = (id?: string) => results.value.some(({ command }) => command.id === id)
   const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === selectedId.value) ?? results.value[0])?.command)
 
-  // What is selected stays so while it is listed. Only what nobody chose gives way to the best result for the next letter:
-  // else "workspace" and Enter would begin a new conversation, which stood first before.
+  // A command that the user has selected stays selected while it is listed. Any other is replaced by the
+  // best result with each letter: else "workspace" and Enter would begin a new conversation, the first
+  // result before.
   watch([results, query], ([found, text], [, before]) => {
     isChosen &&= isListed(selectedId.value)
     if (!isListed(selectedId.value) || (text !== before && !isChosen))
@@ -114,11 +115,11 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     if (command.keepOpen) {
       const place = results.value.findIndex(result => result.command === command)
       await command.execute?.()
-      // In its place stands what it has brought.
+      // Selects the result that has replaced the command.
       return isListed(id) ? undefined : selectCommand(results.value[place]?.command.id)
     }
     recentCommandIds.value = [command.id, ...recentCommandIds.value.filter(recent => recent !== command.id)].slice(0, RECENT_COMMANDS)
-    // What it opens would lie below the palette.
+    // What the command opens would lie below the palette.
     close()
     await command.execute?.()
   }
@@ -127,7 +128,7 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
     isOpen,
     query,
     results,
-    /** Until then nobody knows that nothing matches. */
+    /** While true, an empty list may still get results. */
     isSearching: computed(() => !page.value && isStillSearching.value),
     selectedCommandId: computed(() => selectedCommand.value?.id),
     isPreviewing: computed(() => previewed.value !== undefined),

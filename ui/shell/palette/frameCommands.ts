@@ -9,7 +9,7 @@ import { useProjectExpansion } from '../sidebar/useProjectExpansion.ts'
 import { isPageFree } from './commandContext.ts'
 
 const inConversation = (context: CommandContext): boolean => context.isConversationRoute && isPageFree(context)
-/** What it does would not be seen below Insights or the log. */
+/** Closes Insights and the log, which would hide what the command does. */
 function onPage(act: () => unknown): () => unknown {
   return () => {
     useUiFlags().closeCommandPaletteNavigableSurfaces()
@@ -17,9 +17,9 @@ function onPage(act: () => unknown): () => unknown {
   }
 }
 
-/** Each frame has a sidebar of its own, and hears the shortcut. */
+/** Triggers the shortcut, since each layout has a sidebar of its own. */
 async function toggleSidebar(): Promise<void> {
-  // The palette still keeps all shortcuts silent.
+  // The palette still blocks all shortcuts.
   await nextTick()
   useKeyboardShortcutsStore().triggerShortcut('general.toggle-sidebar')
 }

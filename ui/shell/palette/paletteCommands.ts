@@ -106,7 +106,7 @@ export function usePaletteCommands() {
   }
 
   const parts = [newConversations, () => additions('commands').flatMap(ofRoom), settingsItems, appearanceCommands, workspaceSwitch].map(part => computed(part))
-  // To read all their texts for the first time takes longer than the palette may take to open.
+  // Prepares the commands in idle moments: their texts take longer to read than the palette may take to open.
   for (const part of parts)
     requestIdleCallback(() => void part.value)
   return computed(() => parts.flatMap(part => part.value))

@@ -5,7 +5,6 @@ import { compareTexts } from '#ui/core/compareNames.ts'
 export interface CommandPaletteResult {
   command: CommandPaletteCommand
   score: number
-  /** The keys that do the same. */
   shortcutLabel?: string
 }
 
@@ -71,7 +70,7 @@ export function rankCommands({ commands, context, query, recentIds = [], shortcu
     .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section)
       || Number(a.command.isLast ?? false) - Number(b.command.isLast ?? false)
       || b.rank - a.rank
-      // A search brings the newest first.
+      // Search results keep their order, the newest first.
       || (a.command.foundFor ? 0 : compareTexts(a.command.label, b.command.label)))
     .map(({ rank, ...result }) => result)
 }

@@ -10,7 +10,7 @@ export function useCommandPaletteKeyboard({ palette, drillOut }: PaletteKeysOpti
   function actionOf(event: KeyboardEvent): (() => unknown) | undefined {
     const { key, ctrlKey, metaKey, shiftKey, altKey, isComposing, repeat, defaultPrevented } = event
     if ((isMacPlatform ? metaKey : ctrlKey) && !shiftKey && !altKey && latinKey(event).toLowerCase() === 'k')
-      // The press that has opened it, or still holds its keys, is answered already.
+      // The press that has opened the palette, or is still held, was already handled.
       return () => defaultPrevented || palette.close()
     switch (key) {
       case 'Escape':

@@ -23,7 +23,7 @@ const SHOWN_MORE = 10
 const MOST = 50
 
 type Kind = 'conversations' | 'messages'
-/** Where there are as many as were asked for, there may be more. */
+/** When as many are found as were asked for, there may be more. */
 interface Hits { commands: CommandPaletteCommand[], areAll: boolean }
 const atFirst = (): Record<Kind, number> => ({ conversations: SHOWN_AT_FIRST, messages: SHOWN_AT_FIRST })
 

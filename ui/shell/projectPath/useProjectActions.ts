@@ -15,7 +15,7 @@ import { describeContents } from '../sidebar/projectContents.ts'
 
 const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`project.${name}`, values, count)
 
-/** What one does to the project of a new conversation, each with its question and the message of what came of it. */
+/** Actions for the project of a new conversation, each with its question and the message of its result. */
 export function useProjectActions() {
   const router = useRouter()
   const toast = useAppToast()
@@ -64,7 +64,7 @@ export function useProjectActions() {
       if (deleted.isErr)
         return fail(deleted.error, text('deleteConfirmation.errorMessage.detail'))
       tell(text('deleteConfirmation.successMessage.detail'), 2000)
-      // The conversation on screen was to go into it, or into one below it.
+      // The new conversation was to go into this project, or into one below it.
       await router.push(conversationRoute({}))
     },
   })

@@ -45,7 +45,7 @@ export function settingsSearchItems(): SettingsSearchItem[] {
         icon,
         to: `/settings/${key}#${key}.${id}`,
       }))
-    // Some pages hold one thing of the same name.
+    // Leaves out a page whose entry has the same name.
     return entries.some(entry => entry.label === section) ? entries : [page, ...entries]
   })
 }

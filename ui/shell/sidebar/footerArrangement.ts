@@ -1,7 +1,7 @@
 /** The two wells of the footer: ids in order. */
 export interface FooterArrangement { visible: string[], hidden: string[] }
 
-/** Also areas that only another version has: they keep their place for it. */
+/** Also areas of other versions, which keep their place. */
 function idsIn(stored: unknown): string[] {
   return Array.isArray(stored) ? [...new Set(stored.filter(id => typeof id === 'string'))] : []
 }

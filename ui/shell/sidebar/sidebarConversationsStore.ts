@@ -6,7 +6,7 @@ import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fetchSettingAsJson, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 
 const SETTING_KEY = SETTINGS_KEYS.SIDEBAR_CONVERSATIONS
-/** More than are shown: some are archived later, and a new chat that stayed empty has none. */
+/** More than are shown: some are archived later, and a new chat that stayed empty is never stored. */
 const MAX_REMEMBERED = 30
 
 const listsSchema = z.object({
@@ -35,7 +35,7 @@ export const useSidebarConversationsStore = defineStore('sidebarConversationsSto
   async function change(changes: (current: Lists) => Partial<Lists>, isChosen = false): Promise<void> {
     await ensureLoaded()
     lists.value = { ...lists.value, ...changes(lists.value) }
-    // What could not be read is asked for again next time, and not replaced.
+    // Lists that could not be read are not replaced, but read again next time.
     if (!loading)
       return
     // Only what the user has chosen is worth a word when it cannot be stored.

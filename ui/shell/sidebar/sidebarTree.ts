@@ -49,7 +49,7 @@ export function buildRecentGroup({ pinnedIds, recentIds, nodes, label }: GroupSo
   })
   const recent = recentIds.filter(id => found.has(id) && !pinnedIds.includes(id)).slice(0, MAX_RECENT)
   const listed = previous?.children.map(({ data }) => data.id).filter(id => recent.includes(id)) ?? []
-  // What only moves up into the list, since another one went, comes last.
+  // A conversation that only fills a gap in the list comes last.
   const opened = recent.slice(0, recent.findIndex(id => listed.includes(id)))
   const children = [...list(pinnedIds, true), ...list([...new Set([...opened, ...listed, ...recent])], false)]
   return children.length ? { key: RECENT_GROUP, type: 'group', label, children } : undefined

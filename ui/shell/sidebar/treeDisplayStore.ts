@@ -36,11 +36,11 @@ export const useTreeDisplayStore = defineStore('treeDisplayStore', () => {
 
   return {
     display,
-    /** Until the next start only. */
+    /** Not stored: ends with the page. */
     bookmarksOnly: ref(false),
     load,
     async change(changes: Partial<TreeDisplay>): Promise<void> {
-      // What could not be read is asked for again, and not replaced.
+      // Settings that could not be read are not replaced, but read again.
       if (!isRead)
         await load()
       display.value = { ...display.value, ...changes }

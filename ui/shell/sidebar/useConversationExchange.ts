@@ -24,7 +24,7 @@ export function useConversationExchange() {
   const projects = useConversationTextProjectsStore()
   const toast = useAppToast()
   const { closeAfterNavigation } = useShellSidebar()
-  /** What waits for the user's choice of workspaces. */
+  /** The conversation for which the user is choosing workspaces. */
   const leaving = shallowRef<ConversationTextRow>()
   const isBusy = ref(false)
   let stopping: AbortController | undefined
@@ -50,7 +50,7 @@ export function useConversationExchange() {
     tellExported(t('studio3.conversation.feedback.exportedConversation'), exported.value.missing)
   }
 
-  /** Also ends what is under way. */
+  /** Also stops a running copy or move. */
   function cancel(): void {
     leaving.value = undefined
     stopping?.abort()
@@ -68,7 +68,7 @@ export function useConversationExchange() {
       await projects.stopReplies(id => id === conversation.id)
     const outcome = await copyConversationToWorkspace(conversation.id, { selectedWorkspaces, action: kind, signal })
     isBusy.value = false
-    // Whoever cancels a move keeps the conversation; a copy that was done by then stays too.
+    // A cancelled move keeps the conversation, and copies that were already made.
     if (signal.aborted)
       return outcome.unwrap(({ copied }) => copied.length ? tellCopied('copy', copied.length) : undefined, () => undefined)
 

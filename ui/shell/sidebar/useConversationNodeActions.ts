@@ -45,7 +45,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
   const isOpen = (id: string) => openConversationId.value === id
   const openNewConversation = () => router.push(conversationRoute({}))
 
-  /** The archive's list holds rows of its own. */
+  /** The archive's list has its own copies of the rows. */
   function changeArchived(id: string, changes: Partial<ConversationTextRow>): void {
     projects.archivedConversations = projects.archivedConversations.map(row => row.id === id ? { ...row, ...changes } : row)
   }
@@ -103,7 +103,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     const done: ToastMessage = { severity: 'success', summary: t('done'), detail: said('successMessage'), life: 3000 }
     if (!isOpen(id))
       return useAppToast().add(done)
-    // The open screen is one for the other kind and has to start anew.
+    // The open screen is made for the other kind, and has to be loaded anew.
     deferToast(done)
     useAppRefresh().refresh(router.resolve(conversationRoute({ cid: id })).fullPath)
   }
@@ -123,7 +123,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
   }
 
   async function deleteConversations(ids: string[]): Promise<void> {
-    // Archived conversations may have outlived their project, so the tree is not asked for it.
+    // Deletes by id instead of by the tree: the project of an archived conversation may be gone.
     const deleted = await projects.deleteConversationNodes(ids)
     if (deleted.isErr)
       return tellFailure('deleteFailed', deleted.error)
@@ -134,7 +134,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
   }
 
   async function confirmDeletion(conversations: ConversationTextRow[]): Promise<void> {
-    // The open one comes first: its row may be out of sight, and a long list ends early.
+    // Names the open conversation first: its row may be out of sight, and a long list is cut off.
     const openFirst = conversations.toSorted((one, other) => Number(isOpen(other.id)) - Number(isOpen(one.id)))
     const titles = new Map(openFirst.map(({ id, title }) => [id, title || t('conversation.title')]))
     const ids = [...titles.keys()]
@@ -154,7 +154,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     const below = targetItems(node.children, conversation, depth + 1)
     const label = node.label || t('studio3.conversation.untitledProject')
     const target: MenuItem = { label, icon: 'tabler:folder', disabled: node.key === conversation.projectId, command: () => void move(conversation, node.key) }
-    // A row that opens a submenu cannot be chosen itself, so the project leads its own list.
+    // A row with a submenu cannot be chosen itself, so the project is the first entry of its submenu.
     return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
   })
 

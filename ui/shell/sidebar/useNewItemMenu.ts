@@ -26,7 +26,7 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
   const session = useActiveTextConversationSession()
   const projects = useConversationTextProjectsStore()
   const vapor = useVaporModeStore()
-  /** By the open conversation: one also leaves the mode by opening another one. */
+  /** By the open conversation: opening another one also ends the mode. */
   const isVaporMode = computed(() => session.activeConversation.isVapor)
   const { closeAfterNavigation } = useShellSidebar()
   const lastType = useLocalStorage<string>('shellNewItem.lastType', 'conversation')
@@ -39,7 +39,7 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
   })
 
   async function findProject(projectId = options().projectId): Promise<string> {
-    // Also of one that is not saved yet. On other pages there may be none.
+    // Also counts for unsaved conversations. Other pages may have no conversation.
     const activeProjectId = router.currentRoute.value.path.startsWith('/c/t/') ? session.activeConversation.projectId : undefined
     return projectId ?? projects.resolveProjectIdForNewConversation({ activeProjectId })
   }
@@ -54,7 +54,7 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
     closeAfterNavigation()
   }
 
-  /** Where new ones go, so that it also works before there is any project. */
+  /** Imports to where new conversations go, which works even without any project. */
   async function importConversation(): Promise<void> {
     const id = await findProject()
     importConversationInto({ id, name: findTreeNode(id, projects.treeData, 'project')?.label ?? t('project.orphanageProjectName') })

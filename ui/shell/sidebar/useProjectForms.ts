@@ -2,7 +2,7 @@ import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import { cleanupSplitState } from '#ui/chat/session/splitState.ts'
 import { projectFields } from '#ui/data/projects/projectFields.ts'
 
-/** What is chosen for one project. The id is its own, so that a file which arrives late does not end up in the next one. */
+/** What is chosen for one project. A new id for each form keeps files that arrive late out of the next one. */
 export interface ProjectForm {
   id: string
   /** What the project had when the form was filled. */
@@ -14,7 +14,7 @@ export interface ProjectForm {
 export function useProjectForms() {
   const fields = projectFields()
   const forms = new Map<string, ProjectForm>()
-  /** The editor shows them until it has closed, so their state goes with its next opening. */
+  /** Cleaned up when the editor opens again: it shows them until it has closed. */
   const ended: ProjectForm[] = []
   let count = 0
 
@@ -43,7 +43,7 @@ export function useProjectForms() {
     },
 
     async valuesOf({ id, loading }: ProjectForm) {
-      // Saved earlier, the project would lose what the fields have not yet taken over.
+      // Waits until the fields are loaded: saved before, the project would lose their values.
       await loading
       return Promise.all(fields.map(field => field.valuesOf(id)))
     },

@@ -32,7 +32,7 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
   const { openShellProjectEditor } = useUiFlags()
   const { confirmDelete } = useConfirmDialogs()
 
-  /** Runs a step that answers whether the conversation on screen went with it. */
+  /** Runs a deletion, which answers whether it has also deleted the open conversation. */
   async function destroy(step: () => Promise<boolean>): Promise<void> {
     try {
       if (await step())
@@ -51,7 +51,7 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
 
   async function unarchive(ids: string[]): Promise<void> {
     const restored: Result<unknown>[] = []
-    // Also when one of them was deleted meanwhile.
+    // Goes on if one was deleted meanwhile.
     for (const id of ids)
       restored.push(await restoreConversation(id))
     const all = Result.all(restored)

@@ -46,7 +46,7 @@ export function useShellFooterNav(entries: FooterEntry[] = sidebarEntries()) {
   async function load(): Promise<void> {
     const stored = Result.all(await Promise.all([KEYS.visible, KEYS.hidden, KEYS.isHiddenExpanded].map(key => fetchSettingValueByKey(key))))
     if (stored.isErr) {
-      // Not ready: what only could not be read must not be replaced.
+      // Stays unready: an arrangement that could not be read must not be replaced.
       wells.value = { visible: knownIds, hidden: [] }
       return logWarn('The arrangement of the areas could not be read', stored.error)
     }

@@ -8,7 +8,7 @@ import { tellFailure } from './treeFeedback.ts'
 
 interface SidebarDragOptions extends Pick<TreeDragOptions<SidebarNode>, 'getSelectedNodes' | 'isNodeSelected'> {
   moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<void>
-  /** What was dropped shall be seen where it is now. */
+  /** Shows what was dropped into a project. */
   openProject: (id: string) => Promise<void>
 }
 

@@ -42,7 +42,7 @@ export function useSidebarTree() {
     : undefined)
   const nodes = computed<SidebarNode[]>(() => [recentGroup.value, ...projectNodes.value, archiveGroup.value].filter(node => node !== undefined))
 
-  /** The open conversation, once: in its project where that shows it, else in the lists. */
+  /** The row of the open conversation: in its project if that is expanded, else in the lists. */
   const openKeys = computed<TreeFlags>(() => {
     const id = openConversationId.value
     if (!id)
@@ -55,7 +55,7 @@ export function useSidebarTree() {
     await Promise.all([projects.ensureLoaded(), sidebar.ensureLoaded(), displayStore.load()])
   }
 
-  // The archive may be large and is rarely looked at.
+  // Reads the archive when it is first opened: it may be large.
   watch(() => groupExpansion.value[ARCHIVE_GROUP] && display.value.showArchive && !projects.isArchiveShown, async (isWanted) => {
     if (!isWanted)
       return

@@ -30,7 +30,7 @@ export function useWorkspaceSwitch() {
       if (!opened)
         return false
       announceActiveWorkspace(opened)
-      // The open conversation belongs to the workspace that was left.
+      // The open conversation belongs to the former workspace.
       refresh('/')
       return true
     }

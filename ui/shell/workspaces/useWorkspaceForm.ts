@@ -98,7 +98,7 @@ export function useWorkspaceForm(hide: () => void) {
     return !isSubmitting.value && !problem.value
   }
 
-  /** For what is being sent: by its end the form may be closed, or show another workspace. */
+  /** Runs `act` only if the form is still open for the same workspace. */
   function whileShown() {
     const opening = openings
     return (act: () => void) => opening === openings && act()
@@ -130,7 +130,7 @@ export function useWorkspaceForm(hide: () => void) {
     if (!canSend() || !await moveFolder(id))
       return
     const isOpenRenamed = id === store.activeWorkspace?.id && changes.name !== oldName
-    // A new name needs a new page.
+    // A new name needs a reload of the page.
     if (isOpenRenamed && !await mayLeavePage())
       return
     const updated = await send(() => store.updateWorkspace(id, changes))

@@ -49,7 +49,7 @@ export function useWorkspaceLockDialogs() {
     const { dialog } = state
     const problem = passphraseProblem(dialog, passphrases.value)
     state.error = problem ? t(problem.message) : ''
-    // What the lock itself refuses is the passphrase that it knows, or the new one where there is none.
+    // What the lock itself refuses is the current passphrase, or the new one when there is none yet.
     state.errorField = problem?.field ?? (dialog === 'setup' ? 'next' : 'current')
     if (problem || state.isBusy)
       return false
@@ -80,7 +80,7 @@ export function useWorkspaceLockDialogs() {
     return locked.isOk
   }
 
-  /** An unlocked workspace needs no passphrase for it, only a yes. */
+  /** While the workspace is unlocked, this needs no passphrase, only a yes. */
   async function disableProtection(): Promise<void> {
     if (!isUnlocked.value)
       return openDialog('disable')

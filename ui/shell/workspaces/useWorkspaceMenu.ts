@@ -10,7 +10,7 @@ import { useWorkspaceSwitch } from '../sidebar/useWorkspaceSwitch.ts'
 import { useWorkspaceLockDialogs, workspaceLockMenuItems } from './useWorkspaceLockDialogs.ts'
 import { downloadWorkspace, isWorkspaceImportVisible } from './workspaceTransfer.ts'
 
-/** What can be done with workspaces, for every menu that lists them. Whoever uses it also shows the dialogs of `lock`. */
+/** What can be done with workspaces, for every menu that lists them. Components with this menu also show the dialogs of `lock`. */
 export function useWorkspaceMenu() {
   const workspaces = useWorkspacesStore()
   const { showWorkspaceFormDialog } = useUiFlags()
@@ -32,7 +32,7 @@ export function useWorkspaceMenu() {
       : [{ separator: true }, { label: t('dotted', { label: t('workspaces.deleteWorkspace') }), icon: 'tabler:trash', color: 'error' as const, command: () => void confirmDeletion(workspace) }]),
   ]
 
-  /** By which workspaces are added. */
+  /** Entries that add a workspace. */
   const newItems = (): MenuItem[] => [
     { label: t('dotted', { label: t('workspaces.workspaceForm.newTitle') }), icon: 'tabler:plus', command: () => showWorkspaceFormDialog() },
     { label: t('dotted', { label: t('workspaces.importWorkspace.title') }), icon: 'tabler:package-import', disabled: lockStore.isWorkspaceLocked, command: () => void (isWorkspaceImportVisible.value = true) },

@@ -45,10 +45,10 @@ async function autoAddPelloreHostAsVornRemoteProvider(endpoint: string, token: s
   return added.isOk
 }
 
-/** Where tools with their keys and prompts would go without having gone there before. */
+/** Hosts that would get prompts, or tools with their keys, for the first time. */
 function unknownHosts({ host, inferenceEndpoint = host }: LinkedConnection): string[] {
   const models = new URL(inferenceEndpoint)
-  // The models have a port of their own on the same machine.
+  // On the companion's machine, the models only have another port.
   return [...companion.host === host ? [] : [host], ...models.hostname === new URL(host).hostname ? [] : [models.origin]]
 }
 

@@ -13,7 +13,7 @@ export const useRemoteConnectorStore = defineStore('remoteConnectorStore', () =>
   const latestError = ref<RemoteConnectorError>()
   const isWorking = ref(false)
 
-  /** Shows no work, so it may be asked again and again: a tunnel can end by itself, and the next one has another address. */
+  /** Runs again and again, so it shows no progress: a tunnel can end by itself, and the next one has another address. */
   async function refreshRemoteConnectionInfo(): Promise<void> {
     const answer = await requireDesktopApi().sendAndReceive('tools:getRemoteConnectionInfo')
     remoteConnectionInfo.value = answer.status === 200 ? answer.data : undefined

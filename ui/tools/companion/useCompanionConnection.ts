@@ -47,7 +47,7 @@ export function useCompanionConnection() {
     }
   }
 
-  /** At once, so nobody has seen what stands there: it gets none of the user's variables. */
+  /** Nobody has seen the clipboard's text before it is used, so it gets none of the user's variables. */
   async function tryConnectWithClipboardEndpointInfo(): Promise<void> {
     const text = withoutForeignVariables(await navigator.clipboard.readText().catch(() => ''))
     if (text.trim() && await connectWith(text))
@@ -57,7 +57,7 @@ export function useCompanionConnection() {
   async function forget(): Promise<void> {
     const forgotten = await pellore.forgetConnectionInfo()
     pellore.disconnect()
-    // The settings tell by themselves what they still hold.
+    // The settings store has already reported a failure.
     if (forgotten.isOk)
       toast.add({ severity: 'info', summary: t('done'), detail: t(`${texts}.forgetSuccessMessage.detail`), life: 3000 })
   }

@@ -9,7 +9,7 @@ import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { fetchLiveContextsRegistry } from './liveContextsRegistry.ts'
 import { guessToolCategory, toolCategoryIcon } from './toolCategories.ts'
 
-/** Under a name of its own, and no longer marked as built in. */
+/** The copy has a name of its own, and is no longer marked as built in. */
 export function cloneLiveContext(id: string): Promise<Result<LiveContextRow>> {
   return Result.from(async () => {
     const [source] = (await findLiveContextsByIds([id])).unwrap()
@@ -23,7 +23,7 @@ export function cloneLiveContext(id: string): Promise<Result<LiveContextRow>> {
   })
 }
 
-/** A ready-made one as it lies in the library. */
+/** The row of a live context that is offered ready-made. */
 export function rowOfBuiltIn({ name, type, notes, prompt, payload, extras, tags = extras?.tags as string[] | undefined }: RegistryLiveContext): NewLiveContext {
   return {
     name,
@@ -37,7 +37,7 @@ export function rowOfBuiltIn({ name, type, notes, prompt, payload, extras, tags 
   }
 }
 
-/** Those whose name is taken are ignored. */
+/** Live contexts whose name is taken are ignored. */
 export function importOOTBLiveContexts(): Promise<Result<{ liveContexts: LiveContextRow[], ignoredCount: number }>> {
   return Result.from(async () => {
     const { liveContexts: entries } = await fetchLiveContextsRegistry();

@@ -10,7 +10,7 @@ import { fetchToolsetByIdWithShebang } from '#ui/data/tools/toolsets.ts'
 /** What the Toolbox makes in a drawer, or the tool that it edits there. */
 export const toolboxForm = shallowRef<{ section: ToolboxSection, folderId: string } | { section: 'tools', tool: ToolRow, tab?: ToolTab }>()
 
-/** What any screen has asked to edit. An id that names nothing lowers its flag again, which would keep other dialogs shut. */
+/** What any screen has asked to edit. If the id names nothing, the flag is reset: it would keep other dialogs shut. */
 export function useEditDrawers() {
   const { toolsetEditDrawerDetails, liveContextEditDrawerDetails } = useUiFlags()
   const editToolsetInFlight = shallowRef<ToolsetWithTools>()

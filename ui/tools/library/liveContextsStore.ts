@@ -28,7 +28,7 @@ export const useLiveContextsStore = defineStore('liveContextsStore', () => {
     loadLiveContexts: list.load,
 
     saveLiveContext: (liveContext: NewLiveContext) => thenReload(insertLiveContexts([liveContext]).then(saved => saved.map(([row]) => row!))),
-    /** Several at once, as an import brings them: all or none. */
+    /** Saves several at once, as an import brings them: all or none. */
     saveLiveContexts: (liveContexts: NewLiveContext[]) => thenReload(insertLiveContexts(liveContexts)),
     updateLiveContext: (id: string, changes: Partial<NewLiveContext>) => thenReload(repoUpdateLiveContext(id, changes)),
     cloneLiveContext: (id: string) => thenReload(cloneLiveContext(id)),
@@ -38,7 +38,7 @@ export const useLiveContextsStore = defineStore('liveContextsStore', () => {
 
     saveLiveContextFolder: (folder: ToolboxFolderValues) => thenReload(liveContextFolders.save(folder), folderList),
     updateLiveContextFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) => thenReload(liveContextFolders.update(id, folder), folderList),
-    /** What lies in it moves to "Misc". */
+    /** The folder's content moves to "Misc". */
     deleteLiveContextFolder: ({ folderId }: { folderId: string }) => thenReload(liveContextFolders.remove(folderId)),
   }
 })

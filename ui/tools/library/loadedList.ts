@@ -5,7 +5,7 @@ import { logError } from '#ui/core/log/log.ts'
 
 interface LoadedList<T> {
   rows: Ref<T[]>
-  /** Reads the database once; later calls answer what is known. */
+  /** Only the first call reads the database. */
   load: () => Promise<void>
   reload: () => Promise<void>
 }

@@ -17,7 +17,7 @@ const categoryLooks: Record<string, { icon: string, label: string }> = {
   'Travel': { icon: 'tabler:plane', label: 'toolbox.categories.travel' },
 }
 
-/** By its first tag, else by what its name and notes speak of. */
+/** Goes by the tool's first tag, else by words in its name and notes. */
 export function guessToolCategory({ name, notes, tags }: { name: string, notes?: string | null, tags?: readonly string[] | null }): string {
   const tag = tags?.[0]
   if (tag)

@@ -14,7 +14,7 @@ import { loadedList } from './loadedList.ts'
 export const useToolsStore = defineStore('toolsStore', () => {
   const toolFolderList = loadedList(toolFolders.fetch)
   const toolsetFolderList = loadedList(toolsetFolders.fetch)
-  // Reading the folders gives every item one that exists.
+  // Reading the folders first gives every item a folder that exists.
   const toolList = loadedList(async () => {
     await toolFolderList.reload()
     return fetchTools()
@@ -67,7 +67,7 @@ export const useToolsStore = defineStore('toolsStore', () => {
     saveToolsetFolder: (folder: ToolboxFolderValues) => thenReload(toolsetFolders.save(folder), toolsetFolderList),
     updateToolFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) => thenReload(toolFolders.update(id, folder), toolFolderList),
     updateToolsetFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) => thenReload(toolsetFolders.update(id, folder), toolsetFolderList),
-    /** What lies in it moves to "Misc". */
+    /** The folder's content moves to "Misc". */
     deleteToolFolder: ({ folderId }: { folderId: string }) => thenReload(toolFolders.remove(folderId), toolList),
     deleteToolsetFolder: ({ folderId }: { folderId: string }) => thenReload(toolsetFolders.remove(folderId), toolsetList),
   }

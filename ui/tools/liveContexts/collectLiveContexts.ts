@@ -17,7 +17,7 @@ import { prepareLiveContextRequest, sendLiveContextRequest } from './requestLive
 
 const toldAsCut = new Set<string>()
 
-/** Its answer will be as long with the next prompt: once is enough. */
+/** Said once for each live context: its answer will be as long with the next prompt. */
 function tellIfCut({ id, name }: LiveContextRow, content: string): void {
   if (!isCutAnswer(content) || toldAsCut.has(id))
     return
@@ -49,7 +49,7 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
   const collected = pulled.length > 0 ? withTools(context, createLiveContextTools(pulled, { substitute, messageId: prompt.id, report })) : context
 
   const pushed = found.value.filter(liveContext => !isPulled(liveContext))
-  // A reply that goes on has its data already.
+  // A continued reply has its data already.
   if (pushed.length === 0 || resultIds.length > 0)
     return collected
 

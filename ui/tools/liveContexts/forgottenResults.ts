@@ -7,11 +7,11 @@ import { schemaConversationTextMessages as messages, schemaShadowPersonaOutputs 
 
 const isNotNamedIn = (table: SQLiteTable, ids: SQLiteColumn) => sql`${results.id} NOT IN (SELECT value FROM ${table}, json_each(CASE WHEN json_valid(${ids}) THEN ${ids} END) WHERE value NOT NULL)`
 
-/** Trials that the end of the program has cut off, and replies that were written anew, leave what was fetched for them. */
+/** Deletes what was fetched for trials that the end of the program cut off, and for replies that were written anew. */
 export async function deleteForgottenResults(): Promise<void> {
   const deleted = await Result.from(async () => {
     const db = getWorkspaceDb()
-    // To look through all messages takes long, and is only needed where a prompt is gone.
+    // Searching all messages takes long, so it is only done for results whose prompt is gone.
     const found = await db.select({ id: results.id }).from(results).where(and(
       sql`NOT EXISTS (SELECT 1 FROM ${messages} WHERE ${messages.id} = ${results.messageId})`,
       isNotNamedIn(outputs, outputs.liveContextResultsIds),

@@ -49,7 +49,7 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         const request = { payload, values, substitute, signal }
         const sent = prepareLiveContextRequest(request)
         const { origin, pathname } = new URL(sent.url)
-        // Without the query, which may hold a key.
+        // The URL is logged without its query, which may hold a key.
         void useNotificationLogger().exposeInfo({ message: t('liveContexts.executing'), metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname } })
         const answer = await sendLiveContextRequest(sent, request)
         const data = cutAnswer(typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')

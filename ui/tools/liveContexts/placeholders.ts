@@ -2,14 +2,14 @@ import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 
 export interface TextPlaceholder { name: string, required: boolean, description: string }
 
-/** {name:'what it is'}, or {name?:'what it is'} for one that may stay empty. */
+/** {name:'description'}, or {name?:'description'} if the value may stay empty. */
 const PLACEHOLDER = /\{([\p{L}_][\p{L}\p{N}_-]*)(\?)?:\s*'([^']*)'\s*\}/gu
 
 function parseTextPlaceholders(text?: string | null): TextPlaceholder[] {
   return [...(text ?? '').matchAll(PLACEHOLDER)].map(([, name, optional, description]) => ({ name: name!, required: !optional, description: description! }))
 }
 
-/** What has no value leaves nothing behind. `write` also gets what stands before and behind the placeholder. */
+/** A placeholder without a value vanishes. `write` also gets the text before and after it. */
 export function fillTextPlaceholders(text: string, values: Record<string, unknown>, write: (value: string, before: string, after: string) => string = value => value): string {
   return text.replace(PLACEHOLDER, (placeholder, name: string, _optional, _description, position: number) =>
     write(String(values[name] ?? ''), text.slice(0, position), text.slice(position + placeholder.length)))
@@ -26,8 +26,8 @@ export function collectLiveContextPlaceholders({ payload, prompt }: Pick<LiveCon
   return uniquePlaceholders([payload.url, payload.body, prompt, ...Object.values(payload.headers ?? {})].flatMap(parseTextPlaceholders))
 }
 
-/** Only a model can ask for it then: sent without its values, it would be about something else. */
+/** Whether a live context has values that a model must fill in: without them, the request would be about something else. */
 export const needsValues = (liveContext: Pick<LiveContextRow, 'payload' | 'prompt'>): boolean => collectLiveContextPlaceholders(liveContext).some(({ required }) => required)
 
-/** "pull" when it says so or has to be. */
+/** "pull" if the live context is set to it, or needs values. */
 export const modeOf = (liveContext: Pick<LiveContextRow, 'extras' | 'payload' | 'prompt'>): 'push' | 'pull' => liveContext.extras?.mode === 'pull' || needsValues(liveContext) ? 'pull' : 'push'

@@ -8,12 +8,12 @@ import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { fillTextPlaceholders, withoutPlaceholders } from './placeholders.ts'
 import { runProcessingFunction } from './runProcessingFunction.ts'
 
-/** A prompt waits for the answer. */
+/** Limited, since a prompt waits for the answer. */
 const ANSWER_LIMIT_MS = 60_000
 
 interface LiveContextRequest {
   payload: LiveContextPayload
-  /** For the placeholders, by their names. */
+  /** The values of the placeholders, by name. */
   values?: Record<string, unknown>
   /** Puts the variables of the environment into a text. */
   substitute?: (text: string) => string

@@ -3,7 +3,7 @@ import { Result } from '#ui/core/result.ts'
 import { findLiveContextResultsByIds } from '#ui/data/conversations/messageSideRows.ts'
 import { findLiveContextsByIds } from '#ui/data/tools/liveContexts.ts'
 
-export interface MessageResult { result: LiveContextResultRow, /** Nothing when it was deleted. */ liveContext?: LiveContextRow }
+export interface MessageResult { result: LiveContextResultRow, /** Missing if the live context was deleted. */ liveContext?: LiveContextRow }
 
 /** What live contexts brought for a message, in the order of the ids. */
 export function findMessageResults(ids: string[]): Promise<Result<MessageResult[]>> {

@@ -74,7 +74,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
       const source = ready.find(tool => tool.wireId === wireId)
       return source ? [{ wireId, source, functions: functions.filter(({ name }) => source.allowed.length === 0 || source.allowed.includes(name)) }] : []
     })
-    // Servers rename their functions when they are updated.
+    // Servers that have none of the allowed functions: an update may have renamed them.
     const emptied = offers.filter(({ source, functions }) => source.allowed.length > 0 && functions.length === 0)
     tellMissingTools(linked, [...failures, ...listed.value.failures ?? [], ...emptied.map(({ wireId }) => ({ toolId: wireId, message: t('toolbox.picker.noFeatures') }))])
 
@@ -93,13 +93,13 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
           const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] : input) as Record<string, unknown>
           const call = { toolId: wireId, functionName: offered.name, sessionId, args, toolConfig: source.serverConfig }
           const listAgain = () => listMcpTools(serverConfigs, sessionId, abortSignal, { keepsOthers: true })
-          // It may have died in the call before; listing starts it anew.
+          // The server may have died in the call before; listing starts it anew.
           if (failed.delete(wireId))
             await listAgain()
           const answer = await useMcpTool(call, abortSignal, listAgain)
           if (answer.isErr)
             failed.add(wireId)
-          // One that was stopped has no answer.
+          // A call that was stopped has no answer.
           if (answer.isOk || !abortSignal?.aborted)
             used.output = answer.isOk ? toToolAnswer(answer.value) : { type: 'error-text', value: answer.error.message }
           return answer.isOk ? used.output : answer.unwrap()

@@ -14,7 +14,7 @@ export interface LinkedTool {
   serverConfig: NamedServerConfig
   /** Arguments that nobody has filled in. */
   missingKeys: string[]
-  /** Names of functions; an empty list stands for all. */
+  /** The names of the allowed functions; an empty list allows all. */
   allowed: string[]
 }
 

@@ -15,11 +15,11 @@ const useSplitSession = defineScopedStore(() => {
     id = undefined
   }
   onScopeDispose(end)
-  // Known before its first listing: one that is stopped leaves servers too.
+  // The id exists before the first listing, since one that is stopped leaves servers, too.
   return { open: () => id ??= generateId(), end }
 })
 
-/** Whoever only watches a split names it too, but keeps a session of its own. */
+/** Requests that only watch a split name it as well, but have a session of their own. */
 const isReplyOfSplit = ({ extraContext: { streamingNode } }: Request) => streamingMessageIds.has(streamingNode?.id ?? '')
 
 /** In which session the servers of a request run; a new one without an id. */
@@ -27,11 +27,11 @@ export function sessionOfRequest(request: Request): { id?: string, keepsOthers: 
   const { extraContext: { crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
   if (!isReplyOfSplit(request))
     return { keepsOthers: false }
-  // The members of a crew take turns, each with tools of its own.
+  // The members of a crew take turns and have different tools, so the servers of the others stay.
   return { id: useSplitSession(chatSplitId).open(), keepsOthers: Boolean(crewContext) }
 }
 
-/** For a request without tools. */
+/** Ends the split's servers when a request uses no tools. */
 export function endSessionOfRequest(request: Request): void {
   const { extraContext: { crewContext }, modelUsageSourceMetadata: { chatSplitId } } = request
   if (isReplyOfSplit(request) && !crewContext)

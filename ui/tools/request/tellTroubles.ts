@@ -6,7 +6,7 @@ export interface Trouble {
   id: string
   name: string
   reason: string
-  /** The user has to do something about it. */
+  /** Told with every prompt, since the user has to do something about it. */
   isToldAgain?: boolean
 }
 

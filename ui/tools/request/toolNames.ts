@@ -5,7 +5,7 @@ import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
 /** Model vendors take no longer names. */
 const LONGEST_NAME = 64
 
-/** A server may send names of any length. What is cut off is far behind what is left. */
+/** How much of a name is read: a server may send names of any length, and only their beginning is used. */
 const LONGEST_READ = 1000
 
 /** Only what model vendors allow in the name of a tool. */
@@ -46,7 +46,7 @@ export function nameFunctions(offers: readonly ServerOffer[], taken: readonly st
     const owner = repeatedTools.has(tool.toolId) ? toolset.name : tool.toolId
     return functions.map((offered) => {
       const description = offered.description ?? offered.title ?? ''
-      // Names in other scripts leave nothing in the function's own.
+      // The description names the owner, too: an owner in another script leaves nothing in the function's name.
       return { wireId, source, offered, name: nameOf(offered.name, owner), description: shared.has(sanitizeToolName(offered.name)) ? `${description} (${owner})`.trim() : description }
     })
   })

@@ -1,6 +1,6 @@
 /** Model vendors refuse a tool whose schema has one of these at its top. */
 const REFUSED_AT_TOP = ['anyOf', 'oneOf', 'allOf', 'not', 'enum', 'const', 'if', 'then', 'else']
-/** What other parts of the schema refer to stays where they look for it. */
+/** Parts that others in the schema refer to stay where those look for them. */
 const KEPT_AT_TOP = ['$schema', '$id', '$defs', 'definitions']
 
 export const WRAPPING_PROPERTY = 'input'

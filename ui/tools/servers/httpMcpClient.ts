@@ -13,13 +13,13 @@ import { generateId } from '#ui/core/generateId.ts'
 interface Connection { client: Client, transport: StreamableHTTPClientTransport, configHash: string, catalog?: McpServerCatalog }
 
 const TOOL_TIMEOUT_MS = 600_000
-/** So long a known server may take to list its tools anew. */
+/** How long a known server may take to list its tools anew. */
 const PATIENCE_MS = 3000
-/** So long one that did not answer gets no more for its greeting either: each prompt waits for it. */
+/** For so long, a server that did not answer gets only `PATIENCE_MS` to connect: each prompt waits for it. */
 const SILENCE_MS = 5 * 60_000
 
 const sessions = new Map<string, Map<string, Connection>>()
-/** By address, until when it is remembered. */
+/** The addresses of servers that did not answer, and until when this counts. */
 const silent = new Map<string, number>()
 
 export const isHttpMcpSession = (sessionId: string): boolean => sessions.has(sessionId)
@@ -60,9 +60,9 @@ async function readCatalog(toolId: string, connection: Connection, signal?: Abor
   const { client } = connection
   const offers = client.getServerCapabilities() ?? {}
   const [tools, prompts, resources] = await Promise.all([
-    // `listTools` would compile checks of their answers, which the page's policy forbids.
+    // `listTools` would compile checks for the tools' answers, which the page's policy forbids.
     offers.tools ? client.request({ method: 'tools/list' }, ListToolsResultSchema, { signal }).then(list => list.tools) : [],
-    // Its tools are of use without the rest.
+    // If these fail, the tools are still of use.
     offers.prompts ? client.listPrompts(undefined, { signal }).then(list => list.prompts, () => []) : [],
     offers.resources ? client.listResources(undefined, { signal }).then(list => list.resources, () => []) : [],
   ])
@@ -74,10 +74,10 @@ async function openServer(connections: Map<string, Connection>, config: NamedSer
   const connection = await connect(config, known, signal)
   connections.set(config.toolId, connection)
   const reading = readCatalog(config.toolId, connection, signal)
-  // Then the next listing connects anew, also when this one waits no longer.
+  // After a failure the next listing connects anew, even if this one no longer waits.
   reading.catch(() => signal?.aborted || (connection.configHash = ''))
   try {
-    // One that is stuck keeps nobody waiting: what it offered last is known.
+    // Nobody waits for a stuck server: what it offered last is used.
     return await Promise.race([reading, ...connection.catalog ? [promiseTimeout(PATIENCE_MS).then(() => connection.catalog!)] : []])
   }
   catch (error) {

@@ -45,7 +45,7 @@ export function currentCommandPaths() {
   return companion.commandPaths.filter(({ command, path }) => command && path).map(({ command, path }) => ({ command, path: substituteEnvVars(path) }))
 }
 
-/** So long the companion waits for a server that does not answer. Then it still lists the others. */
+/** How long the companion waits for a silent server. Then it lists the others alone. */
 const COMPANION_PATIENCE_MS = 60_000
 
 const limited = (signal?: AbortSignal, patience = COMPANION_PATIENCE_MS) => AbortSignal.any([AbortSignal.timeout(patience + DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
@@ -62,14 +62,14 @@ async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: stri
       void endLentSession(sessionId)
     return listHttpMcpTools({ tools: serverConfigs, sessionId: sessionId ?? undefined, signal, keepsOthers: options.keepsOthers })
   }
-  // From now on its calls go to the companion, which has all of its servers.
+  // From now on the session's calls go to the companion, which has all of its servers.
   const id = sessionId ?? generateId()
   endHttpMcpSession(id)
   lentSessions.add(id)
   return askCompanion('mcp/tools/list', { query: { sessionId: id }, body: { serverConfigs, commandPaths: request.commandPaths, ...options }, signal: limited(signal, options.patience) })
 }
 
-/** Sessions that the companion holds for this page. It does not see when the page goes. */
+/** Sessions that the companion holds for this page. It does not notice when the page closes. */
 const lentSessions = new Set<string>()
 
 async function endLentSession(sessionId: string | null | undefined): Promise<void> {
@@ -79,12 +79,12 @@ async function endLentSession(sessionId: string | null | undefined): Promise<voi
 if (!isRunningAsApp)
   globalThis.addEventListener?.('pagehide', () => lentSessions.forEach(endLentSession))
 
-/** Why a server cannot start, as far as one knows beforehand. It would take the name of a variable for its value. */
+/** Why a server cannot start, as far as is known beforehand. It would take the name of a missing variable for the value. */
 function findObstacle(filled: NamedServerConfig): string | undefined {
   const missing = describeMissingVariables(filled)
   if (missing)
     return missing
-  // Those that the user refused when it was imported.
+  // The space marks variables that the user refused at the import.
   const refused = namesOfVariables(mapTexts(filled, text => text.replaceAll('{ VORN_', '{VORN_')))
   if (refused.length > 0)
     return t('toolbox.picker.missingValues', { names: formatList(refused) })
@@ -126,7 +126,7 @@ async function callOnTheRoad({ toolId, functionName, sessionId, args, toolConfig
     return requestStoppably('tools:useTool', request, 'tools:stopRequest', signal)
   if (isHttpTool(toolConfig)) {
     const { isHttpMcpSession, useHttpMcpTool } = await import('./httpMcpClient.ts')
-    // Listed together with programs, its server was reached through the companion.
+    // A server that was listed together with programs is reached through the companion.
     if (isHttpMcpSession(sessionId) || !companion.isConnected)
       return useHttpMcpTool(request, signal)
   }
@@ -134,8 +134,8 @@ async function callOnTheRoad({ toolId, functionName, sessionId, args, toolConfig
 }
 
 /**
- * The arguments go out as they are: a model writes what others tell it, the name of a variable with a key in it too.
- * When the session has ended since, as after a long pause, it is listed again for one more try.
+ * Variables in the arguments are not filled in: a model writes what others tell it, even the name of a
+ * variable with a key. If the session has ended, as after a long pause, it is listed again for one more try.
  */
 export async function useMcpTool(call: McpToolCall, signal?: AbortSignal, listAgain?: () => Promise<Result<McpToolsListResult>>): Promise<Result<McpToolUseResult>> {
   const answer = await Result.from(async () => {
@@ -152,7 +152,7 @@ export async function useMcpTool(call: McpToolCall, signal?: AbortSignal, listAg
   return failure ? Result.err(new Error(failure.message)) : useMcpTool(call, signal)
 }
 
-/** Ends its servers. For whoever lists no more in that session. */
+/** Ends the servers of a session that will not be listed again. */
 export async function endMcpSession(sessionId: string | null | undefined): Promise<void> {
   if (!sessionId)
     return

@@ -6,7 +6,7 @@ import { schemaSettings as settings } from '#ui/data/schema/schema.ts'
 
 const { COMMAND_PATHS, AUTO_CONNECT } = SETTINGS_KEYS.PELLORE
 
-/** Each start runs the runtimes that a workspace names, to learn their versions, and may connect to another machine. What arrives gets the runtimes of the open workspace instead. */
+/** Each start runs the runtimes that a workspace names, to learn their versions, and may connect to another machine. An imported workspace gets the runtimes of the open one instead. */
 export async function takeOwnRuntimes(db: WorkspaceDatabase): Promise<void> {
   await db.delete(settings).where(inArray(settings.key, [COMMAND_PATHS, AUTO_CONNECT]))
   const own = await getWorkspaceDb().select().from(settings).where(eq(settings.key, COMMAND_PATHS))

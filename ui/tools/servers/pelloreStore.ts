@@ -39,7 +39,7 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
   const settings = useSettingsStore()
   const pelloreWhoAmI = shallowRef<WhoAmI | null>(null)
 
-  /** Which runtimes the machine has; what cannot be found out stays as it was. */
+  /** Finds out which runtimes the machine has. If that fails, the last answer stays. */
   async function fetchFeaturesLazily(): Promise<void> {
     if (!pelloreWhoAmI.value)
       return
@@ -64,14 +64,14 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
 
   async function refreshConnectionInfoFromSettings(): Promise<void> {
     const [host, token] = await Promise.all([settings.findSetting(HOST, null), settings.findSetting(TOKEN, null)])
-    // What is connected now need not be saved.
+    // The connection in use need not be a saved one.
     if (companion.isConnected)
       return
     companion.host = host && withoutSlash(host)
     companion.token = token
   }
 
-  /** What is connected stays connected when something else answers there. */
+  /** The connection in use is kept if something other than a companion answers. */
   function tryConnect(info: Partial<ConnectionInfo> & { commandPaths?: ToolCommandPath[] } = {}): Promise<Result<{ whoAmI: WhoAmI, endpoint: string }>> {
     return Result.from(async () => {
       const host = withoutSlash(info.host ?? companion.host ?? '')
@@ -108,7 +108,7 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
     return Result.ok(null)
   }
 
-  /** Tools and their keys go nowhere before it is known who answers there. */
+  /** Ends a connection to another address: tools and their keys go nowhere before it is known who answers. */
   function pointTo(info: ConnectionInfo): void {
     const host = withoutSlash(info.host)
     if (companion.isConnected && (companion.host !== host || companion.token !== info.token))
@@ -156,7 +156,7 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
     const paths = z.array(commandPath).safeParse(await settings.findSettingAsJson(COMMAND_PATHS, []))
     companion.commandPaths = paths.data ?? []
     if (!isRunningAsApp) {
-      // The token of a locked workspace reads as nothing until then.
+      // In a locked workspace, the token reads as nothing until it is unlocked.
       useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void connectByItself())
       return connectByItself()
     }

@@ -9,13 +9,13 @@ export const isHttpTool = (config?: McpServerConfig | null): boolean => config?.
 
 export const buildHttpServerConfig = ({ toolId, config: { url, headers, auth } }: ToolServer): NamedServerConfig => ({ toolId, transport: 'http', url, headers, auth })
 
-/** The name that stands in braces, in the place of a whole argument. */
+/** The name of the placeholder, if the whole argument is one, such as "{name}". */
 export const parseToolArgPlaceholder = (argument: string): string | undefined => /^\{([^{}]+)\}$/.exec(argument)?.[1]?.trim() || undefined
 
 /** References to environment variables look like placeholders but have their own values. */
 const isPlaceholder = (argument: string) => argument.startsWith('{') && argument.endsWith('}') && !/^\{VORN_\w+\}$/.test(argument)
 
-/** Puts the user's values into a command's arguments. What has none is left out and told. */
+/** Puts the user's values into a command's arguments. Arguments without a value are left out and reported. */
 export function combineToolArgs(values: Record<string, string> | null | undefined, args: readonly string[] | null | undefined, customArgs: string | null | undefined): { combinedArgs: string[], missingKeys: string[] } {
   const missingKeys: string[] = []
   const filled = (args ?? []).flatMap((argument) => {

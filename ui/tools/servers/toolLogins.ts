@@ -89,7 +89,7 @@ export function oauthReset(config: NamedServerConfig): Promise<Result<OAuthAnswe
   })
 }
 
-/** For deleted tools. A login belongs to the address, which another tool may still use, also one of another workspace. */
+/** Forgets the logins of deleted tools. A login belongs to the address, which another tool may still use, also one of another workspace. */
 export async function forgetLogins(deleted: readonly ToolServer[], remaining: readonly ToolServer[]): Promise<void> {
   const areUnusedIn = (tools: readonly ToolServer[]) => (tool: ToolServer) => !tools.some(({ config }) => config?.url === tool.config?.url)
   const unused = isRunningAsApp ? deleted.filter(({ config }) => isHttpTool(config)).filter(areUnusedIn(remaining)) : []
@@ -161,7 +161,7 @@ export function tellLoginTexts(): void {
   watchEffect(() => requireDesktopApi().send('tools:setLoginTexts', Object.fromEntries(LOGIN_TEXTS.map(name => [name, t(`toolbox.auth.page.${name}`)])) as LoginTexts))
 }
 
-/** Whoever takes long in the browser, or looks back in between, may still finish a login that counts as "incomplete" by then. */
+/** A user who takes long in the browser, or looks back in between, may still finish a login that counts as "incomplete" by then. */
 export const mayLoginEnd = (toolId: string): boolean => ['in_flight', 'incomplete'].includes(oauthStates[toolId]?.state ?? '')
 
 /** A login ends in the browser, and nothing tells the page: it asks when the user comes back. */

@@ -16,14 +16,14 @@ export function useToolboxShell() {
   const chosen = useKeyedState<Partial<Record<ToolboxSection, string>>>('toolbox-selected-folders', () => ({}))
   const folderForm = useKeyedState<{ section: ToolboxSection, folder?: ToolboxFolderRow } | undefined>('toolbox-folder-form', () => undefined)
 
-  /** A folder that is gone gives way to "Misc". */
+  /** The open folder of each section, or "Misc" if that folder is gone. */
   const selectedFolderId = computed(() => Object.fromEntries(Object.entries(sections).map(([key, { folders, miscFolderId }]) => {
     const id = chosen.value[key as ToolboxSection]
     return [key, folders().some(folder => folder.id === id) ? id : miscFolderId]
   })) as Record<ToolboxSection, string>)
 
   const selectFolder = (section: ToolboxSection, id: string) => void (chosen.value = { ...chosen.value, [section]: id })
-  /** Once all is loaded: nobody begins with an empty "Misc" while another folder holds something. */
+  /** To be called once all is loaded: nobody begins with an empty "Misc" while another folder holds something. */
   function openFilledFolders(): void {
     for (const section of TOOLBOX_SECTIONS) {
       const { folders, items, miscFolderId } = sections[section]
@@ -34,7 +34,7 @@ export function useToolboxShell() {
     }
   }
   const itemWord = (section: ToolboxSection, count: number) => t(sections[section].title, {}, count)
-  /** Many languages write it small within a sentence. */
+  /** Many languages write these words small within a sentence. */
   const wordInText = (section: ToolboxSection, count: number) => t(`toolbox.words.${section}`, {}, count)
 
   const fail = (detail: string, error: Error) => {

@@ -103,7 +103,7 @@ export function readFields(providerId: string, info: SearchInfo, credentials: Cr
 
 /** The members of the split's record that a form sets. Credentials are none of them: they stay in the settings. */
 export function toSearchInfo(providerId: string, values: FieldValues): Partial<SearchInfo> {
-  // Splits of before keep a server of their own, which would go on being searched instead of the one in the form.
+  // Older splits keep a server of their own, which would be searched instead of the one in the form.
   const info: Record<string, unknown> = providerId === 'searXng' ? { searXngParams: undefined } : {}
   for (const { key } of optionFields(providerId)) {
     const [member, part] = key.split('.') as [string, string?]

@@ -32,10 +32,10 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
 
   const ensureLoaded = (): Promise<unknown> => loading ??= load()
 
-  // In a locked workspace they cannot be read, and nothing may stay in memory.
+  // In a locked workspace the keys cannot be read, and none may stay in memory.
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => void (loading = load()))
 
-  /** Always from what is stored: a list that could not be read is not replaced. */
+  /** Changes the stored list, so that one that could not be read is not replaced. */
   function change(edit: (keys: JinaApiKey[]) => JinaApiKey[]): Promise<Result<unknown>> {
     return inOrder(() => Result.from(async () => {
       const keys = edit((await load()).unwrap())
@@ -50,7 +50,7 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
     return valid[Math.floor(Math.random() * valid.length)]?.value
   }
 
-  /** Reads pages side by side; those that Jina cannot read are left out. With a budget only their texts count. */
+  /** Reads pages side by side; those that Jina cannot read are left out. With a budget, only their text is fetched. */
   function fetchWebpages(addresses: string[], key = getValidKey(), signal?: AbortSignal, tokenBudget?: number): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[] }>> {
     return Result.from(async () => {
       if (!key)

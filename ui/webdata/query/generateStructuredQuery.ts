@@ -41,7 +41,7 @@ export function generateStructuredQuery(request: StructuredSynthesisRequest): Pr
   const isOpenRouter = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).provider?.metadata.providerId === 'openRouter'
   const key = `${modelInfo.providerId}:${modelInfo.id}`
   return Result.from(async () => {
-    // Its own names stand for whatever model it picks.
+    // OpenRouter's own names stand for whatever model it picks.
     if (isOpenRouter && modelInfo.id.startsWith('openrouter/'))
       throw new Error('Structured query generation is disabled for OpenRouter alias models')
     if (isOpenRouter && refusing.has(key))

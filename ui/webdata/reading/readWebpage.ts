@@ -21,16 +21,16 @@ const optionKeys: Record<keyof WebExtractionOptions, string> = {
 }
 
 interface ReadingWishes {
-  /** Only Jina heeds it, which is paid by the token. */
+  /** Only for Jina, which is paid by the token. */
   tokenBudget?: number
-  /** It goes into the library: with a picture to know it by, and a picture or document is welcome in its place. */
+  /** The page goes into the library: it needs a preview picture, and may also be a picture or document itself. */
   isKept?: boolean
 }
 
 const HAS_PICTURE = /!\[[^\]]*\]\(|<img\b/i
 const PICTURE_LIMIT_MS = 10_000
 
-/** Jina names no picture for a page; its site may. Without one the page is as good. */
+/** Jina names no preview picture; the page's site may. The page is kept without one, too. */
 async function addPictureOfSite(page: WebContentResponse, signal?: AbortSignal): Promise<WebContentResponse> {
   if (HAS_PICTURE.test(page.data.content))
     return page

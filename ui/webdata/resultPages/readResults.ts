@@ -25,7 +25,7 @@ export function readGoogleResults(html: string): FoundPage[] | undefined {
       url,
       title,
       siteName: textOf(block.querySelector('.VuuXrf')),
-      // The names of their classes change; the text beside the link is what remains.
+      // Google changes the names of its classes: then the text beside the link is taken.
       snippet: textOf(block.querySelector('.VwiC3b, [data-sncf]')) || textOf(block).replace(textOf(link), ''),
       displayedLink: textOf(block.querySelector('cite')),
       favicon: block.querySelector('img.XNo5Ab')?.getAttribute('src'),
@@ -35,7 +35,7 @@ export function readGoogleResults(html: string): FoundPage[] | undefined {
   return found.length > 0 || isEmptyList ? found : undefined
 }
 
-/** An empty list counts only where the page has one: else it asks something. */
+/** A page without results must at least have their list: else it asks something. */
 const listedIn = (page: Document, list: string, found: FoundPage[]): FoundPage[] | undefined => found.length > 0 || page.querySelector(list) ? found : undefined
 
 export function readBraveResults(html: string): FoundPage[] | undefined {

@@ -27,7 +27,7 @@ const encode = (request: SearchPageRequest): string => btoa(String.fromCharCode(
 
 async function loadPage(site: AddressName, searchParams: SearchPageRequest['searchParams'], fetchPage: FetchPage, signal?: AbortSignal): Promise<string> {
   const { status, body } = await fetchPage({ q: encode({ url: `${addressOf(site)}/search`, searchParams }) }, signal)
-  // Nothing has come, or not in time.
+  // No page has come, or not in time.
   if (status === 500 || status === 404)
     throw new Error(t('rtd.errors.notLoaded'))
   if (status !== 200)

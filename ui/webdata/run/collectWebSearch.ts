@@ -19,10 +19,10 @@ const CITED_LENGTH = 600
 /** Most services name no site, and a whole title would tear the sentence apart that cites it. */
 const toCitationSource = ({ id, url, title, siteName, domain, snippet }: RTDSource) => ({ id, url, title, siteName: siteName || domain, snippet: snippet?.slice(0, CITED_LENGTH) })
 
-/** What needs the desktop, or what the user's team does not allow, fails, which the reply shows. */
+/** Services that need the desktop program, or that the user's team does not allow, fail, which the reply shows. */
 const canSearch = (info: SearchInfo) => isOfThisBuild(info.provider) && useTeamSearchProvidersStore().isAllowed(info)
 
-/** For another reply to the same prompt: it rests on what was found before, unless it searches anew, and hears nothing of a search that failed. */
+/** Another reply to the same prompt uses the sources that were found before, unless the web is searched anew. The model is not told of a search that failed. */
 async function recallSearch(context: MiddlewareContext): Promise<MiddlewareContext> {
   const prompt = context.lineageMessageNodes.at(-1)
   if (prompt?.role !== 'user' || !prompt.rtdId)
@@ -69,7 +69,7 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
     const onEnd = () => streamingNode && void searchingReplies.delete(streamingNode.id)
     return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, citedSources: isGoingOn ? streamingNode.extras?.sources as RTDSource[] | undefined : undefined, onStart, onEnd, onResult: report }) })
   }
-  // A reply that goes on has been searched for already. What the desktop has found stays, too.
+  // A reply that is continued has its search already. Where no search is possible, earlier sources stay, too.
   if ((isGoingOn && streamingNode.rtdId) || (!isPossible && prompt?.rtdId))
     return context
 

@@ -22,7 +22,7 @@ export interface RTDRun {
   /** Searched as it stands. */
   query?: string
   additionalCustomQuery?: string
-  /** False leaves no record behind. */
+  /** With false, the search is not stored. */
   persist?: boolean
   signal: AbortSignal
 }
@@ -42,7 +42,7 @@ const MAX_QUERY_LENGTH = 400
 /** The query that is searched. A failure to write one is no reason not to search. */
 async function findQuery({ query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
   const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
-  // The user's own may end with what it leaves out.
+  // The user's own query may end with what to leave out: it is not cut.
   if (requestedQuery && !didSanitizeRequestedQuery)
     return query === rtdInfo.customSearchQuery ? requestedQuery : beginningOf(requestedQuery, MAX_QUERY_LENGTH)
   if (!originalQuery)
@@ -54,7 +54,7 @@ async function findQuery({ query, rtdInfo, additionalCustomQuery, conversationId
   return beginningOf(written.unwrap(text => text, () => '') || originalQuery, MAX_QUERY_LENGTH)
 }
 
-/** Keeps a search and names it in the prompt that it was for. The reply hears of it from its own run. */
+/** Stores a search and notes its id in the prompt that it was for. The reply gets the id from its own run. */
 async function persistRTD({ lineageMessageNodes, chatSplitId, rtdInfo }: RTDRun, found: { synthesizedQuery: string, sources?: RTDSource[], extras?: Record<string, unknown> }): Promise<string | undefined> {
   const saved = await saveConversationTextMessageRTD([{ ...found, provider: rtdInfo.provider! }])
   const rtdId = saved.isOk ? saved.value[0]?.id : undefined

@@ -7,7 +7,7 @@ import { runRTD } from './runRTD.ts'
 const DESCRIPTION = 'Fetch web results for a finalized search query and return concise sources (title, url, domain, snippet). When you use this tool: (1) compose an optimized, standalone query yourself (do not ask the user), (2) after receiving results, write your answer in your next message and include bracketed numeric citations like [1], [2] that refer to the order of the returned results. Do not paste raw JSON; integrate sources into the answer with citations.'
 
 interface SearchToolOptions extends Omit<RTDRun, 'query' | 'additionalCustomQuery' | 'persist' | 'signal'> {
-  /** What a reply that goes on has cited by number before. */
+  /** Sources that a continued reply has already cited by number. */
   citedSources?: RTDSource[]
   onStart: () => void
   onEnd: () => void
@@ -39,7 +39,7 @@ export function createRTDSearchTool({ citedSources = [], onStart, onEnd, onResul
         rtdId,
         synthesizedQuery,
         totalResults: sources.length,
-        // Without it, [1] would mean a source of each search.
+        // Otherwise [1] would mean a source of each search.
         ...first > 1 && sources.length > 0 && { citations: `Cite these results as [${first}] to [${allSources.length}], in their order.` },
         results: sources.map(({ title, url, domain, snippet }) => ({ title, url, domain, snippet })),
       }

@@ -4,5 +4,5 @@ import { shallowReactive } from 'vue'
 /** Replies whose model is searching the web by itself. */
 export const searchingReplies = shallowReactive(new Set<string>())
 
-/** Before its first words a reply says by itself what it waits for. */
+/** Only amid a reply: before its first words, the reply itself says what it waits for. */
 export const isSearchingAmidReply = ({ id, content }: MessageNode): boolean => searchingReplies.has(id) && Array.isArray(content) && content.length > 0

@@ -7,7 +7,7 @@ import { optionsOf, useTeamSearchProvidersStore } from './teamSearchProviders.ts
 /** What the user enters once for a service. */
 export type Credentials = Partial<{ apiKey: string, cseId: string } & SearXngParams>
 
-/** Where each of them lies. Despite their names, the settings hold one key each. */
+/** The settings that hold the credentials. Despite their names, each holds one key. */
 const settingsOf: Record<string, Partial<Record<keyof Credentials, string>>> = {
   'google-api': { apiKey: SETTINGS_KEYS.GOOGLE_API_KEYS, cseId: SETTINGS_KEYS.GOOGLE_CSE_ID },
   'brave-api': { apiKey: SETTINGS_KEYS.BRAVE_API_KEYS },
@@ -16,7 +16,7 @@ const settingsOf: Record<string, Partial<Record<keyof Credentials, string>>> = {
   'ollama': { apiKey: SETTINGS_KEYS.OLLAMA_API_KEYS },
 }
 
-/** Throws when they cannot be read. */
+/** Throws when the settings cannot be read. */
 export async function loadCredentials(providerId: string): Promise<Credentials> {
   if (providerId === 'searXng')
     return (await fetchSettingAsJson(SETTINGS_KEYS.SEARXNG_INFO)).unwrap() as Credentials | null ?? {}

@@ -6,7 +6,7 @@ import { findCredentials } from './credentials.ts'
 import { requestJson } from './requestJson.ts'
 import { listOf, normaliseRTDResults } from './searchService.ts'
 
-/** Of one page: whole ones would overflow most models. */
+/** For each page: whole ones would overflow most models. */
 const MAX_CHARACTERS = 10_000
 
 export const searchExa: SearchService = async (query, { exaParams, maxResults }, signal) => {

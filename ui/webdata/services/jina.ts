@@ -10,9 +10,9 @@ import { collectPagedResults, listOf, normaliseRTDResults } from './searchServic
 
 const PAGE_SIZE = 10
 const MAX_PAGES = 5
-/** How the service says that there is nothing more. */
+/** The status by which Jina says that there are no more results. */
 const NOTHING_FOUND = 42206
-/** For all that is found together; whole pages would overflow most models. */
+/** For all pages together: whole ones would overflow most models. */
 const DEFAULT_TOKEN_BUDGET = 25_000
 
 export const searchJina: SearchService = async (query, { maxResults, tokenBudget }, signal) => {

@@ -5,7 +5,7 @@ import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 const TIMEOUT_MS = 60_000
 
 interface ServiceRequest {
-  /** Its name, for errors that it does not explain itself. */
+  /** The service's name, for errors that it does not explain itself. */
   service: string
   address: string
   headers?: Record<string, string>

@@ -9,7 +9,7 @@ import { collectPagedResults, listOf, normaliseRTDResults } from './searchServic
 const PAGE_SIZE = 10
 
 export const searchSearXng: SearchService = async (query, { searXngParams = {}, maxResults }, signal) => {
-  // What the split does not say itself is in the settings.
+  // The settings hold what the split does not set itself.
   const stored = await findCredentials('searXng')
   const endpoint = (searXngParams.endpoint || stored.endpoint)?.replace(/\/+$/, '')
   const engines = searXngParams.engines || stored.engines
@@ -25,7 +25,7 @@ export const searchSearXng: SearchService = async (query, { searXngParams = {}, 
       body: new URLSearchParams({ q: query, format: 'json', ...engines && { engines }, ...Object.fromEntries(texts), pageno: String(page + 1), results: String(PAGE_SIZE) }),
       signal,
     }).catch((error: Error & { status?: number }) => {
-      // As it is installed, it answers browsers alone.
+      // Without further settings, SearXNG answers only browsers.
       throw error.status === 403 ? new Error(t('rtd.errors.searXngRefused'), { cause: error }) : error
     })
     return listOf(results).map(({ title, url, content }) => ({ title, url, snippet: content }))

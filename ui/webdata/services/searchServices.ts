@@ -20,7 +20,7 @@ const services: Record<string, () => Promise<SearchService>> = {
   pellore: () => import('./resultPages.ts').then(m => m.searchResultPages),
 }
 
-/** These refuse requests from a page. */
+/** These services refuse requests from a page. */
 const NEED_DESKTOP = ['brave', 'ollama']
 
 export const isOfThisBuild = (provider: string | null | undefined): boolean => isRunningAsApp || (provider === 'pellore' ? companion.isConnected : !NEED_DESKTOP.includes(provider ?? ''))
@@ -42,7 +42,7 @@ export async function dispatchProvider(query: string, info: SearchInfo, signal?:
     return sources
   }
   catch (error) {
-    // Its message alone: what else belongs to it may quote an address with a key.
+    // Logs only the error's message: its other parts may quote an address with a key.
     if (!signal?.aborted)
       logWarn(`RTD[${provider}]: error`, (error as Error).message)
     throw error

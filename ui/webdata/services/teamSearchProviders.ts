@@ -28,7 +28,7 @@ declare module '#ui/core/room.ts' {
 
 const listOrNothing = (providers: Result<ManagedSearchProvider[]>) => providers.unwrap(list => list, () => [])
 
-/** What the user's team has assigned; for who administers it, its whole catalogue. Empty where there is no team. */
+/** What the user's team has assigned. Its administrators also get the whole catalogue. Empty where there is no team. */
 export const useTeamSearchProvidersStore = defineStore('teamRTDProviders', () => {
   const team = ref<{ id: string, isAdmin: boolean }>()
   const providers = shallowRef<ManagedSearchProvider[]>([])
@@ -47,7 +47,7 @@ export const useTeamSearchProvidersStore = defineStore('teamRTDProviders', () =>
     catalogProviders.value = catalogue
   }
 
-  /** That of the team, else of its catalogue. */
+  /** The team's provider, else the catalogue's. */
   const findManaged = (providerId: string): ManagedSearchProvider | undefined => [...providers.value, ...catalogProviders.value].find(provider => provider.providerId === providerId)
 
   return {

@@ -6,9 +6,9 @@ import { credentialFields } from '../composer/searchFields.ts'
 interface CredentialProvider {
   id: string
   name: string
-  /** In the list. */
+  /** Shown in the list. */
   description: string
-  /** In its own drawer. */
+  /** In the provider's drawer. */
   instructions: string
   fields: SearchField[]
 }

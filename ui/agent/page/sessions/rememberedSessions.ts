@@ -14,16 +14,16 @@ import { useAgentModeStore } from '../../session/useAgentModeStore.ts'
 /** Whether the sessions that a split's agent remembers show beside it. */
 export const useSessionPicker = (splitId: string): Ref<boolean> => useKeyedState(`agentMode-sessions-${splitId}`, () => false)
 
-/** A session on its way into a split that opens for it. In a new conversation only that has an id yet. */
+/** A session for a split that is about to open. `targetId` is the split's id or, for a new conversation, the conversation's. */
 let pendingExternalSessionLoad: { session: AgentModeRememberedSession, targetId: string } | undefined
 
-/** When it cannot be loaded, the user chooses another one. */
+/** When the session cannot be loaded, the user chooses another one. */
 async function loadHere(splitId: string, session: AgentModeRememberedSession): Promise<void> {
   if (!await useAgentModeStore(splitId).loadSession(session))
     useSessionPicker(splitId).value = true
 }
 
-/** For a split that has just opened. */
+/** Loads the session for which a split was opened. */
 export async function takePendingSession(splitId: string): Promise<void> {
   const { id } = useActiveTextConversationSession().activeConversation
   const pending = pendingExternalSessionLoad

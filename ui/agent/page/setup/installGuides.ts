@@ -14,7 +14,7 @@ export const INSTALL_GUIDES: InstallGuide[] = [
 /** PowerShell takes the script among a program's names, and by Windows' default runs none. */
 export const commandIn = (system: SystemId, command: string): string => system === 'windows' ? `cmd /c ${command}` : command
 
-/** By which the user signs in at an agent. */
+/** The command by which the user signs in at an agent. */
 export function signInCommand(agentId: string): string | undefined {
   const guide = INSTALL_GUIDES.find(({ id }) => id === agentId)
   return guide && commandIn(currentSystem(), guide.runCommand)

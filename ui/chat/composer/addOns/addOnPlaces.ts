@@ -1,5 +1,5 @@
-/** The element that holds an add-on's button; without an id what hides the buttons: the narrow bar's menu or the closed well. */
+/** Id of the element that holds an add-on's button; without `addOnId`, of what hides the buttons: the narrow bar's menu or the closed well. */
 export const addOnPlaceId = (splitId: string, addOnId = 'hidden') => `addOn-${addOnId}-${splitId}`
 
-/** Beside which an add-on's picker opens. Without the bar, as in zen mode, it is the text. */
+/** The element beside which an add-on's picker opens. Without the bar, as in zen mode, it is the text field. */
 export const findAddOnPlace = (splitId: string, addOnId: string) => [addOnPlaceId(splitId, addOnId), addOnPlaceId(splitId), splitId].map(id => document.getElementById(id)).find(element => element !== null)

@@ -23,7 +23,7 @@ export const useActionBarAddOnState = createGlobalState(() => {
   async function saveState(): Promise<void> {
     if (!isLoaded.value)
       return
-    // Together: an add-on that moved must not be stored in one well only.
+    // Stores both wells at once, so that an add-on that moved is in exactly one of them.
     await Promise.all([
       settings.setSetting(KEYS.VISIBLE, JSON.stringify(state.visibleAddOns)),
       settings.setSetting(KEYS.HIDDEN, JSON.stringify(state.hiddenAddOns)),
@@ -50,7 +50,7 @@ export const useActionBarAddOnState = createGlobalState(() => {
   }
   const loaded = initializeState()
 
-  /** What is shown of a well. Writing it, as dragging does, leaves the ids of absent add-ons at its end. */
+  /** The add-ons of a well that this build has. Writing the list, as dragging does, keeps the ids of absent add-ons at its end. */
   const metadataOf = (well: Well) => computed({
     get: () => listOf(well).flatMap(id => composerAddOns().find(addOn => addOn.id === id) ?? []),
     set(addOns: ComposerAddOn[]) {

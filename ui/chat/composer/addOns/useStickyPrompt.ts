@@ -11,7 +11,7 @@ export function useStickyPrompt(splitId: string) {
   return {
     text,
     isPinned: isStickyPromptPinned,
-    /** A split in sync pins it in all that follow, any other only in itself. */
+    /** A split in sync pins the prompt in all splits in sync, any other only in itself. */
     write: (prompt: string, isEnabled: boolean) => store.setStickyPromptPayload({ payload: { prompt }, isEnabled, originator: splitId, originatorOnly: !isCurrentlySyncing.value }),
   }
 }

@@ -5,9 +5,9 @@ import { useActiveTextConversationSession } from '../../session/activeTextConver
 import { selectedAttachments } from '../../split/splitChoices.ts'
 import { readableMarkdown } from '../content/messageTexts.ts'
 
-/** Another model gets the text of a message, with everything that was attached. */
+/** Opens a split for another model, with the text of a message as its prompt and everything that was attached. */
 export async function askInNewSplit(node: MessageNode, splitId: string): Promise<void> {
-  // Variables are filled into prompts: only the user may name one.
+  // Variables that a prompt names are filled in, so only the user may name one.
   const text = readableMarkdown(node)
   const initialPrompt = node.role === USER_ROLE ? text : withoutEnvReferences(text)
   const attachments = new Map([...node.attachments ?? [], ...selectedAttachments(splitId)].map(attachment => [attachment.id, attachment]))

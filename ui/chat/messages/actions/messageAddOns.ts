@@ -24,7 +24,7 @@ declare module '#ui/core/room.ts' {
     messageMenus?: ((context: MessageAddOnContext) => MenuItem[])[]
     /** Buttons for a message that is being edited. They get `fieldId` and `v-model:text`. */
     messageEditorTools?: Lazy<Component>[]
-    /** Each adds to the menu of the place among branches. */
+    /** Each adds to the menu of `BranchNavigator`. */
     branchMenus?: ((context: MessageAddOnContext) => MenuItem[])[]
   }
 }

@@ -11,11 +11,11 @@ export function keepNavigatorInPlace(navigator: Element, nextMessageId: string):
 
   function align(): void {
     const next = document.getElementById(`message-${nextMessageId}`)
-    // Its text comes a moment later than its frame.
+    // A message's text comes a moment later than its frame.
     if (!next?.querySelector('.message-actions') || next.querySelector('.prose:empty'))
       return
     const { bottom } = next.getBoundingClientRect()
-    // Below the edge the arrows wait at the edge.
+    // If both messages end below the edge, the arrows stay at the edge.
     if (place < edge || bottom < edge)
       list!.scrollTop += bottom - place
   }

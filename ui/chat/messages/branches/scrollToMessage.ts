@@ -14,10 +14,10 @@ function distanceTo(element: HTMLElement, list: Element): number {
   return Math.min(Math.max(top, -list.scrollTop), list.scrollHeight - list.clientHeight - list.scrollTop)
 }
 
-/** Far from the visible part a message is only spoken. */
+/** Far from the visible part a message has only a text for screen readers. */
 export const findDrawnMessage = (messageId: string): HTMLElement | null | undefined => document.getElementById(`message-${messageId}`)?.querySelector<HTMLElement>('article:not(.sr-only)')
 
-/** A screen reader goes on from there. Answers whether the message is drawn. */
+/** Lets a screen reader go on from a message. Answers whether the message is drawn. */
 export function focusMessage(messageId: string): boolean {
   const article = findDrawnMessage(messageId)
   article?.setAttribute('tabindex', '-1')
@@ -25,7 +25,7 @@ export function focusMessage(messageId: string): boolean {
   return Boolean(article)
 }
 
-/** Whoever has written, pressed a button or gone on by keyboard meanwhile is busy with that, and keeps the focus. A key that only scrolls is no such thing. */
+/** Notes whether the user writes, presses a button or moves the focus by keyboard meanwhile, and so should keep the focus. A key that only scrolls does not count. */
 function noteInput(): () => boolean {
   const busy = new AbortController()
   const options = { capture: true, signal: busy.signal }
@@ -42,7 +42,7 @@ function noteInput(): () => boolean {
   }
 }
 
-/** Aborted once somebody scrolls a list by hand or does something in it: nobody is called back from there. */
+/** Aborted once the user scrolls a list by hand or does something in it: the program then must not scroll it back. */
 export function untilTouched(list: Element): AbortSignal {
   const touched = new AbortController()
   for (const type of ['wheel', 'pointerdown', 'keydown'])
@@ -50,14 +50,14 @@ export function untilTouched(list: Element): AbortSignal {
   return touched.signal
 }
 
-/** Begins the way to a message, which is drawn once it is near. */
+/** Begins to scroll to a message, which is drawn once it is near. */
 export function approachMessage(messageId: string | null): { element: HTMLElement, list: Element } | undefined {
   const element = messageId ? document.getElementById(`message-${messageId}`) : null
   if (!element)
     return undefined
   const list = element.closest('.overflow-y-thin') ?? document.documentElement
   const distance = distanceTo(element, list)
-  // A long way would bring every message on it into being.
+  // Jumps a long way: smooth scrolling would draw every message on it.
   list.scrollBy({ top: distance, behavior: Math.abs(distance) > 3 * list.clientHeight ? 'instant' : 'smooth' })
   return { element, list }
 }
@@ -71,10 +71,10 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   const hasGoneOn = noteInput()
   const touched = untilTouched(list)
   await wait(SCROLL_TIME)
-  // An editor is there at once.
+  // An editor is there at once: no need to wait for texts.
   for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && list.querySelector('.prose:empty'); turns++)
     await wait(SETTLING_TIME)
-  // The messages around it take their real heights only now.
+  // Messages around the wanted one take their real heights only now.
   for (let turns = 0; turns < 10 && !touched.aborted && Math.abs(distanceTo(element, list)) > 1; turns++) {
     list.scrollBy({ top: distanceTo(element, list), behavior: 'instant' })
     await wait(SETTLING_TIME)
@@ -83,7 +83,7 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   if (!skipFlash) {
     element.classList.add(FLASH_CLASS)
     setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
-    // Whoever goes from message to message in a list of them stays there.
+    // The mini map keeps the focus while the user goes from message to message in it.
     if (!isBusy && !document.activeElement?.closest('[data-keeps-focus]'))
       focusMessage(messageId!)
   }

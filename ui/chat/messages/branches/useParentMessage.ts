@@ -4,7 +4,7 @@ import { computed, reactive, toRaw } from 'vue'
 import { findNode } from '../../tree/searchTree.ts'
 import { useMessageTree } from '../../tree/useMessageTree.ts'
 
-/** A message by its id. The search runs beside Vue: who uses it would otherwise hear of every change in the tree. */
+/** A message by its id. `toRaw` hides the search from Vue, which would else repeat it at every change in the tree. */
 export function useMessage(id: () => string | null, splitId: string): ComputedRef<MessageNode | undefined> {
   const { messageTree } = useMessageTree(splitId)
   return computed(() => {

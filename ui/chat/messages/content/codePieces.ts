@@ -1,4 +1,4 @@
-/** Each word of coloured code is an element: with the colours of more at once a long block would hold up the page. */
+/** Long code gets its colours piece by piece: each word becomes an element, and more at once would hold up the page. */
 const LINES_OF_PIECE = 100
 const LETTERS_OF_PIECE = 10_000
 
@@ -6,12 +6,12 @@ export const codeOf = (pre: HTMLElement): HTMLElement | null => pre.querySelecto
 
 export interface CodePiece {
   element: HTMLElement
-  /** Its first line, and the first one behind it. */
+  /** The piece's first line; `to` is the first one behind it. */
   from: number
   to?: number
 }
 
-/** Where pieces begin: each has so many lines, or fewer where they are long. */
+/** The first line of each piece. A piece has fewer lines where they are long. */
 function firstLinesOfPieces(lines: readonly string[]): number[] {
   const starts = [0]
   let letters = 0
@@ -42,17 +42,17 @@ export function codePiecesOf(pre: HTMLElement): CodePiece[] {
   for (const { element, from, to } of pieces) {
     const own = lines.slice(from, to)
     element.className = 'code-piece'
-    // For who numbers the lines.
+    // For line numbers.
     element.style.setProperty('--lines-before', String(from))
     element.textContent = own.join('\n') + (to === undefined ? '' : '\n')
-    // The place it keeps while the browser leaves it out.
+    // The size that the piece keeps while the browser does not draw it.
     element.style.containIntrinsicSize = `auto ${Math.max(...own.map(line => line.length))}ch auto ${own.length}lh`
   }
   content.replaceChildren(...pieces.map(({ element }) => element))
   return pieces
 }
 
-/** What the renderer made of a block: the look of its frame, and the HTML of each line. Reading all of it at once would take the page too long. */
+/** The renderer's HTML of a block: the look of its frame, and the HTML of each line. Parsing all of it at once would hold up the page. */
 export function colouredLinesOf(html: string): { className: string, color: string, lines: string[] } | undefined {
   const start = html.indexOf('<span class="line"')
   const template = document.createElement('template')

@@ -13,7 +13,7 @@ export function readHighlightSettings() {
     isLazy: (stored(KEYS.LAZY_ENABLED) ?? '1') === '1',
     rootMargin: stored(KEYS.ROOT_MARGIN) || lazyHighlightDefaults.rootMargin,
     maxBlockChars: Number(stored(KEYS.MAX_BLOCK_CHARS_HIGHLIGHT)) || lazyHighlightDefaults.maxBlockCharsHighlight,
-    /** From here on a block gives its colours back; undefined keeps them. */
+    /** Code further away than this loses its colours again; undefined keeps them. */
     releaseMargin: (stored(KEYS.DEHIGHLIGHT_ENABLED) ?? '1') === '1' ? `${Number(stored(KEYS.DEHIGHLIGHT_DISTANCE_PX)) || FAR_PX}px 0px` : undefined,
   }
 }

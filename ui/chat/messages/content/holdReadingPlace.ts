@@ -1,8 +1,8 @@
 const END_TOLERANCE = 24
 
 /**
- * A diagram takes the place of its longer text when a reply ends. Who was reading there then finds it, not what stands far below.
- * Call before the change, and the answer after it.
+ * Keeps a user in place who reads a text that is replaced by a shorter diagram when the reply ends. Call
+ * this before the change, and the function that it returns afterwards.
  */
 export function holdReadingPlace(text: HTMLElement | null): () => void {
   const list = text?.closest('.overflow-y-thin')

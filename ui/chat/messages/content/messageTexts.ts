@@ -7,18 +7,18 @@ import { makeReadable } from '../../render/copySelectedText.ts'
 import { useRendererStore } from '../../render/rendererStore.ts'
 import { stripSourceMarkersFromText } from '../../render/sourceMarkers.ts'
 
-/** A message as it reads, in markdown. */
+/** A message as the user reads it, in markdown. */
 export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & { role: string }): string {
   const text = textOfMessage(message)
   return message.role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
 }
 
-/** The same as one takes it along. */
+/** The same for copies and exports: with its sources. */
 export function portableMarkdown(message: Parameters<typeof readableMarkdown>[0]): string {
   return withCitedSources(readableMarkdown(message), message.extras?.sources as CitationSource[] | undefined ?? [])
 }
 
-/** The rendered text as one takes it along. */
+/** The rendered text, to be copied. */
 export function readableHtml(message: Element | null | undefined): string {
   const texts = [...message?.querySelectorAll('.message-text') ?? []].map((text) => {
     const copy = text.cloneNode(true) as Element
@@ -28,7 +28,7 @@ export function readableHtml(message: Element | null | undefined): string {
   return texts.join('\n')
 }
 
-/** The same for a message that does not stand on the page as a whole. */
+/** The same for a message that the page has not drawn as a whole. */
 export async function renderReadableHtml(message: MessageNode): Promise<string> {
   const copy = document.createElement('div')
   copy.innerHTML = await useRendererStore().renderMarkdownAsHtml(readableMarkdown(message))

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 
 /**
- * Messages whose code does not fold by itself until the page is loaded anew: one has watched them being written,
- * or has opened a block. They may leave the page meanwhile, and an edit draws them anew.
+ * Messages whose code stays open until the page is loaded anew: the user has watched them being written, or
+ * has opened a block. Their views may be made anew meanwhile, such as by an edit.
  */
 export const messagesWithOpenCode = shallowReactive(new Set<string>())

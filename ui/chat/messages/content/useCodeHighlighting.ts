@@ -9,17 +9,17 @@ import { readHighlightSettings } from './highlightSettings.ts'
 
 const LINE_HEIGHT = 20
 const BAR_HEIGHT = 42
-/** Compressed code has all in one line. */
+/** Longer pieces stay uncoloured: compressed code is a single line. */
 const MAX_LENGTH_OF_PIECE = 20_000
 
 interface Block {
   pieces: (CodePiece & { isNear: boolean })[]
-  /** The whole code, since a comment may begin far above. Nothing while it is out of sight. */
+  /** The lines of the whole code, since a comment may begin far above. Nothing while the block is far away. */
   coloured?: Promise<string[]>
   stop: () => void
 }
 
-/** Only coloured code is made of lines. */
+/** Only coloured code has `.line` elements. */
 const isColoured = (piece: HTMLElement) => piece.querySelector('.line') !== null
 const languageOf = (pre: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(pre.querySelector('code')?.className ?? '')?.[1]
 
@@ -72,7 +72,7 @@ export function useCodeHighlighting(root: Readonly<ShallowRef<HTMLElement | null
 
   function watchBlock(pre: HTMLElement): void {
     const lines = codeOf(pre)?.textContent?.split('\n').length ?? 0
-    // Out of sight the browser leaves the block out and keeps its place.
+    // The browser does not draw a block that is out of sight, but keeps its place.
     pre.style.contentVisibility = 'auto'
     pre.style.containIntrinsicSize = `auto ${lines * LINE_HEIGHT + BAR_HEIGHT}px`
     const pieces = codePiecesOf(pre).map(piece => ({ ...piece, isNear: false }))

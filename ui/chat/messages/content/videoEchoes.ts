@@ -2,7 +2,7 @@ const VIDEO = /<video/i
 /** Code is matched first, so that what it shows stays. A fence ends at as many signs as it began with. */
 const CODE_OR_VIDEO = /((`{3,}|~{3,})[\s\S]*?(?:\2|(?![\s\S]))|`[^`\n]*`)|(?:here(?: is|'s) the video:\s*)?<video\b[\s\S]*?<\/video>|here(?: is|'s) the video:[ \t]*$|your browser does not support the video tag\.?/gim
 
-/** Models repeat the markup of videos that they were told of. Those are shown as attachments. */
+/** Removes the markup of videos, which models repeat when they were told of one. Videos are shown as attachments. */
 export function stripVideoEchoes(text: string): string {
   if (!VIDEO.test(text))
     return text
@@ -11,6 +11,6 @@ export function stripVideoEchoes(text: string): string {
     hasVideo ||= !code && VIDEO.test(found)
     return code ?? ''
   })
-  // Without one, the same words are the model's own.
+  // Without a video, the same words are the model's own.
   return hasVideo ? stripped.trim() : text
 }

@@ -11,17 +11,17 @@ export interface MessageContextKind<T = any> {
   /** Message key. */
   title: string
   icon: string
-  /** What the message refers to; nothing where it has none of this kind. When it changes, it is read anew. */
+  /** Names the message's data of this kind; nothing where it has none. When the name changes, the data are read anew. */
   referenceOf: (node: MessageNode) => string | null | undefined
-  /** Reads it when somebody opens it. Without this the message holds everything itself. */
+  /** Reads the data when the user opens the kind. Without `load` the message holds them itself. */
   load?: (node: MessageNode) => Promise<Result<T>>
-  /** How many there are, once that is known. */
+  /** The number beside the title, once it is known. */
   count?: (node: MessageNode, data?: T) => number | undefined
   /** Gets `node`, `splitId` and `data`. Its event `refresh` reads the data anew. */
   list: Lazy<Component>
-  /** Then it is read at once and opens by itself: what is missing must not be looked for. */
+  /** With this function the data are read at once, and the kind opens by itself where something is missing. */
   needsAttention?: (data: T) => boolean
-  /** For a kind that is open until it is folded, which the message remembers. Its list then stands for itself, and folds by its event `fold`. */
+  /** For a kind that is open until the user folds it, which the message remembers. Its list shows above the line, and folds by its event `fold`. */
   folding?: { isFolded: (node: MessageNode) => boolean, fold: (node: MessageNode, isFolded: boolean) => void }
 }
 

@@ -46,7 +46,7 @@ export function useMessageContexts(node: () => MessageNode) {
       const before = states.get(kind.id)
       if (before?.key === key)
         continue
-      // A growing reply may find more; another message begins closed.
+      // Stays open when a growing reply finds more; another message begins closed.
       const isOpen = before?.isOpen === true && before.key.startsWith(`${node().id} `)
       states.set(kind.id, { key, isOpen, isLoading: false })
       if (isOpen || kind.needsAttention)

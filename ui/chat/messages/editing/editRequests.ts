@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { scrollToMessage } from '../branches/scrollToMessage.ts'
 
-/** The message whose editor was asked for from elsewhere. Its view takes the request, at once or when it comes into being. */
+/** The message that another part of the page wants to have edited. Its view opens the editor, at once or as soon as it is there. */
 export const requestedMessageEdit = shallowRef<string>()
 
 export function requestMessageEdit(messageId: string): void {

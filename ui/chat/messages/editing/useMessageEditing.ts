@@ -35,7 +35,7 @@ export function useMessageEditing(node: () => MessageNode) {
       edit.contentEditMode.value = mode
   }
 
-  // Whoever left in the middle of an edit finds it as it was.
+  // Opens an edit again that the user has left unfinished.
   const unfinished = EDIT_MODES.find(mode => useDraft(() => editDraftKey(node().id, mode)).value !== undefined)
   if (unfinished)
     enterEditMode(unfinished)
@@ -47,20 +47,20 @@ export function useMessageEditing(node: () => MessageNode) {
     enterEditMode(session.isCrewSession ? 'markdown' : 'branch-markdown')
   }, { immediate: true })
 
-  // The editor stands at once, and is not as high as the text it replaces.
+  // The editor is drawn at once, so the message need not keep the height of its text.
   const reportRendered = inject(messageIsRendered, () => {})
   watch(edit.isEditingContent, isEditing => isEditing && reportRendered(), { immediate: true })
 
-  // A reply that goes on takes the correction along.
+  // Continuing a reply stores its open edit, so the editor closes.
   watch(() => node().extras?.isStreaming, isStreaming => isStreaming && edit.contentEditMode.value && !edit.isEditingAsBranch.value && edit.handleExitContentEditMode())
 
   return {
     ...edit,
     canEdit,
     enterEditMode,
-    /** What stands in the place of the message meanwhile. */
+    /** Shows in place of the message. */
     editor: computed(() => edit.contentEditMode.value?.endsWith('forge') ? lateComponent(answerOf('forgeEditor')!) : MessageEditor),
-    /** Ctrl, or Command, with Alt and a click anywhere on the message. */
+    /** Ctrl, or Command, with Alt and a click on the message opens the editor. */
     onMessageClick(event: MouseEvent): void {
       if (event.altKey && (isMacPlatform ? event.metaKey : event.ctrlKey) && !edit.isEditingContent.value)
         enterEditMode('markdown')

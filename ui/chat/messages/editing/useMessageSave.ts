@@ -40,7 +40,7 @@ export function useMessageSave() {
       return new Promise((resolve) => {
         let isSaved = false
         const onStreamingNodeCreated = () => resolve(isSaved = true)
-        // What the reply comes to afterwards, it says itself.
+        // Once the reply has begun, it tells of its errors itself.
         void Promise.resolve(saveUserBranch?.({ ...edit, onStreamingNodeCreated })).then(answer => isSaved || resolve(report(answer)))
       })
     },

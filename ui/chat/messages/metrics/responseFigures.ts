@@ -28,7 +28,7 @@ const tokens = (value: number) => t('responseMetrics.tokens', { count: grouped(v
 export const formatSeconds = (value: number): string => t('responseMetrics.seconds', { count: formatDecimal(value) })
 
 const KINDS: FigureKind[] = [
-  // No speed at all means that the provider counted no tokens.
+  // A speed of 0 means that the provider counted no tokens.
   {
     id: 'tokensPerSec',
     label: 'responseMetrics.speed',
@@ -49,7 +49,7 @@ const KINDS: FigureKind[] = [
   },
 ]
 
-/** What can stand beside the button, in the order in which it is stepped through. */
+/** Figures that can stand beside the button, in the order in which the user steps through them. */
 export const DISPLAY_TYPES = KINDS.map(({ id }) => id)
 
 export function responseFigures(info: ResponseMetricsInfo | null | undefined): ResponseFigure[] {

@@ -3,17 +3,17 @@ import { useEventListener, useThrottleFn } from '@vueuse/core'
 import { ref } from 'vue'
 
 const READING_LINE = 96
-/** A reply that grows scrolls with every frame, and each look makes the page measure itself. */
+/** A reply that grows scrolls with every frame, and each look makes the browser lay out the page. */
 const LOOK_EVERY_MS = 200
 
-/** The message that one reads: the one under a line near the upper edge of the list. */
+/** The message that the user reads: the one under a line near the upper edge of the list. */
 export function useMessageAtTop(list: Ref<HTMLElement | null>, onScroll: () => void): Ref<string | undefined> {
   const messageId = ref<string>()
 
   const look = useThrottleFn(() => {
     const { left, top, width } = list.value?.getBoundingClientRect() ?? new DOMRect()
     const found = document.elementsFromPoint(left + width / 2, top + READING_LINE).map(element => element.closest('[id^="message-"]')).find(Boolean)
-    // Between two messages the last one counts.
+    // Between two messages the one found before stays.
     messageId.value = found?.id.slice('message-'.length) ?? messageId.value
   }, LOOK_EVERY_MS, true)
 

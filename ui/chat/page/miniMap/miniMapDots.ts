@@ -10,7 +10,7 @@ const EXCERPT_LENGTH = 100
 /** One message of the active branch. */
 export interface MiniMapDot {
   node: MessageNode
-  /** Where its branch begins, if others begin there, too. */
+  /** The message at which its branch begins, if others begin there, too. */
   fork?: MessageNode
 }
 

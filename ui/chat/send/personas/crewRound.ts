@@ -2,7 +2,7 @@ import type { MessageNode } from '../../tree/messageNode.ts'
 import type { Crew, CrewMember } from './personaAnswers.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 
-/** Who was to answer the last prompt and has not, because somebody stopped the round or closed the program before. */
+/** Members that were to answer the last prompt and have not, because the user stopped the round or closed the program. */
 export function findMissingAnswers(crew: Crew, lineage: readonly MessageNode[]): CrewMember[] {
   const asked = lineage.findLastIndex(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
   if (asked < 0)

@@ -9,7 +9,7 @@ import type { Reply, SendContext } from '../useSplitReplies.ts'
 
 /** A persona in its version in force, with what a split has changed about it. */
 export interface SplitPersona extends PersonaRow {
-  /** It answers by itself after each reply to the user. */
+  /** Answers by itself after each reply to the user. */
   isAutoResponder?: boolean
   modelInfoOverride?: ModelInfo | null
 }
@@ -17,24 +17,24 @@ export interface SplitPersona extends PersonaRow {
 export interface CrewMember extends CrewPersonaRow { persona: PersonaRow }
 export interface Crew extends CrewRow { personas: CrewMember[] }
 
-/** A persona with what it brings along into a request. */
+/** A persona with what it adds to a request. */
 export interface Writer { modelInfo?: ModelInfo | null, extras: ExtraContext }
 
 /** Personas and crews that answer in place of the plain model. */
 export interface PersonaAnswers {
-  /** What the one who would answer now brings along: a text for an empty prompt, a model where the split has none. */
+  /** Whether the persona or crew that would answer now has a text for an empty prompt, and a model where the split has none. */
   findSpeaker: () => Promise<{ hasText: boolean, hasModel: boolean }>
-  /** The persona that has written a reply, to give it once more; nothing for the plain model's. Without a reply it is whoever would answer now. `given` is what the prompt brings along. */
+  /** The persona that has written a reply, to write it once more; nothing for the plain model's. Without a reply, the persona that would answer now. `given` is the prompt's own context. */
   findWriter: (reply: MessageNode | undefined, given?: ExtraContext) => Promise<Writer | undefined>
-  /** Answers whether one of them has taken the prompt. */
+  /** Answers whether a persona or a crew has taken the prompt. */
   dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
-  /** The plain model's reply, and what a persona says to it by itself. Answers whether a whole reply came. */
+  /** Asks the plain model, after which a persona may comment by itself. Answers whether a whole reply came. */
   sendMessageToAssistant: (request: AssistantRequest) => Promise<boolean>
   /** Goes on with a crew's reply as its persona; answers nothing for any other message. */
   continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
   /** Lets the active persona speak now, also without a prompt. */
   handleSendPersona: (request?: Partial<SubmissionRequest>) => Promise<boolean>
-  /** Lets the members of a crew answer that waits to be asked, or only these. */
+  /** Lets the given members of a crew answer now, or all that are set to respond. */
   triggerResponses: (personaIds?: string[]) => Promise<void>
 }
 
@@ -43,7 +43,7 @@ type Awaitable<T> = T | Promise<T>
 declare module '#ui/core/room.ts' {
   interface Answers {
     activePersona: (splitId: string) => Awaitable<SplitPersona | null>
-    /** With those members whose personas exist. */
+    /** The crew with those members whose personas exist. */
     activeCrew: (splitId: string) => Awaitable<Crew | null>
     /** The ids of the mentioned members, in the order of their first mention. */
     parseCrewMentions: (prompt: string, members: CrewMember[]) => Awaitable<string[]>

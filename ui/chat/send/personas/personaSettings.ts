@@ -11,12 +11,12 @@ const BLANK_LINE = '\n\n'
 
 export const dynamicSelectionOf = ({ extras }: PersonaRow) => extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined
 
-/** Whose answer a message is, and how far it reaches. */
+/** Names the persona of a message, with the limits of its context. */
 export function personaContextOf({ id, name, extras }: PersonaRow, changes: Partial<PersonaContext> = {}): PersonaContext {
   return { id, name, contextMessagesCount: Number(extras?.contextMessagesCount) || 0, isolateResponse: extras?.isolateResponse === true || undefined, ...changes }
 }
 
-/** How many messages it gets: so many earlier ones, and what it is asked. */
+/** How many messages a persona gets: earlier ones as set, and the question. */
 export const messageWindowOf = ({ contextMessagesCount }: PersonaContext): number | undefined => contextMessagesCount ? contextMessagesCount + 1 : undefined
 
 /** A persona's text with the split's own. One that is already in it is not added again. */
@@ -34,7 +34,7 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
   const selection = dynamicSelectionOf(persona)
   return {
     ...extras,
-    // Its form keeps what was switched off or taken out again: the split's own then counts.
+    // A persona also stores what was switched off or taken out again: the split's own choice then counts.
     ...partialRTDInfo?.isEnabled && { rtdContext: { ...extras.rtdContext, rtdInfo: partialRTDInfo } },
     ...partialToolsetsInfo?.toolsetIds.length && { toolsContext: { ...extras.toolsContext, toolsetsInfo: partialToolsetsInfo } },
     ...partialKnowledgeStacksInfo?.knowledgeStackIds.length && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
@@ -49,13 +49,13 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
   }
 }
 
-/** What a persona brings along into a request, beside the split's own system prompt. */
+/** What a persona adds to a request, beside the split's own system prompt. */
 export function extrasOfPersona(persona: PersonaRow, ownPrompt: string, extras: ExtraContext = {}): ExtraContext {
   const { systemPrompt, partialSelectableAttachments } = persona
   return applyPersonaSendSettings(persona, {
     ...extras,
     attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, partialSelectableAttachments) },
-    // An earlier answer of the persona has left its text in the split's own.
+    // An earlier answer of the persona has left its text in the split's own prompt.
     promptContext: { systemPrompt: !systemPrompt?.text || (systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text)) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
   })
 }

@@ -29,7 +29,7 @@ export interface PersonaSendRequest extends SubmissionRequest {
   persona: SplitPersona
   runAsAutoRespondingPersona?: boolean
   turnstileLifecycle?: TurnstileLifecycle
-  /** Finds the prompt where it stands already and only wants another reply. */
+  /** Finds the prompt if it is already written and only needs another reply. */
   findWritten?: (text: string) => MessageNode | undefined
 }
 
@@ -93,7 +93,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     }, ownModel(persona) ?? modelInfo)
     if (collected.isErr)
       return fail(collected.error, metadata)
-    // Whoever answers one step of a turnstile, or comments on what the split's own model says, leaves the split as it was.
+    // A persona that answers a step of a turnstile, or comments on the plain model's reply, leaves the split's system prompt as it was.
     if (systemPrompt.text && !extras.crewContext && !turnstileLifecycle && !persona.isAutoResponder)
       promptBeforePersona.join(systemPrompt)
 
@@ -137,7 +137,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     }
   }
 
-  /** Answers false when the user has stopped it: whoever stops one answer does not wait for the next. */
+  /** Answers false when the user has stopped the reply: then the next members are not asked. */
   async function triggerCrewPersonaResponse(persona: SplitPersona, crew: Crew, crewContext: CrewContext): Promise<boolean> {
     const leaf = split.leafNode
     if (!leaf) {
@@ -171,7 +171,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const release = split.hold()
     await runJob({ name: crew.name, isQuiet: true }, async ({ signal }) => {
       for (const personaId of ids) {
-        // Whoever comes next may have been changed or deleted meanwhile.
+        // The next member may have been changed or deleted meanwhile.
         const now = await findCrew()
         const current = now?.id === crew.id ? now : crew
         const member = current.personas.find(other => other.personaId === personaId)
@@ -203,7 +203,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return split.replies.continueAssistantMessageInPlace({ ...request, extras, assistantMessageNode: reply })
   }
 
-  /** Who gives a reply once more, and with what: the one that has written it. */
+  /** The persona that has written a reply, to write it once more. */
   async function findWriter(reply: MessageNode | undefined, given: ExtraContext = {}): Promise<Writer | undefined> {
     const written = reply?.extras?.personaContext
     const [crew, active] = await Promise.all([findCrew(), findPersona()])
@@ -218,7 +218,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt), given), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) } }
   }
 
-  /** Lets those of a crew answer whose turn had not come when their round was cut off. */
+  /** Lets those members of a crew answer whose turn had not come when the round was cut off. */
   async function finishRound(): Promise<void> {
     const crew = await findCrew()
     const missing = crew && split.leafNode ? findMissingAnswers(crew, split.tree.collectLineageMessageNodesInTree(split.leafNode.id)) : []
@@ -235,7 +235,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   /** Answers whether a persona or a crew has taken the prompt. */
   async function dispatchToPersonas(request: SubmissionRequest): Promise<boolean> {
-    // What the user writes as a reply nobody has to answer.
+    // A text that the user writes as a reply needs no answer.
     if (request.asAssistant)
       return false
     const crew = await findCrew()
@@ -263,7 +263,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   async function sendMessageToAssistant(request: AssistantRequest): Promise<boolean> {
     const isComment = request.generatorContext.extras.personaContext?.runAsAutoResponder
-    // Whoever has their say after the reply has it at once, also when the user has gone on to another conversation by then.
+    // A persona that comments on the reply does so at once, also when the user has opened another conversation by then.
     const release = !isComment && (await findPersona())?.isAutoResponder ? split.hold() : undefined
     try {
       const isAnswered = await split.askModelOfSplit(request)

@@ -10,14 +10,14 @@ const people = z.array(z.object({
   email: z.string(),
   name: z.string().default(''),
   role: z.string(),
-  /** False for who is suspended. */
+  /** False for a suspended user. */
   isActive: z.boolean().default(true),
   teams: teamList.default([]),
   activeTeamId: z.string().nullish(),
 }))
 export type TeamUser = z.infer<typeof people>[number]
 
-/** What the service says is worth reading; else `failure` names what did not work. */
+/** On an error, answers the service's own message if there is one, else `failure`. */
 async function call(failure: string, method: 'GET' | 'POST' | 'PATCH' | 'DELETE', path: string, body?: unknown): Promise<Result<unknown>> {
   const answer = await Result.from(() => accountApiFetch(path, { method, body }))
   if (answer.isOk)
@@ -37,7 +37,7 @@ export const updateTeamUserRole = (userId: string, role: string) => call('Error 
 export const updateTeamUserStatus = (userId: string, isActive: boolean) => call('Error updating user status', 'PATCH', '/team/user/status', { userId, isActive })
 export const updateTeamUserProfile = (userId: string, changes: { name: string }) => call('Error updating user profile', 'PATCH', '/team/user/profile', { userId, ...changes })
 
-/** Whoever leaves the team in which they work goes on in another one of theirs. */
+/** A user who is taken out of their active team goes on in another of their teams. */
 export function updateTeamUserTeams({ id, activeTeamId }: TeamUser, teamIds: string[]) {
   const remaining = activeTeamId && teamIds.includes(activeTeamId) ? activeTeamId : teamIds[0] ?? null
   return call('Error updating user teams', 'PATCH', '/team/user/teams', { userId: id, teamIds, activeTeamId: remaining })
@@ -47,6 +47,6 @@ export const setTeamUserActiveTeam = (userId: string, teamId: string) => call('E
 
 export const createTeam = (name: string) => call('Error creating team', 'POST', '/team', { name })
 export const updateTeam = (teamId: string, changes: { name: string }) => call('Error updating team', 'PATCH', `/team/${encodeURIComponent(teamId)}`, changes)
-/** From now on the team has these people and no others. */
+/** Replaces the people of the team. */
 export const assignTeamUsers = (teamId: string, users: string[]) => call('Error assigning users', 'POST', `/team/${encodeURIComponent(teamId)}/assign`, { users, mode: 'replace' })
 export const deleteTeam = (teamId: string) => call('Error deleting team', 'DELETE', `/team/${encodeURIComponent(teamId)}`)

@@ -14,15 +14,15 @@ import { separateAgents } from './separateAgents.ts'
 
 declare module '#ui/core/room.ts' {
   interface Room {
-    /** Each puts to rest what would begin by itself in a workspace that arrives, until the user begins it. */
+    /** Each switches off what would begin by itself in an imported workspace, until the user begins it. */
     restsOnArrival?: ((db: WorkspaceDatabase) => Promise<void>)[]
   }
 }
 
-/** What the page keeps for a workspace goes with it, by the id in its name: with "e" nearly everything would go. */
+/** The page finds what it keeps for a workspace by the id in its name, and deletes it with the workspace: with the id "e" nearly everything would be deleted. */
 const isId = (value: unknown): value is string => validate(value)
 
-/** A pairing that has outlived its workspace ends: its token would go to the server that the newcomer names. */
+/** Ends a pairing that has outlived its workspace: its token would go to the server that the new workspace names. */
 async function makeFree(id: string): Promise<boolean> {
   return !await fetchWorkspaceById(id) && (await Result.from(async () => globalThis.desktopApi?.halyx?.clearAccessToken({ workspaceId: id }))).isOk
 }
@@ -40,7 +40,7 @@ async function deriveIdentity({ name, slug }: Pick<WorkspaceRow, 'name' | 'slug'
 export async function admitWorkspace(found: WorkspaceMarker & { id?: unknown }, bringData: (slug: string) => Promise<void>): Promise<WorkspaceRow> {
   const identity = await deriveIdentity(found)
   const id = isId(found.id) && await makeFree(found.id) ? found.id : generateId()
-  // Its agents begin in folders with a new ending, which nobody can have filled.
+  // Its agents get folders with a new ending, which nobody can have filled.
   const endings = [found.extras?.agentFolders ?? []].flat().map(String)
   const extras = { ...found.extras, agentFolders: [...endings, generateId().slice(-8)] }
   const added = await addWorkspace({ ...found, ...identity, id, extras }, async () => {

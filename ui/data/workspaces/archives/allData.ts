@@ -17,9 +17,9 @@ export function exportAllData({ without, signal }: { without?: string[], signal?
 
 /** A backup that lies unpacked and tested beside the data. */
 export interface Backup {
-  /** Names of workspaces that exist and that it does not hold. */
+  /** Names of workspaces that exist and are not in the backup. */
   missing: string[]
-  /** Puts it in the place of all data, as a whole. */
+  /** Replaces all data by the backup, as a whole. */
   restore: (options: { keepsLocations: boolean }) => Promise<Result<void>>
   close: () => Promise<void>
 }
@@ -37,7 +37,7 @@ export function openBackup(file: Blob, signal?: AbortSignal): Promise<Result<Bac
       folders.forEach(({ name, database }) => assertUsableDatabase(database, name))
       // A workspace may have been renamed since; its id stays.
       const held = home.database.workspaces.filter(({ slug }) => names.includes(String(slug))).map(({ id }) => id)
-      // Whoever restores because today's list is damaged has nothing to compare.
+      // When today's list is damaged, there is nothing to compare.
       const today = await fetchAllWorkspaces().catch(() => [])
       const missing = today.filter(({ id, slug }) => slug !== DEFAULT_WORKSPACE_SLUG && !held.includes(id))
       signal?.throwIfAborted()

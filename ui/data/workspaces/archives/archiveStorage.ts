@@ -16,11 +16,11 @@ export interface OpenedArchive {
 }
 
 export interface PackRequest {
-  /** Under which the archive is offered as a download. */
+  /** The name under which the archive is offered as a download. */
   fileName: string
-  /** All workspaces without it. */
+  /** When it is missing, all workspaces are packed. */
   slugs?: string[]
-  /** Workspaces that are left out of all. */
+  /** Workspaces that are left out when all are packed. */
   without?: string[]
   /** Further files by their paths in the archive. */
   added?: Record<string, string>
@@ -29,10 +29,10 @@ export interface PackRequest {
 
 /** How archives are made and read, in each of the two places where workspaces are kept. An aborted signal leaves nothing behind. */
 export interface ArchiveStorage {
-  /** Answers the files that could not be read and are missing. */
+  /** Answers which files could not be read and are missing in the archive. */
   pack: (request: PackRequest) => Promise<string[]>
   open: (archive: Blob, signal?: AbortSignal) => Promise<OpenedArchive>
-  /** Answers why something stays. */
+  /** Deletes all workspaces. Answers why something stays. */
   clear: () => Promise<string[]>
 }
 

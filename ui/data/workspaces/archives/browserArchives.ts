@@ -49,7 +49,7 @@ export async function describeBrowserDatabase(path: string): Promise<DatabaseDes
   const database = openBrowserDatabase(path)
   const ask = async (sql: string) => (await database.query({ sql, method: 'all' }).catch(() => ({ rows: [] }))).rows as unknown[][]
   try {
-    // What a schema runs by itself may never end. The program makes its own triggers anew.
+    // Triggers and views in a file from elsewhere may run forever. The program makes its own triggers anew.
     for (const [type, name] of await ask(`SELECT type, format('"%w"', name) FROM sqlite_schema WHERE type IN ('trigger', 'view')`))
       await ask(`DROP ${type} IF EXISTS ${name}`)
     const [[check] = [], [time] = []] = [(await ask('PRAGMA quick_check(1)'))[0], (await ask('SELECT max(CAST(created_at AS INTEGER)) FROM __drizzle_migrations'))[0]]
@@ -66,7 +66,7 @@ async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive>
   const letGo = await holdUnfinished()
   const close = () => removeOpfsDirectory(folder).catch(error => logWarn('Failed to remove temporary restore data', folder, error)).finally(letGo)
   async function place(name: string, slug: string): Promise<void> {
-    // With its marker it would pass for whole, should the page end before it has been put to rest.
+    // With its marker, the workspace would pass for whole if the page ended before everything in it is put to rest.
     await removeOpfsDirectory(`${folder}/${name}/${WORKSPACE_MARKER_FILE_NAME}`)
     await replaceBrowserFolders([], [{ from: `${folder}/${name}`, to: fullWorkspacePath(slug) }])
   }
@@ -96,7 +96,7 @@ async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive>
   }
 }
 
-/** An archive is given away: its databases hold nothing any more that was deleted. A damaged one is kept as it is. */
+/** Writes a database without what was deleted from it, since archives are given away. A damaged one is kept as it is. */
 async function forgetDeleted(file: Blob): Promise<Blob> {
   const scratch = openBrowserDatabase(SCRATCH_PATH)
   try {

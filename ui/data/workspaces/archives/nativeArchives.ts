@@ -14,7 +14,7 @@ async function discard(id: string): Promise<void> {
   await ask('workspaceArchives:discard', { id }).catch(error => logWarn('Failed to remove temporary restore data', id, error))
 }
 
-/** Work on an archive that ends in the desktop process, too, when nobody wants its outcome any more. */
+/** Runs work on an archive. When it is stopped or fails, the desktop process drops the archive, too. */
 async function inArchive<T>(work: (id: string) => Promise<T>, signal?: AbortSignal): Promise<T> {
   const id = generateId()
   const stop = () => void discard(id)
@@ -24,7 +24,7 @@ async function inArchive<T>(work: (id: string) => Promise<T>, signal?: AbortSign
   }
   catch (error) {
     await discard(id)
-    // What broke because of it is no failure of its own.
+    // An error that the user's stop has caused is reported as that stop.
     signal?.throwIfAborted()
     throw error
   }
@@ -38,7 +38,7 @@ function pack({ fileName, slugs, without, added = {}, signal }: PackRequest): Pr
     const add = (path: string, content: string | Blob) => writeNativeFileBytes(`archives/${id}/added/${path}`, content)
     for (const [path, text] of Object.entries(added))
       await add(path, text)
-    // Workspaces that were never taken over from the browser.
+    // Workspaces that still lie in the browser's storage.
     const left: string[] = []
     for (const slug of await listBrowserWorkspaces()) {
       if ((slugs?.includes(slug) ?? true) && await resolveWorkspaceStorageMode(fullWorkspaceDbPath(slug)) === 'opfs')
@@ -50,7 +50,7 @@ function pack({ fileName, slugs, without, added = {}, signal }: PackRequest): Pr
     }
     const address = await ask('workspaceArchives:pack', { id, slugs: slugs?.filter(slug => !left.includes(slug)), without })
     signal?.throwIfAborted()
-    // The browser writes it where it belongs. In the page itself there is no room for a large one.
+    // The browser itself writes the file to the disk: the page has no room for a large archive.
     downloadFromAddress(address, fileName)
     const unreadable = await ask('workspaceArchives:fetched', { id })
     await discard(id)
@@ -89,7 +89,7 @@ export const nativeArchives: ArchiveStorage = {
   pack,
   open,
   async clear() {
-    // First: it may refuse, and then nothing is gone.
+    // The desktop process comes first: it may refuse, and then nothing is gone.
     const { remains } = await ask('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })
     await removeBrowserWorkspaces()
     return remains

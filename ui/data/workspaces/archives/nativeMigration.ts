@@ -30,7 +30,7 @@ export function migrateWorkspaceToNativeStorage({ slug }: Pick<WorkspaceRow, 'sl
           else
             await writeNativeFileBytes(`${folder}/${path}`, file)
         }
-        // Last: the file decides where the workspace is looked for.
+        // The database comes last: the workspace is looked for where its database lies.
         await sendAndReceive('workspaceStorage:dbImport', { dbPath, data: await database!.arrayBuffer() })
       }
       catch (error) {
@@ -44,7 +44,7 @@ export function migrateWorkspaceToNativeStorage({ slug }: Pick<WorkspaceRow, 'sl
   })
 }
 
-/** File by file: with the folder itself, what belongs to the workspace elsewhere would go too. */
+/** Deletes file by file: deleting the folder itself would also delete what belongs to the workspace elsewhere. */
 async function undo(slug: string): Promise<void> {
   const { sendAndReceive } = requireDesktopApi()
   const path = fullWorkspacePath(slug)

@@ -63,12 +63,12 @@ export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes, path }: 
   }
 }
 
-/** Puts a found database in the place of the open one, which comes back when the new one does not open. */
+/** Replaces the open database with a found one. The old one is restored when the new one does not open. */
 export async function restoreOpenDatabase(bytes: Uint8Array<ArrayBuffer>, { path, slug }: { path?: string, slug: string }): Promise<void> {
   await tryDatabase(bytes, '')
   await copySurroundings(path, slug)
   const { client } = getActiveWorkspaceDbHandle()
-  // The default workspace's file also holds the list of all, and the old one would bring deleted ones back and lose others.
+  // The default workspace's file also holds the list of all workspaces: the old list would bring deleted ones back and lose others.
   const workspaces = slug === DEFAULT_WORKSPACE_SLUG ? await fetchAllWorkspaces() : []
   const previous = await client.getDatabaseFile()
   try {

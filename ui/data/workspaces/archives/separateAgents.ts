@@ -18,7 +18,7 @@ type Chat = Awaited<ReturnType<typeof readChats>>[number]
 
 const partsOf = (path: string) => path.split(/[\\/]/).filter(Boolean)
 
-/** Where the program has put what the agent had written in a folder of the program's. */
+/** Where the program has put the files that the agent wrote in a folder of the program's. */
 async function findWrittenFiles({ agentId, conversationId, workspacePath }: Chat, lastEnding: string | undefined): Promise<string | null> {
   const name = partsOf(workspacePath ?? '').at(-1) ?? [conversationId, lastEnding].filter(Boolean).join('-')
   const answer = await globalThis.desktopApi?.sendAndReceive('agents:findFiles', { conversationIds: [name] })
@@ -26,13 +26,13 @@ async function findWrittenFiles({ agentId, conversationId, workspacePath }: Chat
 }
 
 /**
- * What agents keep of an arriving workspace. They ask before they act, and before they look into any folder: what lies there may
- * name commands. A session goes on in one chat alone, and what an agent has written belongs to one workspace, so whatever another
- * one has already stays with that one.
+ * Decides what the agents of an arriving workspace keep. They ask before they act, and before they look into
+ * any folder: files there may name commands. A session goes on in one chat alone, and files that an agent
+ * has written belong to one workspace, so whatever another workspace has already stays there.
  */
 export async function separateAgents(db: WorkspaceDatabase, lastEnding?: string): Promise<void> {
   const arriving = await readChats(db)
-  /** Chats, their conversations and sessions. */
+  /** The ids of chats, conversations and sessions in other workspaces. */
   const elsewhere = new Set<string | null>()
   for (const other of arriving.length > 0 ? await fetchAllWorkspaces() : []) {
     const found = await Result.from(() => withWorkspaceDatabase(other, readChats))

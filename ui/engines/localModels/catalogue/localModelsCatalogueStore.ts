@@ -13,7 +13,7 @@ const MIN_CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000
 
 function readKept(): LocalModelsCatalogue | undefined {
   const kept = tryParseJson(localStorage.getItem(STORAGE_KEY)) as LocalModelsCatalogue | null
-  // A later program may read catalogues in another form.
+  // A newer version of the program may have stored another format.
   return kept?.schema_version === 1 ? kept : undefined
 }
 
@@ -44,7 +44,7 @@ export const useLocalModelsCatalogueStore = defineStore('localModelsCatalog', ()
     pendingCatalog.value = contentOf(fetched.value) === contentOf(catalog.value) ? undefined : fetched.value
   }
 
-  /** Answers whether the new list will also be there after the next start; nothing when there was none. */
+  /** `persisted` tells whether the new list is stored for the next start. Returns nothing if there was no new list. */
   function applyCatalogUpdate(): { persisted: boolean } | undefined {
     const next = pendingCatalog.value
     if (!next)

@@ -8,7 +8,7 @@ import { localEngines } from '../../localEngines.ts'
 
 const importOf = (engine: LocalEngine, { isFolder }: ModelSource) => isFolder ? engine.importFolder : engine.importFile
 
-/** Those that read the files where they lie come first. */
+/** Engines that read the files where they lie come first. */
 const enginesFor = (source: ModelSource): LocalEngine[] => localEngines.filter(engine => importOf(engine, source)).toReversed()
 
 /** The engines of this machine. Where none is installed that could take a model, the user is asked for the usual one. */

@@ -14,7 +14,7 @@ const text = (name: string, values = {}) => t(`modelHub.localModels.import.${nam
 export interface ImportTarget {
   id: string
   takesFolders: boolean
-  /** Asks what there is to ask, and only then begins. */
+  /** Asks the user to confirm if need be, and then calls `begin`. */
   confirm?: (source: ModelSource, begin: () => unknown) => unknown
   take: (source: ModelSource, tell: ImportTeller, signal: AbortSignal) => ReturnType<ModelImport>
 }
@@ -36,7 +36,7 @@ export function useModelImport(target: () => ImportTarget, onImported: () => voi
       const signal = AbortSignal.any([job.signal, work.signal])
       const tell: ImportTeller = progress => signal.aborted || running.set(id, { name, cancel, ...progress })
       tell({ step: text('importing') })
-      // A server that is silent ends nothing by itself.
+      // An import can be cancelled even while the server is silent.
       return (await untilAborted(take(source, tell, signal), signal)).unwrap()
     }))
     running.delete(id)

@@ -9,7 +9,7 @@ interface InstalledRow { key: string, engine: LocalEngine, model: InstalledModel
 
 export const rowKeyOf = ({ id }: LocalEngine, modelId: string): string => `${id}:${modelId}`
 
-/** What all engines have. */
+/** The installed models of all engines. */
 export function useInstalledModels(): ComputedRef<InstalledRow[]> {
   return computed(() =>
     localEngines.flatMap(engine => engine.listInstalled().map(model => ({ key: rowKeyOf(engine, model.id), engine, model }))))

@@ -17,7 +17,7 @@ export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) 
   const registry = useLanguageModelsRegistryStore()
 
   const form = reactive({ label: model.label, purposes: model.purposes, chatTemplate: '' })
-  /** As it was opened or saved last. */
+  /** The form as it was last opened or saved. */
   const saved = reactive({ ...form })
   /** A new picture; null takes the user's own away again. */
   const logo = ref<string | null>()

@@ -13,11 +13,11 @@ import { useModelInstalls } from '../useModelInstalls.ts'
 /** Where a model that was found can go. */
 export interface InstallTarget {
   engine: ModelEngine
-  /** What it can use. */
+  /** The formats that the engine can use. */
   formats: PublicModel['format'][]
-  /** On its button. */
+  /** The text of the button that installs a model there. */
   label: string
-  /** Its machine's memory is not known here. */
+  /** The engine runs on another machine, whose memory is unknown. */
   isElsewhere?: boolean
   isInstalled: (reference: string) => boolean
   findJob: (reference: string) => InstallJob | undefined

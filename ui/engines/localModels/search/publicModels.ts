@@ -12,7 +12,7 @@ const searchAnswer = z.object({
   id: z.string(),
   downloads: z.number().default(0),
   likes: z.number().default(0),
-  /** Others are given out only to those who have signed its terms. */
+  /** Unless false, only users who have accepted its terms get the model. */
   gated: z.union([z.boolean(), z.string()]).optional(),
 }).array()
 
@@ -20,7 +20,7 @@ type HubFormat = LocalEngine['hubFormat']
 
 export interface PublicModel extends Omit<z.infer<typeof searchAnswer>[number], 'gated'> {
   format: HubFormat | 'ollama'
-  /** Those of Ollama's library have a sentence about them, and tags in place of files. */
+  /** Only models of Ollama's library have a description, and tags in place of files. */
   description?: string
   tags?: string[]
 }
@@ -49,7 +49,7 @@ function readQuery(query: string): { search: string, author?: string } {
   return author && name ? { search: name, author } : { search: query }
 }
 
-/** Who converts models for Apple's chips; elsewhere the same form holds those that no engine here reads. */
+/** Converts models for Apple's chips. No engine here reads what most others have in the same format. */
 const MLX_AUTHOR = 'mlx-community'
 
 async function searchIn(format: HubFormat, query: string): Promise<PublicModel[]> {
@@ -70,7 +70,7 @@ export async function searchPublicModels(query: string, formats: HubFormat[] = [
 const filesAnswer = z.object({ type: z.string(), path: z.string(), size: z.number().default(0) }).array()
 
 const PART = /-(\d{5})-of-\d{5}(?=\.gguf$)/i
-/** These help a model, or were used to make it. */
+/** Files that help a model, or were used to make it. */
 const NO_MODEL = /mmproj|imatrix/i
 const QUANTIZATION = /(?:^|[-._])((?:UD-)?(?:I?Q\d|TQ\d|BF16|FP?16|FP?32|MXFP4)\w*)$/i
 
@@ -93,17 +93,17 @@ export async function listModelFiles(id: string): Promise<PublicModelFile[]> {
   return [...models.values()].sort((a, b) => a.size - b.size)
 }
 
-/** An engine that reads whole repositories has nothing to choose. */
+/** For engines that read whole repositories: there is only one thing to choose. */
 export async function listWholeModel(id: string): Promise<PublicModelFile[]> {
   const files = filesAnswer.parse(await (await ask(`api/models/${id}/tree/main?recursive=true`)).json())
   const parts = files.filter(({ path }) => path.endsWith('.safetensors')).map(({ path, size }) => ({ path, size }))
   return parts.length > 0 ? [{ path: '', label: /\d-?bit/i.exec(id)?.[0] ?? 'MLX', size: parts.reduce((sum, { size }) => sum + size, 0), parts }] : []
 }
 
-/** Code, which stays as it is, then where a picture has its address, and where a link has. */
+/** Finds code, which stays as it is, and the addresses of pictures and links. */
 const ADDRESSES = /```[\s\S]*?```|`[^`\n]*`|(?:(!\[[^\]\n]*\]\(<?|<img\s[^>]*?src=")|(\]\(<?|<a\s[^>]*?href="))([^\s<)>"]+)/g
 
-/** Files of their repository are named by their paths there. */
+/** Completes addresses that are paths within the repository. */
 function withWholeAddresses(card: string, id: string): string {
   return card.replace(ADDRESSES, (found: string, picture?: string, link?: string, address?: string) => address === undefined || /^(?:#|\/\/|[a-z][a-z\d+.-]*:)/i.test(address)
     ? found

@@ -52,7 +52,7 @@ export function useLlamaCppForm() {
     const origins = allowedOrigins(fields.value).split(',')
     return origins.length > 1 && !origins.includes('*') ? t('llamaCpp.oneOrigin', { service: t('llamacppService'), studio: t('sharedService.configs.studioAccess.title') }) : undefined
   })
-  // It would wait for the end of the installation, and prompts would wait for it.
+  // During an installation saving would have to wait, and prompts with it.
   const canSave = computed(() => !setup.installation && variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins) && !originsProblem.value)
 
   async function save(): Promise<void> {
@@ -62,7 +62,7 @@ export function useLlamaCppForm() {
     const { advanced, keepAliveTimeout, ...configs } = withoutGaps(fields.value)
     const { advanced: storedText, keepAliveTimeout: _, ...storedConfigs } = stored.value
     const saved = await saveFields(() => Result.from(async () => {
-      // Each of the two restarts a running server.
+      // Only one of these requests, since each restarts a running server.
       if (advanced !== storedText || JSON.stringify(configs) !== JSON.stringify(storedConfigs))
         (await server.updateServiceConfigs({ ...configs, keepAliveTimeoutMinutes: keepAliveTimeout, advancedServiceConfigs: variables.value })).unwrap()
       else

@@ -6,7 +6,7 @@ const LABELS: Record<LocalAIServiceVariant, string | undefined> = { cuda: 'NVIDI
 
 export const labelOfBuild = (variant?: LocalAIServiceVariant): string | undefined => variant && LABELS[variant]
 
-/** Those for this machine; none where there is only one. The one for NVIDIA's cards also does without them. */
+/** The builds for this machine; none if there is only one. The CUDA build also runs without a card by NVIDIA. */
 export function localAIBuilds({ isMac, isWinArm64 }: Pick<DesktopFlags, 'isMac' | 'isWinArm64'>): EngineBuild<'cuda' | 'rocm'>[] {
   return isMac || isWinArm64
     ? []

@@ -49,11 +49,11 @@ export function useLocalAIForm() {
   const { fields, stored, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(service.info))
   const isSaving = ref(false)
 
-  /** Only these are written: the port that is shown may be one to which the engine had to move for a while. */
+  /** Only changed fields are saved: the port that is shown may be one to which the engine had to move for a while. */
   const changes = computed(() => Object.entries(fields.value).filter(([name, value]) => value !== stored.value[name as keyof Fields]))
   const variables = computed(() => readVariables(fields.value.advanced))
   const parameters = computed(() => fields.value.parameters.trim() ? parseProviderOptions(fields.value.parameters) : {})
-  // It would wait for the end of the installation, and prompts would wait for it.
+  // During an installation saving would have to wait, and prompts with it.
   const canSave = computed(() => !setup.installation && variables.value !== undefined && parameters.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
   async function save(): Promise<void> {
@@ -63,7 +63,7 @@ export function useLocalAIForm() {
     // A number that was emptied is the usual one again.
     const { advanced, keepAliveTimeout, parameters: text, ...configs } = Object.fromEntries(changes.value.map(([name, value]) => [name, value ?? fieldsOf()[name as keyof Fields]])) as Partial<Fields>
     const modelConfigs = { ...service.info?.modelConfigs, ...keepAliveTimeout !== undefined && { keepAliveTimeout }, ...text !== undefined && { advancedConfigs: parameters.value } }
-    // What only the calls of its models need does not keep the engine from its work.
+    // These fields are only added to requests to the models, so the engine need not restart.
     const isForCallsAlone = changes.value.every(([name]) => name === 'parameters' || name === 'keepAliveTimeout')
     const saved = await saveFields(() => isForCallsAlone
       ? service.updateModelConfigs(modelConfigs)

@@ -25,7 +25,7 @@ export function useMLXForm() {
   const setup = useMLXSetupStore()
   const { fields, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(service.info))
   const isSaving = ref(false)
-  // It would wait for the end of the installation, and prompts would wait for it.
+  // During an installation saving would have to wait, and prompts with it.
   const canSave = computed(() => !setup.installation && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
   async function save(): Promise<void> {

@@ -21,7 +21,7 @@ export interface ContextExplorerLessonStep {
   side?: Side
   /** Anchors that stay bright, too. */
   spotlights?: readonly string[]
-  /** One cannot go on until it answers true. */
+  /** The user cannot go on to the next step until this returns true. */
   guard?: (situation: LessonSituation) => boolean
 }
 

@@ -7,7 +7,7 @@ type LessonEntry = Omit<ContextExplorerLesson, 'title' | 'description' | 'steps'
 
 const hasArrived = ({ exiting, entering, placeholder }: TokenChip) => !exiting && !entering && !placeholder
 const countChips = (tokens: TokenChip[], type: ChipType) => tokens.filter(chip => chip.type === type && hasArrived(chip)).length
-/** While a turn goes on, no other one can begin: a step is done with its answer. */
+/** A step is done when its turn has ended with an answer, since no other turn can begin before. */
 const isAnswered = (tokens: TokenChip[]) => tokens.at(-1)?.type === 'output' && tokens.every(hasArrived)
 /** In thousands, as the sliders show it: 7680 is "8K". */
 const lengthOf = ({ contextLengthOverride }: ContextExplorerState) => Math.round(contextLengthOverride / 1024)
@@ -17,7 +17,7 @@ const isEmptied: ContextExplorerLessonStep['guard'] = ({ tokens }) => tokens.len
 const simulate = { anchor: 'cl-sim-step', scrollAnchor: 'cl-model-view', side: 'top', spotlights: ['cl-model-view'] } as const
 const card24GB = { vramGB: 24, ramGB: 64, isUnifiedMemory: false }
 
-/** Their texts stand under `lessons`, by the names given here. */
+/** Titles and texts are in the locales under `lessons`, by the names given here. */
 const LESSONS: LessonEntry[] = [
   {
     id: 'machine',

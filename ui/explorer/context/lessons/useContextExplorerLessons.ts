@@ -121,7 +121,7 @@ export function useContextExplorerLessons({ simulator, guide, selectMode }: { si
     cancelPendingLesson,
     confirmPendingLesson,
     nextLessonStep: () => goOn(true),
-    /** Whatever the step waits for. */
+    /** Goes on even if the step is not done. */
     skipLessonStep: () => goOn(false),
     prevLessonStep() {
       activeLessonStep.value = Math.max(0, activeLessonStep.value - 1)

@@ -11,7 +11,7 @@ export const EXPLORER_MODES: { id: Exclude<ExplorerMode, 'welcome'>, icon: strin
 
 export const isExplorerMode = (value: unknown): value is ExplorerMode => value === 'welcome' || EXPLORER_MODES.some(({ id }) => id === value)
 
-/** Where one is, and how far in a guided mode. */
+/** The open mode, and how far the user has come in a guided one. */
 export interface ContextExplorerGuide {
   mode: ExplorerMode
   engineSelected: boolean

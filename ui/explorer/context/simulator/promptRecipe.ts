@@ -4,7 +4,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 export interface PromptRecipe {
   systemPrompt: string
   userMessage: string
-  /** Of the conversation before the first message. */
+  /** Tokens of the conversation before the first message. */
   historyTokens: number
   outputTokens: number
   /** vLLM keeps only so many tokens of the prompt, the last ones; 0 keeps all. */

@@ -4,7 +4,7 @@ export type ChipType = 'system' | 'input' | 'output'
 export interface TokenChip {
   id: number
   type: ChipType
-  /** Comes in just now. */
+  /** Is just appearing. */
   entering: boolean
   /** Is on its way out and no longer counts. */
   exiting: boolean

@@ -28,7 +28,7 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
   /** How the engine met the limit in the latest turn. */
   const overflow = ref<OverflowBehavior>()
 
-  /** Every reset begins a new one. A turn that finds another than its own ends without a trace. */
+  /** Each reset begins a new epoch. A turn of an earlier epoch ends without a trace. */
   let epoch = 0
   let nextId = 1
   let timer: ReturnType<typeof setInterval> | undefined
@@ -86,7 +86,7 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
     const { overflowBehavior } = EXPLORER_ENGINES[state.engine]
     const promptBehavior = isTrimming ? 'prompt-truncation' : overflowBehavior
 
-    /** vLLM cuts the start of a prompt that is longer than one allows. */
+    /** vLLM cuts the start of a prompt that is longer than `truncatePromptTokens`. */
     async function trimPrompt(): Promise<boolean> {
       const excess = liveChips().length - Math.min(chipLimit(), toChips(truncatePrompt))
       if (isTrimming && chipLimit() > 0 && excess > 0) {

@@ -12,7 +12,7 @@ export interface VisualSlot {
 /** More would be too thin to see. */
 const MAX_SLOTS = 64
 
-/** The window in slots of equal width. In a large one, each stands for several chips and looks like the one in its middle, or like one that is looked for. */
+/** The window in slots of equal width. In a large one, each stands for several chips and looks like the one in its middle, or like a highlighted one. */
 export function toVisualSlots(chips: TokenChip[], chipLimit: number, highlight?: ChipType): VisualSlot[] {
   const length = Math.max(chips.length, chipLimit)
   const count = Math.min(length, MAX_SLOTS)

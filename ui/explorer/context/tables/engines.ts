@@ -12,7 +12,7 @@ export interface EngineParameter {
   default: number
   unit?: 'tokens' | 'slots'
   scope: 'per-request' | 'startup'
-  /** What it sets in the explorer's state. */
+  /** The field that the parameter sets in the explorer's state. */
   field: 'contextLengthOverride' | 'gpuMemoryUtilization' | 'parallelSequences'
 }
 
@@ -30,7 +30,7 @@ export interface ExplorerEngine {
 
 const contextKnob = { type: 'slider', min: 512, max: 131072, step: 512, default: 4096, unit: 'tokens', field: 'contextLengthOverride' } as const
 
-/** In the order of the engine select. What is said about them stands in the texts under `engines` and `knobs`. */
+/** In the order of the engine menu. The engines' descriptions are in the locales under `engines` and `knobs`. */
 export const EXPLORER_ENGINES: Record<EngineId, ExplorerEngine> = {
   ollama: {
     id: 'ollama',

@@ -2,7 +2,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 const TEXTS = 'contextExplorer.presetNotes'
 
-/** What stands in brackets behind a name: a kind, an example, or the name of a graphics card, which is the same everywhere. */
+/** Translates the note in brackets behind a name: a kind or an example. The names of graphics cards stay. */
 function translateNote(note: string): string {
   const [, kind] = /^(?:generic )?(tiny|small|mid|large|huge|unified)$/.exec(note) ?? []
   const [, example] = /^e\.g\., (.+)$/.exec(note) ?? []

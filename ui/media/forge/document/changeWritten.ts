@@ -14,7 +14,7 @@ function changesBetween(first: string, second: string, start = 0): Change[] {
   const compared = diffArrays(partsOf(first), partsOf(second), { maxEditLength: MOST_CHANGES })
   if (!compared) {
     const [lines, others] = [first, second].map(text => text.split(/(?<=\n)(?!\s*\n)/)) as [string[], string[]]
-    // The editor may have another sign for each line of a long list.
+    // The editor may write another sign before each item of a long list.
     return lines.length > 1 && lines.length === others.length
       ? lines.flatMap((line, index) => changesBetween(line, others[index]!, (at += line.length) - line.length))
       : [{ from: start, to: start + first.length, text: second }]

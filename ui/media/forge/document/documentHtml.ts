@@ -8,7 +8,7 @@ import { withoutBlankEnds } from '#ui/chat/send/editedContent.ts'
 import { escapeHtml } from '#ui/core/escapeHtml.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 
-/** The renderer gives up on what takes it too long, and the page has to draw in between. */
+/** Texts are rendered in pieces: long ones make the renderer give up, and the page wait. */
 const PIECE_LENGTH = 8000
 /** A document has all of these, whatever the reader has switched off for messages. */
 const MODULES = ['gfm', 'math', 'links']
@@ -22,7 +22,7 @@ function withoutMessageParts(html: string): string {
   body.querySelectorAll('.shiki-pre-topbar, .vorn-code-collapsed-bar, .math-error-note').forEach(part => part.remove())
   body.querySelectorAll('pre > code').forEach(code => code.replaceChildren(code.textContent))
   body.querySelectorAll<HTMLElement>('a[data-url]').forEach((link) => {
-    // An address within a project leads nowhere from a message, but belongs to the text.
+    // A message does not link to files of a project, but their addresses belong to the text.
     if (!link.hasAttribute('href'))
       link.setAttribute('href', link.dataset.url!)
     ;['title', 'class', 'data-url'].forEach(name => link.removeAttribute(name))
@@ -40,7 +40,7 @@ export function readPastedHtml(html: string): string {
   return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
 }
 
-/** Whoever typed an address alone wants to change it as any other word. */
+/** An address that was typed as plain text is edited as plain text. */
 function unlinkAddresses(body: HTMLElement): void {
   for (const link of body.querySelectorAll('a')) {
     const address = URL.parse(link.getAttribute('href') ?? '')?.href
@@ -124,7 +124,7 @@ export async function markdownToDocument(markdown: string, { isPrompt = false, o
   return (await Promise.all(rendered)).join('')
 }
 
-/** What was written last. Mostly one part of a long document has changed since. */
+/** Parts that were written last. Mostly, only one of them has changed since. */
 const known = new Map<string, string>()
 const MOST_KNOWN = 100
 
@@ -138,7 +138,7 @@ function keepWritten(html: string, markdown: string): string {
 
 const writePart = (html: string): string => keepWritten(html, known.get(html) ?? withoutBlankEnds(convertHtmlToMarkdown(html)))
 
-/** Whoever goes on typing is not held up. */
+/** So that typing is not slowed down. */
 async function writePartBesidePage(html: string): Promise<string> {
   if (known.has(html))
     return writePart(html)
@@ -151,14 +151,14 @@ async function writePartBesidePage(html: string): Promise<string> {
   }
 }
 
-/** Pieces of a document that can be read by themselves, since the page has to draw in between. */
+/** Splits a document into pieces that can be read by themselves, so that the page can draw in between. */
 export function* partsOf(html: string, isPrompt = false): Generator<string> {
   const body = parse(html)
   if (isPrompt)
     unlinkAddresses(body)
   let part = ''
   for (const block of body.childNodes) {
-    // Two lists in a row have to be told apart, and words without a paragraph belong together.
+    // Not between two lists, which would join, nor between words outside of paragraphs.
     if (part.length > PIECE_LENGTH && /^(?:H\d|P|PRE)$/.test(block.nodeName)) {
       yield part
       part = ''

@@ -4,7 +4,7 @@ import { withoutBlankEnd } from '#ui/chat/send/editedContent.ts'
 import { changeWritten, MOST_CHANGES } from './changeWritten.ts'
 import { pairUp, paragraphsOf, wouldJoin } from './paragraphs.ts'
 
-/** For each paragraph the place of the one that it was. */
+/** For each paragraph, its place before the change. */
 function findOrigins(before: string[], after: string[]): (number | undefined)[] {
   const origins: (number | undefined)[] = []
   let at = 0
@@ -53,7 +53,7 @@ export async function keepUnedited(written: string, before: string, after: strin
   /** The paragraph that stood below the last one. */
   let follower = 0
   for (let at = 0; at < next.length;) {
-    // What is new equals nothing.
+    // A new paragraph has no origin: NaN equals nothing.
     const origin = origins[at] ?? Number.NaN
     const found = pairs.get(origin)
     const pair = found?.before.every((_, index) => origins[at + index] === origin + index) ? found : undefined
@@ -61,10 +61,10 @@ export async function keepUnedited(written: string, before: string, after: strin
     const now = next.slice(at, at + count).join('\n\n')
     const own = withoutBlankEnd(pair?.written ?? '')
     const gap = pair?.written.slice(own.length) ?? ''
-    // The last one may end with its line.
+    // The last paragraph may end without a blank line.
     const part = { now, text: own ? await write({ ...pair!, written: own }, now) : now, gap: /\n\s*\n/.test(gap) ? gap : '\n\n' }
     const above = parts.at(-1)
-    // The editor keeps apart what stands below each other only now.
+    // New neighbours that would join: the editor's own text keeps them apart.
     if (above && origin !== follower && wouldJoin(above.now, part.text)) {
       above.text = above.now
       part.text = now

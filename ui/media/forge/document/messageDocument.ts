@@ -17,7 +17,7 @@ export function readDocument(node: MessageNode, text = getMessageContentText(nod
 /** The changed document of a message as its text. What nobody has edited stays as it was written. */
 export async function writeDocument(node: MessageNode, html: string): Promise<string> {
   const schema = getSchema(forgeExtensions(() => ''))
-  /** Only with what an editor knows, as the changed one. */
+  /** The document with only what an editor knows. */
   async function read(text?: string): Promise<string> {
     let html = ''
     for (const part of partsOf(await readDocument(node, text))) {

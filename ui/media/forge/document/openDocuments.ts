@@ -5,7 +5,7 @@ type Commit = () => Promise<boolean>
 
 const open = new Map<string, Set<Commit>>()
 
-/** For a canvas, as long as it shows. */
+/** Called by a canvas. The returned function removes the document. */
 export function addOpenDocument(splitId: string, commit: Commit): () => void {
   const commits = open.get(splitId) ?? new Set()
   open.set(splitId, commits.add(commit))

@@ -1,7 +1,7 @@
 import { diffArrays } from 'diff'
 import { MOST_CHANGES } from './changeWritten.ts'
 
-/** One or more paragraphs as the editor writes them, and the same as they stand in the message. */
+/** Paragraphs as the editor writes them, and the same text as it stands in the message. */
 export interface Pair { before: string[], written: string }
 
 const FENCE = /^[ \t]*(`{3,}|~{3,})/
@@ -39,7 +39,7 @@ export function paragraphsOf(text: string): string[] {
 /** Another list below a list, or indented code, becomes a part of it. */
 export const wouldJoin = (above: string, text: string): boolean => ITEM.test(paragraphsOf(above).at(-1)!) && (ITEM.test(text) || /^[ \t]/.test(text))
 
-/** Takes from both sides what begins alike, as far as their letters are the same: one may have a blank line where the other has none. */
+/** Takes paragraphs from both sides until their letters match: one side may have a blank line where the other has none. */
 function takePair(before: string[], written: string[]): Pair {
   let [i, j] = [1, 1]
   let [left, right] = [lettersOf(before[0]!), lettersOf(written[0]!)]
@@ -61,7 +61,7 @@ export function pairUp(before: string[], written: string[]): Pair[] {
     const [left, right] = [before.slice(i, endOfBefore), written.slice(j, endOfWritten)]
     while (left.length > 0 && right.length > 0)
       pairs.push(takePair(left, right))
-    // What only one side has, such as a comment, goes with what stands above it; at the beginning with what follows.
+    // A paragraph that only one side has, such as a comment, is added to the pair above, or at the beginning to the one below.
     const last = pairs.at(-1)
     if (!last)
       return

@@ -33,7 +33,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
   const isForgeContentBusy = ref(false)
   const isOpening = ref(false)
 
-  /** Whoever writes is not interrupted by what becomes of the message elsewhere. */
+  /** While the user has unsaved changes, those of the message elsewhere are not shown. */
   const isHeld = () => isForgeContentDirty.value && latestForgedHtml.value !== undefined
 
   async function follow(): Promise<void> {
@@ -41,7 +41,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
       return
     const { forgeContent, content } = node()
     const show = (html: string, isWhole: boolean): void => {
-      // What has taken its place is being read already.
+      // A newer text of the message is being read already.
       if (node().forgeContent !== forgeContent || node().content !== content)
         return
       if (isWhole)
@@ -60,12 +60,12 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
     if (isForgeContentDirty.value && editor.value)
       draft.value = editor.value.getHTMLContent()
   }
-  // A reply that goes on has taken it along.
+  // Continuing a reply takes over the draft.
   watch(draft, text => text === undefined && (isForgeContentDirty.value = false), { flush: 'sync' })
   const keepDraftSoon = useDebounceFn(keepDraft, DRAFT_DELAY, { maxWait: LONGEST_WAIT })
   useEventListener(window, 'pagehide', () => {
     keepDraft()
-    // The drafts themselves may have been written before.
+    // The other drafts may have been stored before this one was kept.
     writeDrafts()
   })
 
@@ -75,7 +75,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
     const forgeContent = { text: html, type: 'forge' as const }
     if (!isBranch) {
       const changes = { content: editedContent(content, text), forgeContent }
-      // Its chat is gone from the screen when one saves and at once opens another conversation.
+      // Saves without the chat if the user has opened another conversation meanwhile.
       const saved = await updateNode?.(id, changes) ?? await updateConversationTextMessage(id, changes)
       return saved.isOk ? id : undefined
     }
@@ -94,7 +94,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
       return true
     }
     const html = editor.value.getHTMLContent()
-    // A branch needs the tree to the end, also when the user opens another conversation at once.
+    // Saving a branch needs the message tree, even if the user opens another conversation at once.
     const release = isBranch ? useSplit(node().chatSplitId).sending.hold() : undefined
     try {
       if (!await store(html))
@@ -108,7 +108,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
     finally {
       release?.()
     }
-    // What was typed meanwhile is still to be saved.
+    // What was typed during the save is still unsaved.
     if ((editor.value?.getHTMLContent() ?? draft.value ?? html) === html)
       forgetChanges()
     return true
@@ -119,7 +119,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
     draft.value = undefined
   }
 
-  /** One after the other: a branch must not be made twice. */
+  /** Only one save runs at a time: else a branch would be made twice. */
   const handleSaveChangesSilently = (): Promise<boolean> => saving ??= save().finally(() => saving = undefined)
 
   async function handleSaveChangesAndToast(): Promise<boolean> {

@@ -10,7 +10,7 @@ export function buildForgeBlockMenu(editor: Editor, position: () => number): Men
   function clearFormatting(): void {
     const { from, node } = block()
     const chain = editor.chain().setTextSelection({ from: from + 1, to: from + node.nodeSize - 1 }).unsetAllMarks()
-    // The cells of a table stay what they are.
+    // A table keeps its cells.
     ;(node.type.name === 'table' ? chain : chain.clearNodes()).focus().run()
   }
   function copy(): void {

@@ -13,7 +13,7 @@ interface Colour { from: number, to: number, style: string }
 
 const key = new PluginKey<DecorationSet>('codeColours')
 
-/** Where which colour stands in a text. */
+/** The colours of a text, by place. */
 function coloursOf(lines: readonly ElementContent[]): Colour[] {
   const colours: Colour[] = []
   let place = 0

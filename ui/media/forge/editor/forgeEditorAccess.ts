@@ -1,4 +1,4 @@
-/** What an editor offers to those around it. */
+/** What an editor offers to other components. */
 export interface ForgeEditorAccess {
   getHTMLContent: () => string
   undo: () => void

@@ -13,7 +13,7 @@ import { rewrittenRangePlugin } from './rewrittenRange.ts'
 import { forgeSlashCommands } from './slashCommandsExtension.ts'
 import { tables } from './tables.ts'
 
-/** What stands behind the language of code. A file's name shows above it. */
+/** What follows the language of code. A file name is shown above the code. */
 const codeMeta = Extension.create({
   name: 'codeMeta',
   addGlobalAttributes: () => [{
@@ -73,7 +73,7 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     DetailsSummary.configure({ HTMLAttributes: { class: 'details-summary' } }),
     DetailsContent.configure({ HTMLAttributes: { class: 'details-content' } }),
     Extension.create({ name: 'rewriting', addProseMirrorPlugins: () => [rewrittenRangePlugin()] }),
-    // In code, which has no formats, these keys do nothing rather than what they do outside of the document.
+    // In code, which has no formats, these keys must not run the program's shortcuts.
     Extension.create({ name: 'formatKeys', priority: 1, addKeyboardShortcuts: () => ({ 'Mod-b': () => true, 'Mod-Shift-s': () => true }) }),
     forgeSlashCommands,
     codeMeta,

@@ -4,10 +4,10 @@ import { DOMSerializer } from '@tiptap/pm/model'
 import { t } from '#ui/core/i18n/i18n.ts'
 
 export const shifted = ['sup', 'sub'].map(tag => Mark.create({ name: tag, parseHTML: () => [{ tag }], renderHTML: () => [tag, 0] }))
-/** How a word is read, above it. What is written behind does not belong to it. */
+/** The reading above a word. Text typed behind the word does not belong to it. */
 export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag, inclusive: false, parseHTML: () => [{ tag }], renderHTML: () => [tag, { 'data-markup': '' }, 0] }))
 
-/** The source stands beside the drawing, or alone where the formula could not be read. */
+/** A formula's source stands beside its drawing, or alone if it could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
 
 /** Typed as in messages. Prices stay text; so does "$2x$", behind which a digit may still follow. */
@@ -32,7 +32,7 @@ export const formula = Node.create({
     const dom = Object.assign(document.createElement('span'), { textContent: attrs.formula as string })
     void Promise.all([import('#ui/chat/render/typesetMath.ts'), import('katex/dist/katex.min.css')])
       .then(([{ typesetMath }]) => dom.innerHTML = typesetMath(attrs.formula as string, attrs.isDisplay as boolean))
-      // It stays as it was written.
+      // The formula stays as it was written.
       .catch(() => dom.classList.add('font-mono'))
     return { dom }
   },
@@ -66,7 +66,7 @@ export const picture = Node.create({
   },
 })
 
-/** What is drawn, as one pastes it into a plain text. */
+/** Drawn parts as they are copied into plain text. */
 export function plainTextOf({ type: { name }, attrs }: DocumentNode): string {
   if (name === 'formula')
     return attrs.isDisplay ? `$$${attrs.formula}$$` : `$${attrs.formula}$`

@@ -9,7 +9,7 @@ interface Branch { items: { forEach: (change: (item: { step?: Step }) => void) =
 const HISTORY = 'history$'
 const MOST_DOCUMENTS = 20
 
-/** The documents that were left last, as they were then, by the id of their message. */
+/** States of the documents that were left last, by the id of their message. */
 const left = new Map<string, EditorState>()
 
 export function leaveHistory(id: string, { state }: Editor): void {
@@ -27,7 +27,7 @@ export function takeUpHistory(id: string, { state, schema, view }: Editor): void
   if (!before || JSON.stringify(before.doc) !== JSON.stringify(state.doc))
     return
   const historyState = (before as unknown as Record<string, Record<'done' | 'undone', Branch>>)[HISTORY]!
-  // Each editor has a schema of its own, and takes only steps of that.
+  // Each editor has a schema of its own, and takes only steps with it.
   for (const { items } of [historyState.done, historyState.undone])
     items.forEach(item => void (item.step &&= Step.fromJSON(schema, item.step.toJSON())))
   view.dispatch(state.tr.setMeta(HISTORY, { historyState }))

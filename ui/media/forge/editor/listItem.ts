@@ -9,10 +9,10 @@ export const listItem = Node.create({
   content: 'paragraph block*',
   defining: true,
   addAttributes: () => ({
-    /** Where the numbers of a list leave some out. */
+    /** For lists whose numbers leave some out. */
     value: { default: null, keepOnSplit: false },
     isTask: { default: false, rendered: false, parseHTML: element => findBox(element) !== null },
-    // The next task is still to be done.
+    // A new task after a finished one is not done.
     isDone: { default: false, rendered: false, keepOnSplit: false, parseHTML: element => findBox(element)?.hasAttribute('checked') ?? false },
   }),
   parseHTML: () => [{ tag: 'li' }],

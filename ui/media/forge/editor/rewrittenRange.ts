@@ -5,7 +5,7 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 interface RewrittenRange {
   from: number
   to: number
-  /** Somebody has written into it meanwhile. */
+  /** The user has changed the text meanwhile. */
   isChanged: boolean
 }
 

@@ -5,7 +5,7 @@ import { EMPTY_TABLE } from './tables.ts'
 export interface ForgeSlashCommand { name: string, label: string, icon: string, aliases?: string[], action: (editor: Editor) => unknown }
 export interface ForgeSlashCommandGroup { title: string, commands: ForgeSlashCommand[] }
 
-/** In the place of the line with the command, with the caret in the first cell. */
+/** Replaces the command's line, and puts the caret into the first cell. */
 function insertTable(editor: Editor): boolean {
   const { from } = editor.state.selection
   return editor.chain().insertContent(EMPTY_TABLE).setTextSelection(from + 2).run()

@@ -5,7 +5,7 @@ import { VueRenderer } from '@tiptap/vue-3'
 import ForgeSlashCommandMenu from './ForgeSlashCommandMenu.vue'
 import { findSlashCommands } from './slashCommands.ts'
 
-/** The second one is what the key gives with a Japanese input method. */
+/** With a Japanese input method, the key gives the second sign. */
 const SIGNS = ['/', '／']
 
 /** Opens the menu of blocks for a line that begins with "/". */
@@ -26,7 +26,7 @@ export const forgeSlashCommands = Extension.create({
       command({ editor, range, props }) {
         editor.commands.deleteRange(range)
         props.action(editor)
-        // What was inserted may have the focus by now.
+        // The writer takes the focus itself.
         if (props.name !== 'forgeWriter')
           editor.commands.focus()
       },

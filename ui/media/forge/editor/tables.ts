@@ -13,7 +13,7 @@ function span(name: 'colSpan' | 'rowSpan') {
 
 const BLOCKS = 'p, div, ul, ol, li, blockquote, pre, h1, h2, h3, h4, h5, h6, table, tbody, tr, td, th'
 
-/** Other programs write paragraphs into cells. Each of them would end the table. */
+/** Other programs write paragraphs into cells, each of which would end the table. */
 function inOneLine(cell: HTMLElement): HTMLElement {
   if (!cell.querySelector(BLOCKS))
     return cell
@@ -22,7 +22,7 @@ function inOneLine(cell: HTMLElement): HTMLElement {
   return line
 }
 
-/** One line of text, as markdown has it. */
+/** A cell has one line of text, as in markdown. */
 function cell(name: string, tag: string) {
   return Node.create({
     name,
@@ -30,7 +30,7 @@ function cell(name: string, tag: string) {
     isolating: true,
     addAttributes: () => ({ colspan: span('colSpan'), rowspan: span('rowSpan'), colwidth: { default: null, rendered: false }, align: { default: null } }),
     parseHTML: () => [{ tag, contentElement: node => inOneLine(node as HTMLElement) }],
-    // All cells run as their table does.
+    // All cells have the text direction of their table.
     renderHTML: ({ HTMLAttributes }) => [tag, { ...HTMLAttributes, dir: null }, 0],
   })
 }

@@ -53,7 +53,7 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
     return text.trim() ? markdownToDocument(text) : undefined
   }
 
-  /** Buttons give way to Stop and back, and take the keyboard with them. */
+  /** Buttons that are replaced by Stop, and back, lose the focus: the text gets it. */
   function takeKeyboardBack(): void {
     const current = editor()
     if (document.activeElement === document.body && current && !current.isDestroyed)
@@ -102,7 +102,7 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
   return {
     preview,
     stop,
-    /** After each step of the editor: who writes into the text goes on with it, and not the model. */
+    /** Called after each step of the editor: when the user writes into the same text, the model stops. */
     yieldToWriter(): void {
       if (!running.value || !rewrittenRange(editor()!.state)?.isChanged)
         return
@@ -120,7 +120,7 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
       return true
     }),
     rewriteDocument: (prompt: string): Promise<boolean> => whileBusy(async (own) => {
-      // Nobody writes into a text that is about to be replaced.
+      // Locks the text, which is about to be replaced.
       editor()!.setEditable(false, false)
       const html = await run(prompt, own, text => preview.value = text)
       if (html === undefined || own.signal.aborted)

@@ -39,7 +39,7 @@ export const TRAITS = Object.keys(START) as TraitName[]
 
 export interface TraitProfile {
   values: PersonaTraits
-  /** The others are left to the model. */
+  /** All other traits are left to the model. */
   chosen: TraitName[]
 }
 export const startTraits = (...chosen: TraitName[]): TraitProfile => ({ values: { ...START }, chosen })

@@ -24,7 +24,7 @@ function startOptions() {
 
 export type PersonaToolName = keyof ReturnType<typeof startOptions>
 
-/** What the model has read, as it was then. */
+/** The persona as the model has read it. */
 interface Sent { systemPrompt: string, description: PersonaDraft['description'] }
 
 /** Writes, improves and tags a persona, and finds examples for it. Options and results stay while the panel is closed. */

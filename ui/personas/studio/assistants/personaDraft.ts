@@ -3,7 +3,6 @@ import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { contentOf } from '#ui/data/personas/personaVersions.ts'
 
-/** A persona as it is edited. */
 export type PersonaDraft = PersonaContent & { tags: string[] }
 
 /** Examples are pairs: what a user asks, and the answer to it. */

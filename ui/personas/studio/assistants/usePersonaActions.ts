@@ -11,7 +11,7 @@ import { usePersonasStore } from '../../library/personasStore.ts'
 import { usePersonaFiles } from './usePersonaFiles.ts'
 
 interface PersonaActionsOptions {
-  /** "new" is a new one, in the folder that is given. */
+  /** The id "new" begins a new persona in the given folder. */
   open: (id: string, folderId?: string) => unknown
   editFolder: (edited: EditedFolder) => unknown
   onDeleted: (ids: string[]) => unknown

@@ -30,8 +30,8 @@ export const promptFieldIdOf = (formId: string): string => `${formId}-prompt`
 const keptDraft = z.object({ versionId: z.string().optional(), draft: z.looseObject({ name: z.string(), systemPrompt: z.looseObject({ text: z.string() }), tags: z.array(z.string()) }) })
 
 /**
- * A persona while it is edited: the content of one of its versions, and what becomes of it.
- * It outlives its page, so that one may go elsewhere and come back to what was not saved.
+ * A persona while it is edited: the content of one of its versions, and how it is saved. Unsaved changes are
+ * still there when the user leaves the page and returns.
  */
 export const usePersonaEditor = defineScopedStore((formId) => {
   const store = usePersonasStore()
@@ -98,18 +98,18 @@ export const usePersonaEditor = defineScopedStore((formId) => {
         showVersion(inForce())
       }
     }
-    // Two pages may have asked at once.
+    // Another page may have loaded the persona meanwhile.
     if (hasFailed.value || isLoaded.value)
       return
     restoreUnsaved()
     isLoaded.value = true
   }
 
-  /** Its page has closed: ends it, unless something waits in it. */
+  /** Ends the editor after its page has closed, unless it is still needed. */
   async function leave(): Promise<void> {
     isShown.value = false
     await attachmentsStore.untilArrived()
-    // The draft has to follow what was typed or saved last.
+    // Waits until the draft has what was typed or saved last.
     await nextTick()
     if (createdId.value || !(isShown.value || isSaving.value || isDirty.value || isChoosingFor(formId)))
       cleanupSplitState({ chatSplitId: formId })
@@ -120,7 +120,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
       return undefined
     isSaving.value = true
     try {
-      // Files that are still being read belong to what is saved.
+      // Waits for files that are still being read, to save them too.
       await attachmentsStore.untilArrived()
       return await work()
     }
@@ -131,7 +131,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     }
   }
 
-  /** Tells what came of it: tags that could not be stored still count as changed. */
+  /** Stores the tags and tells the outcome. Tags that could not be stored still count as changed. */
   async function keepSaved(personaId: string, { tags, ...content }: PersonaDraft, done: string): Promise<void> {
     const saved = await setPersonaTags(personaId, tags)
     stored.value = { ...content, tags: saved.isOk ? tags : stored.value.tags }
@@ -148,7 +148,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     version.value = row
   }
 
-  /** One may go on typing meanwhile: what is saved is the state of this moment. Answers the persona's id. */
+  /** Saves the draft as it is now: the user may type on meanwhile. Answers the persona's id. */
   const save = (folderId?: string): Promise<string | undefined> => whileSaving(async () => {
     const { tags, ...content } = copyRecord(draft.value)
     const saved = await Result.from(async () => {
@@ -158,7 +158,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
         const row = (await store.savePersona({ ...content, folderId })).unwrap()
         return { row, written: await writeVersion(row.activeVersionId) }
       }
-      // Before the persona itself, because open chats look at its version as soon as it changes.
+      // Written before the persona itself, because open chats read its version as soon as it changes.
       const written = await writeVersion(version.value?.id ?? inForce()?.id)
       return { written, row: (await store.updatePersona(id, content)).unwrap() }
     })
@@ -172,7 +172,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
       keepVersion(written)
     if (!id) {
       createdId.value = row.id
-      // Its own page goes on with what was typed since.
+      // The new persona's own page goes on with what was typed while saving.
       if (isDirty.value)
         useDraft(() => `persona:${row.id}`).value = JSON.stringify({ draft: draft.value })
       unsaved.value = undefined
@@ -180,7 +180,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     return row.id
   })
 
-  /** Of what is written here, or of what was tried elsewhere: then unsaved changes stay as they are, unless it has them too. */
+  /** Makes a version of the draft, or of `tried`, from the sandbox. Then unsaved changes of the draft stay, unless `tried` has them, too. */
   const saveAsVersion = (changelog: string, tried?: { content: PersonaContent, hasChanges: boolean }): Promise<boolean | undefined> => whileSaving(async () => {
     const { tags, ...written } = copyRecord(draft.value)
     const content = tried ? contentOf(copyRecord(tried.content)) : written

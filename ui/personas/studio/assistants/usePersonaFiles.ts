@@ -32,7 +32,7 @@ export function usePersonaFiles() {
     await store.forceLoadPersonas()
     invalidateTagFilters()
     const arrived = store.personas.length - before
-    // Those before the one that failed are there.
+    // After a failure, the personas imported before it stay.
     if (imported.isErr)
       return tellError(arrived > 0 ? t('personaStudio.files.importedPartly', {}, arrived) : reasonOr(imported.error, t('personaStudio.files.importError')))
     tellDone(providers.noteForeign(t('personaStudio.files.imported', {}, imported.value.length)))

@@ -9,7 +9,7 @@ import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
 
 interface CrewActionsOptions {
-  /** "new" is a new one, in the folder that is given. */
+  /** The id "new" begins a new crew in the given folder. */
   open: (id: string, folderId?: string) => unknown
   editFolder: (edited: EditedFolder) => unknown
   onDeleted: (ids: string[]) => unknown

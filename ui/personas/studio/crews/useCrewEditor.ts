@@ -11,7 +11,7 @@ import { usePersonasStore } from '../../library/personasStore.ts'
 
 export type CrewDraft = Pick<CrewRow, 'name' | 'description' | 'colorIcon' | 'responseMode'> & { contextMode: NonNullable<CrewRow['contextMode']>, personaIds: string[] }
 
-/** `before`: what it was typed over. */
+/** `before`: what was stored when the draft was typed. */
 const keptDraft = z.looseObject({ name: z.string(), personaIds: z.string().array(), before: z.looseObject({}).optional() })
 const emptyCrew = (): CrewDraft => ({ name: '', description: null, colorIcon: null, responseMode: 'auto', contextMode: 'contextual', personaIds: [] })
 
@@ -40,13 +40,13 @@ export function useCrewEditor(crewId?: string) {
       stored.value = copyRecord({ name, description, colorIcon, responseMode, contextMode: contextMode ?? 'independent', personaIds: personas.map(({ personaId }) => personaId) })
     }
     const { before, ...kept } = keptDraft.safeParse(tryParseJson(unsaved.value)).data ?? {}
-    // The rest may have been changed elsewhere since.
+    // Untouched fields may have been changed elsewhere since.
     const typed = Object.entries(kept).filter(([field, value]) => !before || JSON.stringify(value) !== JSON.stringify(before[field]))
     draft.value = copyRecord({ ...stored.value, ...Object.fromEntries(typed) })
     isLoaded.value = true
   }
 
-  /** Whoever stays keeps whether it answers unasked. */
+  /** Members who stay keep whether they answer unasked. */
   async function saveMembers(id: string, wanted: string[]): Promise<void> {
     const members = () => store.findCrewById(id)?.personas ?? []
     for (const member of members().filter(({ personaId }) => !wanted.includes(personaId)))
@@ -61,7 +61,7 @@ export function useCrewEditor(crewId?: string) {
     if (isSaving.value || isGone.value)
       return undefined
     isSaving.value = true
-    // Some may have been deleted since they were chosen.
+    // Some personas may have been deleted since they were chosen.
     if (await personas.loadPersonas())
       draft.value.personaIds = draft.value.personaIds.filter(id => personas.personas.some(persona => persona.id === id))
     const saving = copyRecord(draft.value)
@@ -80,7 +80,7 @@ export function useCrewEditor(crewId?: string) {
     }
     stored.value = saving
     tellDone(t('personaStudio.crews.saved'))
-    // Its own page goes on with what was typed since.
+    // The new crew's own page goes on with what was typed while saving.
     if (!crewId && isDirty.value)
       useDraft(() => `crew:${saved.value}`).value = JSON.stringify(draft.value)
     if (!crewId) {

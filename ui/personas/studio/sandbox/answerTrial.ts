@@ -18,13 +18,13 @@ import { clearWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { streamUnstoredReply } from '../../unstoredReply.ts'
 
-/** A reply from which nothing has come for so long will not come any more. */
+/** After this silence, a reply counts as failed. */
 const LONGEST_SILENCE_MS = 90_000
 
 interface TrialTurn {
   chatId: string
   persona: PersonaRow
-  /** What was said before the question. */
+  /** The messages before the question. */
   earlier: MessageNode[]
   question: MessageNode
   /** Grows while the model answers. */
@@ -88,7 +88,7 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
       onGenerate(update) {
         listening.start()
         last = update
-        // The parts go on growing where they come from. Copies let the screen see what is new.
+        // The stream goes on changing these parts. Copies let the screen notice what is new.
         reply.content = update.parts.map(part => ({ ...part }))
         if (update.parts.length > 0)
           clearWaitingMessage(reply.id)

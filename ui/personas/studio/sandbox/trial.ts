@@ -37,7 +37,7 @@ export const useTrial = defineScopedStore((trialId) => {
   onScopeDispose(async () => {
     stop()
     cleanupSplitState({ chatSplitId: chatId })
-    // A turn that is being stopped may still have something fetched.
+    // A stopped turn may still store live contexts that it has fetched.
     await Promise.allSettled(turns)
     await deleteLiveContextResults(messages.value.flatMap(({ liveContextResultsIds }) => liveContextResultsIds ?? []))
   })
@@ -48,7 +48,7 @@ export const useTrial = defineScopedStore((trialId) => {
     messages,
     sourceId,
     isRunning: computed(() => running.value !== undefined),
-    /** Something was changed here that no version has. */
+    /** Whether the persona was changed in this trial and not saved. */
     isTuned: computed(() => !isSameContent(persona.value, source.value)),
     stop,
     take(content: PersonaDraft, id: string): void {
@@ -56,7 +56,7 @@ export const useTrial = defineScopedStore((trialId) => {
       source.value = copyRecord(content)
       write(content)
     },
-    /** Another trial has other settings now, and this one goes along with it. Its habits stay its own. */
+    /** Takes over settings that were changed in another trial, and keeps the rest. */
     follow: (settings: Partial<PersonaDraft>): void => write({ ...persona.value, ...settings, extras: { ...persona.value.extras, ...settings.extras } }),
     /** What is saved now needs no further saving. */
     keep: (): void => void (source.value = copyRecord(persona.value)),
@@ -71,7 +71,7 @@ export const useTrial = defineScopedStore((trialId) => {
       const spoken = { id: trialId, ...copyRecord(persona.value) } as unknown as PersonaRow
       async function answer(): Promise<void> {
         await isReady
-        // It answers where the persona has no model of its own, as that of a chat does.
+        // The sandbox's model answers for a persona without a model of its own, as in a chat.
         await useLanguageModelInfoStore(chatId).loadLanguageModelInfo(model)
         await answerTrial({ chatId, persona: spoken, earlier, question, reply, signal: own.signal })
         if (running.value === own)

@@ -23,7 +23,7 @@ export function useTrials() {
   const ids = ref<string[]>([])
   const trials = computed(() => ids.value.map(useTrial))
   const isSynced = ref(true)
-  /** Of personas that have none of their own. */
+  /** For personas without a model of their own. */
   const { model } = storeToRefs(useStudioModelStore())
 
   watch(() => trials.value.map(trial => JSON.stringify(sharedOf(trial))), (now, before) => {
@@ -51,13 +51,13 @@ export function useTrials() {
       ids.value = ids.value.filter(other => other !== id)
       end(id)
     },
-    /** Answers whether somebody can answer. */
+    /** Answers whether any of the personas can reply. */
     send(prompt: string, targets: readonly Trial[]): boolean {
       const ready = targets.filter(canAnswer)
       // All have the prompt before the first one answers.
       const turns = ready.map(trial => trial.begin(prompt, model.value))
       const searchCount = ready.filter(({ persona }) => persona.partialRTDInfo?.isEnabled).length
-      // Search engines refuse those who ask for several things at once.
+      // One after the other, because search engines refuse several searches at once.
       if (searchCount > 1)
         void turns.reduce((previous, turn) => previous.then(turn), Promise.resolve())
       else

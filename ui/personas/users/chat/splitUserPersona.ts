@@ -16,7 +16,7 @@ export function findSplitUserPersona(splitId: string): UserPersonaInfo | undefin
 
 export const chooseUserPersona = (splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> => useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
 
-/** Answers whether there is one. */
+/** Answers whether there is a default user persona. */
 export async function takeDefaultUserPersona(splitId: string): Promise<boolean> {
   const store = useUserPersonasStore()
   const standard = await store.load() && store.defaultUserPersonaId ? store.findLoaded(store.defaultUserPersonaId) : undefined
@@ -31,7 +31,7 @@ function isNobodyChosen(splitId: string): boolean {
   return useActiveTextConversationSession().availableSplits.some(({ id }) => id !== splitId && isNobody(useSplitChoices(id)))
 }
 
-/** A new chat begins with the default one; a stored chat lets go of one that is gone. */
+/** A new chat begins with the default user persona. A stored chat forgets a deleted one. */
 export async function restoreUserPersona(splitId: string): Promise<void> {
   const store = useUserPersonasStore()
   const choices = useSplitChoices(splitId)

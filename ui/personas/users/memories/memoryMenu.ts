@@ -5,7 +5,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { t } from '#ui/core/i18n/i18n.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 
-/** Offers to remember a message, where the user is somebody. */
+/** Offers to remember a message, when the split has a user persona. */
 export function memoryMenu({ node, splitId }: MessageAddOnContext): MenuItem[] {
   const { availableSplits, activeConversation: { id: conversationId } } = useActiveTextConversationSession()
   const userPersonaId = availableSplits.find(({ id }) => id === splitId)?.userPersonaInfo?.id

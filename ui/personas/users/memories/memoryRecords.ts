@@ -14,11 +14,11 @@ export function toMemoryDraft(memory: Partial<UserPersonaMemory> = {}): MemoryDr
   const texts = { id, type, title, summary: summary ?? '', detail: detail ?? '' }
   if (type === 'note')
     return { ...memory, ...texts, pairs: pairs ?? [] }
-  // Older ones have their first pair a second time, beside the others. The same memory always gives the same draft: what was typed over it is known by that.
+  // Older memories have their first pair in `label` and `value`, too. Without `pairs`, that one gets the memory's id: the same memory must always give the same draft, by which typed changes are noticed.
   return { ...others, ...texts, pairs: pairs?.length ? pairs : [{ id, key: label, value }] }
 }
 
-/** As it is stored; nothing when nothing was written. A memory without a title is named after its first words. */
+/** The memory as it is stored; nothing when the draft is empty. Without a title, it is named after its first words. */
 export function toMemory({ pairs, ...draft }: MemoryDraft): UserPersonaMemory | undefined {
   const [title, summary, detail] = [draft.title, draft.summary, draft.detail].map(text => text.trim()) as [string, string, string]
   const kept = pairs.map(({ id, key, value }) => ({ id, key: key.trim(), value: value.trim() })).filter(({ key, value }) => key || value)

@@ -9,7 +9,7 @@ import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
 import { useUserPersonasStore } from '../userPersonasStore.ts'
 
 interface UserPersonaActionsOptions {
-  /** "new" is a new one, in the folder that is given. */
+  /** The id "new" begins a new user persona in the given folder. */
   open: (id: string, folderId?: string) => unknown
   editFolder: (edited: EditedFolder) => unknown
   onDeleted: (ids: string[]) => unknown
@@ -45,7 +45,7 @@ export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPerso
     message: text('deleteFolderMessage', { name: folderName({ id, name }) }),
     async onConfirm() {
       const held = heldBy(id)
-      // A folder whose user personas stay is needed.
+      // When its user personas cannot be deleted, the folder stays, too.
       if (held.length && !await remove(held))
         return
       if ((await folders.deleteFolder(id)).isErr)

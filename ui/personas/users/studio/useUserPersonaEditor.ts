@@ -52,7 +52,7 @@ function retype({ stored, form }: { stored: string, form: UserPersonaForm }, now
 interface EditorOptions {
   /** Without one a new user persona is written. */
   userPersonaId?: string
-  /** Where a new one goes; else into the default folder. */
+  /** The folder for a new user persona; without it, the default one. */
   folderId?: string
   onCreated: (id: string) => unknown
 }
@@ -71,14 +71,14 @@ export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: Edi
   const stored = ref(JSON.stringify(form.value))
   const isLoaded = ref(false)
   const isSaving = ref(false)
-  /** Nothing can be saved any more once it was deleted. */
+  /** A deleted user persona cannot be saved any more. */
   const isGone = computed(() => id.value !== undefined && !persona.value)
   const isDirty = computed(() => !isGone.value && JSON.stringify(form.value) !== stored.value)
   const canSave = computed(() => isDirty.value && form.value.name.trim() !== '')
 
   const discard = (): void => void (form.value = JSON.parse(stored.value))
 
-  /** One that has no versions yet, or whose versions could not be read, shows what it is now. */
+  /** Without a version, shows the user persona's present content. */
   function show(version: UserPersonaVersionRow | undefined): void {
     versionId.value = version?.id
     stored.value = JSON.stringify(toForm(version ?? persona.value))
@@ -94,7 +94,7 @@ export function useUserPersonaEditor({ userPersonaId, folderId, onCreated }: Edi
   const unsaved = useDraft(() => `user-persona:${id.value ?? 'new'}`)
   watch(() => isDirty.value ? JSON.stringify({ stored: stored.value, form: form.value }) : undefined, text => unsaved.value = text)
 
-  /** Answers false when there is none with this id. */
+  /** Answers false when no user persona has this id. */
   async function load(): Promise<boolean> {
     const kept = tryParseJson(unsaved.value ?? null) as { stored: string, form: UserPersonaForm } | null
     if (id.value) {

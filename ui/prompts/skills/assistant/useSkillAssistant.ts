@@ -24,7 +24,7 @@ function startOptions() {
 export type ToolName = keyof ReturnType<typeof startOptions>
 
 export interface WrittenSkill extends SkillDraft {
-  /** What the model has read, as it was then. */
+  /** The skill as the model has read it. */
   before?: SkillDraft
 }
 
@@ -44,11 +44,11 @@ export function useSkillAssistant() {
     tools,
     model,
     canRun,
-    /** Begins with the one that the user has assigned to the studio. */
+    /** Begins with the model that the user has assigned to the studio. */
     async findModel(): Promise<void> {
       await useLanguageModelsRegistryStore().ensureInferenceProvidersReady()
       const assignment = await useModelSquadStore().findValidModelSquadAssignmentByTask('skillsStudio')
-      // Its user may have chosen one meanwhile.
+      // The user may have chosen a model meanwhile.
       model.value ??= assignment?.modelInfo ?? null
     },
     async run(tool: ToolName, draft: SkillDraft): Promise<void> {

@@ -58,7 +58,7 @@ export function describeGitHubApiError({ status, headers }: Pick<Response, 'stat
   ])
 }
 
-/** What a browser or a parser says of it helps nobody. */
+/** The browser's or parser's own message would not help the user. */
 function failAsNetworkError(): never {
   throw new Error(t('skills.gitHub.networkError'))
 }
@@ -110,7 +110,7 @@ export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: r
       }
     })))
     const found = skills.filter(skill => skill !== null)
-    // When none of the files came, the repository is out of reach and not empty.
+    // When no file could be read, the repository is out of reach, not empty.
     if (!found.length && failures[0])
       throw failures[0]
     return { repoId, skills: found }

@@ -3,7 +3,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 
-/** Tells what came of several skills; `parts` are the good ones in words. */
+/** Tells how installing several skills has ended; `parts` say in words what went well. */
 export function showInstallCounts({ imported, reimported, skipped, failures }: InstallCounts, parts: (string | false)[], stopped: string): void {
   const failed = Object.keys(failures).length
   const isGood = !skipped && !failed

@@ -14,20 +14,20 @@ import { discoverRepoSkills, parseGitHubRepoInput } from './gitHubSkills.ts'
 interface RepoCache {
   skills: Record<string, RepoSkillEntry[]>
   errors: Record<string, string>
-  /** When each repository was last looked at with success. */
+  /** When each repository was last read without an error. */
   checkedAt?: Record<string, number>
 }
 
 export interface InstallCounts {
   imported: number
-  /** They were there already, from the same place. */
+  /** Skills that were installed already, from the same repository. */
   reimported: number
   skipped: number
   /** Messages by `repoSkillId`. */
   failures: Record<string, string>
 }
 
-/** Without an account, GitHub answers only so many questions an hour. Whoever cannot wait presses "Refresh". */
+/** Without an account, GitHub answers only so many requests an hour. "Refresh" asks at once. */
 const FRESH_MS = 24 * 60 * 60_000
 
 export function toSkillRepo({ owner, repo }: { owner: string, repo: string }, isDefault = false): SkillRepo {
@@ -61,7 +61,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
   }
 
   async function readStored(): Promise<boolean> {
-    // Whoever adds one writes the whole list: what could not be read must not be taken for none.
+    // A failed reading must not pass for an empty list: adding a repository stores the whole list.
     const own = (await fetchSettingList<SkillRepo>(SETTINGS_KEYS.SKILLS.CUSTOM_REPOS)).unwrap()
     skillRepos.value = [...builtInRepos, ...own.filter(({ id }) => !builtInRepos.some(repo => repo.id === id))]
     const cache = await settings.findSettingAsJson<Partial<RepoCache>>(SETTINGS_KEYS.SKILLS.REPO_DISCOVERY_CACHE, {})
@@ -77,7 +77,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
   }
 
   let stored: Promise<boolean> | undefined
-  /** The user's own repositories, and what was last known of all; read once. Answers whether anything was known. */
+  /** Reads the user's repositories and the skills last found in all, once. Answers whether any skills were known. */
   function loadRepoDiscoveryCache(): Promise<boolean> {
     return stored ??= readStored().catch((error) => {
       stored = undefined
@@ -85,7 +85,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
     })
   }
 
-  /** One that failed keeps the skills that were known of it. */
+  /** A repository that could not be read keeps the skills last found in it. */
   async function take(results: DiscoveredRepo[]): Promise<void> {
     const good = results.filter(({ error }) => !error)
     good.forEach(({ repoId }) => checkedAt.set(repoId, Date.now()))
@@ -113,7 +113,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
         const repos = skillRepos.value
         runningKey = keyOf(repos)
         const isCurrent = () => keyOf(skillRepos.value) === runningKey
-        // A slow one does not hold up the others.
+        // A slow repository does not delay the others.
         await Promise.all(repos.filter(({ id }) => Date.now() - (checkedAt.get(id) ?? 0) > FRESH_MS).map(async (repo) => {
           const found = await discoverRepoSkills(repo)
           if (isCurrent())
@@ -180,7 +180,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
     }
   }
 
-  /** One after the other, as a job that can be stopped in between. Nothing while another one runs. */
+  /** Installs the skills one after the other; the user can stop in between. Does nothing while another such job runs. */
   async function installRepoSkills(entries: readonly RepoSkillEntry[], folderId?: string): Promise<InstallCounts | undefined> {
     if (bulkInstallPendingSkillIds.value.length || !entries.length)
       return undefined
@@ -226,7 +226,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
     installRepoSkill,
     installingId,
     installRepoSkills,
-    /** Those that still wait, with the one that is on its way. */
+    /** The skills still to be installed, with the one that is being installed. */
     bulkInstallPendingSkillIds,
     isBulkInstallingRepoSkills: computed(() => bulkInstallPendingSkillIds.value.length > 0),
     isBulkInstallStopRequested,

@@ -7,7 +7,7 @@ import { discoverRepoSkills, parseGitHubRepoInput } from './gitHubSkills.ts'
 import { showInstallCounts } from './installToast.ts'
 import { toSkillRepo, useSkillReposStore } from './skillReposStore.ts'
 
-/** A repository with skills: what it holds, what the user picks, and why some could not be installed. Whoever closes the panel in between finds it as it was. */
+/** A repository with skills: what it holds, what the user picks, and why some could not be installed. All of it stays when the panel is closed. */
 export function useRepoImport() {
   const repos = useSkillReposStore()
   const { showError, showSuccess } = usePromptStudioNotifications()
@@ -20,7 +20,7 @@ export function useRepoImport() {
   const entries = shallowRef<RepoSkillEntry[]>([])
   const selected = ref(new Set<string>())
   const failures = ref<Record<string, string>>({})
-  /** How many of the present import there are; nothing while none runs. */
+  /** How many skills are being installed; nothing while no import runs. */
   const total = ref<number>()
 
   const allSelected = computed({
@@ -48,7 +48,7 @@ export function useRepoImport() {
     error.value = found.error ?? (found.skills.length ? undefined : t('skills.repos.empty'))
     repoId.value = found.repoId
     entries.value = found.skills
-    // Installing one again replaces what the user has changed in it.
+    // Installing a skill again would replace the user's changes.
     selected.value = new Set(found.skills.map(({ repoSkillId }) => repoSkillId).filter(id => !repos.installedRepoSkillIds.has(id)))
   }
 

@@ -11,7 +11,7 @@ export function checkSkillName(name: string, taken: readonly string[]): string |
       ? 'nameCharacters'
       : /^-|--|-$/.test(name)
         ? 'nameHyphens'
-        // Some disks take both spellings for one.
+        // Some disks do not tell capitals from small letters.
         : taken.some(other => other.toLowerCase() === name) ? 'nameTaken' : undefined
   return reason && t(`skills.form.${reason}`)
 }

@@ -16,13 +16,13 @@ interface SkillActionsOptions {
   openNewSkill: (options: { folderId?: string, start?: Partial<SkillDraft> }) => unknown
   openTemplates: () => unknown
   openImport: (folderId?: string) => unknown
-  /** Without one a new folder is made. */
+  /** Without a folder, makes a new one. */
   editFolder: (folder?: SkillFolderRow) => unknown
-  /** The page may show one of them. After a failure it is not known which are gone. */
+  /** The page may show one of these skills. After a failure, some of them may still exist. */
   onSkillsDeleted: (skillIds: string[]) => unknown
 }
 
-/** What one does with skills and folders in the tree. */
+/** What the user can do with skills and folders in the tree. */
 export function useSkillActions({ openNewSkill, openTemplates, openImport, editFolder, onSkillsDeleted }: SkillActionsOptions) {
   const store = useSkillsStore()
   const { showError, showSuccess, showInfo } = usePromptStudioNotifications()
@@ -72,7 +72,7 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
     openNewSkill({ folderId: skill.folderId, start: { skillId: name, description: skill.meta.description, instructions: readSkillInstructions(content), tags: [...skill.tags], copyOf: skillId } })
   }
 
-  /** Those that are not there yet. They stay disabled until somebody has filled them in. */
+  /** Adds the templates that are missing. They stay disabled until the user has filled them in. */
   async function importDefaultTemplates(): Promise<void> {
     const templates = (await fetchSkillTemplatesRegistry()).filter(({ draft }) => !store.findSkill(draft.skillId))
     let count = 0

@@ -15,7 +15,7 @@ export interface SkillDraft {
   description: string
   instructions: string
   tags: string[]
-  /** The skill whose other files come along. */
+  /** The skill whose other files are copied, too. */
   copyOf?: string
 }
 
@@ -30,12 +30,12 @@ interface SkillEditorOptions {
 
 const copyOf = (draft: SkillDraft): SkillDraft => ({ ...draft, tags: [...draft.tags] })
 
-/** Blanks on a line of their own do not come back from the file. */
+/** The file does not keep blanks on otherwise empty lines. */
 const readBack = (text: string) => text.trim().replaceAll(/^[^\S\n]+$/gm, '')
 const isSame = (text: string, other: string) => readBack(text) === readBack(other)
 
 const skillText = z.object({ description: z.string(), instructions: z.string() })
-/** With the text that it changes: the file may be another one by then. */
+/** `before`: the text that the draft changes. The file may have changed since. */
 const keptDraft = skillText.extend({ skillId: z.string(), tags: z.string().array(), copyOf: z.string().optional(), before: skillText.optional(), isContested: z.boolean().optional() })
 /** A skill may have any name, also "new". */
 const unsavedTextOf = (skillId?: string) => useDraft(() => skillId === undefined ? 'new-skill' : `skill:${skillId}`)
@@ -52,7 +52,7 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const isLoaded = ref(false)
   const isSaving = ref(false)
   const skill = computed(() => store.findSkill(skillId))
-  /** Without its text nothing may be saved over it. */
+  /** A skill whose text could not be read must not be overwritten. */
   const isReadable = ref(true)
   const isGone = computed(() => isLoaded.value && skillId !== undefined && !(skill.value && isReadable.value))
   const isDirty = computed(() => !isGone.value && JSON.stringify(draft) !== JSON.stringify(stored.value))
@@ -60,16 +60,16 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const descriptionFault = computed(() => checkSkillDescription(draft.description))
   const canSave = computed(() => isDirty.value && !nameFault.value && !descriptionFault.value && Boolean(draft.skillId.trim() && draft.description.trim()))
 
-  /** Another program has written what is changed here as well. */
+  /** Another program has changed the same text in the file. */
   const isContested = ref(false)
 
   const unsaved = unsavedTextOf(skillId)
   watch(() => isDirty.value ? JSON.stringify({ ...draft, before: stored.value, isContested: isContested.value }) : undefined, text => isLoaded.value && (unsaved.value = text))
 
-  /** What nobody has touched here follows the file; over the rest only the user may write. */
+  /** Takes over changes of the file, but never over what the user has typed. */
   function follow(content: string | undefined): void {
     const now = parseSkillFrontmatter(content ?? '')
-    // One that has arrived half is written anew.
+    // Saving replaces a half-written file.
     if (!now)
       return
     const current = { description: now.description, instructions: readSkillInstructions(content!) }
@@ -117,7 +117,7 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     return !isContested.value
   }
 
-  /** Answers the skill's name once it is stored. One may go on typing meanwhile. */
+  /** Answers the skill's name once it is stored. The user may type on meanwhile. */
   async function save(): Promise<string | undefined> {
     if (!canSave.value || isSaving.value)
       return undefined
@@ -134,7 +134,7 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
       // Tags that could not be stored still count as changed.
       stored.value = { ...written, tags: filed.isOk ? written.tags : stored.value.tags }
       filed.unwrap(() => notify.showSuccess(t(skillId ? 'skills.updated' : 'skills.created')), ({ message }) => notify.showError(message))
-      // Its own page goes on with what was typed since.
+      // The new skill's own page goes on with what was typed while saving.
       if (!skillId && isDirty.value) {
         unsavedTextOf(name).value = JSON.stringify({ ...draft, skillId: name, copyOf: undefined })
         drop()

@@ -12,9 +12,9 @@ import { askSkills } from './askSkills.ts'
 /** A skill on the disk, and what this workspace has made of it. */
 export interface InstalledSkill extends SkillInfo, SkillPreference {}
 
-/** The agents see what is enabled here. Without ids all links are brought up to date. */
+/** Lets coding agents find the skills that are enabled here. Without ids, all links are brought up to date. */
 export async function syncSkillLinks(skillIds?: string[]): Promise<void> {
-  // The list is read last: of two switches at the same time the newer one counts.
+  // Reads the list last: when two skills are switched at once, the newer state counts.
   await askSkills('skills:syncAgentLinks', { enabledSkillIds: await fetchEnabledSkillIds(), skillIds })
 }
 
@@ -40,9 +40,9 @@ async function welcome(skill: SkillInfo, { folderId = DEFAULT_SKILL_ORPHANAGE_FO
 export interface NewSkill extends SkillText {
   /** "Misc" without one. */
   folderId?: string
-  /** True unless it says otherwise. */
+  /** True by default. */
   isEnabled?: boolean
-  /** The skill whose other files come along. */
+  /** The skill whose other files are copied, too. */
   copyOf?: string
 }
 
@@ -56,19 +56,19 @@ export function installSkillFromRepo({ skillId, repoOwner, repoName, repoPath, f
       throw new Error('Skill installation is only available in desktop app')
     const { skills: before } = await askSkills('skills:discover')
     const skill = await askSkills('skills:installFromRepo', { skillId, repoOwner, repoName, repoPath, files: [...files], defaultBranch })
-    // A renewed one stays as the user has filed and switched it.
+    // A skill installed again keeps its folder, its tags and whether it is enabled.
     return before.some(({ skillId }) => skillId === skill.skillId) ? { ...skill, ...(await fetchSkillPreferences([skill.skillId])).get(skill.skillId)! } : welcome(skill, { folderId })
   })
 }
 
-/** One after the other; the first failure ends it. Whoever calls lists the skills anew, since some may be gone. */
+/** Deletes one after the other; the first failure ends it. The caller has to list the skills anew, since some may be gone. */
 export function deleteSkills(skillIds: string[]): Promise<Result<number>> {
   return Result.from(async () => {
     const deleted: string[] = []
     try {
       for (const skillId of new Set(skillIds.map(id => id.trim()).filter(Boolean))) {
         await askSkills('skills:delete', { skillId }).catch(async (error) => {
-          // Its links went first.
+          // The links were deleted first: a skill that stays needs them.
           await syncSkillLinks([skillId])
           throw error
         })
@@ -78,7 +78,7 @@ export function deleteSkills(skillIds: string[]): Promise<Result<number>> {
     }
     finally {
       await announceDeletion('skill', deleted)
-      // The disk of another workspace may take long to answer.
+      // Not awaited: the disk of another workspace may take long to answer.
       if (deleted.length > 0)
         void deleteSkillPreferencesElsewhere(deleted)
     }

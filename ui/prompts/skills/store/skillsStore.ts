@@ -25,7 +25,7 @@ export const useSkillsStore = defineStore('skillsStore', () => {
     const before = [skills.value, folders.value]
     const found = (await discoverInstalledSkills()).unwrap()
     const rows = (await fetchSkillFolders()).unwrap()
-    // What was written meanwhile may be missing in these.
+    // The rows may lack a change that was made meanwhile: read again.
     if (skills.value !== before[0] || folders.value !== before[1])
       return readSkills()
     skills.value = found
@@ -53,7 +53,7 @@ export const useSkillsStore = defineStore('skillsStore', () => {
     const result = await written
     if (result.isOk) {
       skills.value = [...skills.value.filter(({ skillId }) => skillId !== result.value.skillId), result.value]
-      // "Misc" may have been made for it.
+      // The folder "Misc" may have been made for the skill.
       if (!folders.value.some(({ id }) => id === result.value.folderId))
         folders.value = (await fetchSkillFolders()).unwrap(rows => rows, () => folders.value)
     }
@@ -88,7 +88,7 @@ export const useSkillsStore = defineStore('skillsStore', () => {
 
     createSkill: (skill: NewSkill) => thenPut(createCustomSkill(skill)),
     installSkill: (request: RepoSkillRequest, folderId?: string) => thenPut(installSkillFromRepo(request, folderId)),
-    /** All that its head says besides the description stays, also what was written elsewhere meanwhile. */
+    /** Changes only the description and the instructions; the rest of the file's head stays as it is now. */
     updateSkill: (skillId: string, text: { description: string, instructions: string }): Promise<Result<void>> => Result.from(async () => {
       const before = await askSkills('skills:readContent', { skillId })
       const { meta } = await askSkills('skills:update', { skillId, content: changeSkillMdContent(before, { name: skillId, ...text }) })
@@ -98,7 +98,7 @@ export const useSkillsStore = defineStore('skillsStore', () => {
       await setSkillEnabled(skillId, isEnabled)
       patch(skillId, { isEnabled })
     }),
-    /** Its tags or its folder. */
+    /** Changes the skill's tags or folder. */
     fileSkill: (skillId: string, changes: Partial<Pick<SkillPreference, 'folderId' | 'tags'>>): Promise<Result<void>> => Result.from(async () => {
       await saveSkillPreference(skillId, changes)
       patch(skillId, changes)
@@ -107,7 +107,7 @@ export const useSkillsStore = defineStore('skillsStore', () => {
 
     saveFolder: (folder: SkillFolderValues) => thenPutFolder(saveSkillFolder(folder)),
     updateFolder: (id: string, changes: Partial<SkillFolderValues>) => thenPutFolder(updateSkillFolder(id, changes)),
-    /** With its skills. It stays when one of them does. */
+    /** Also deletes its skills. The folder stays if one of them does. */
     deleteFolder: (id: string): Promise<Result<void>> => Result.from(async () => {
       (await removeSkills(skills.value.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId))).unwrap()
       ;(await deleteSkillFolderRow(id)).unwrap()

@@ -11,7 +11,7 @@ const template: z.ZodType<SkillTemplate> = z.object({
   draft: z.object({ skillId: z.string(), description: z.string(), instructions: z.string() }),
 })
 
-/** A list from elsewhere may hold more than this version understands. */
+/** Leaves out templates that this version cannot read: a downloaded list may be newer. */
 const readable = z.unknown().array().transform(items => items.flatMap(item => template.safeParse(item).data ?? []))
 
 const registry = createRegistry({ name: 'skillTemplates', schema: readable as unknown as z.ZodType<SkillTemplate[]>, bundled: async () => (await import('#registries/skillTemplates.ts')).builtInSkillTemplates })

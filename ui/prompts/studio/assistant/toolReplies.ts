@@ -6,7 +6,7 @@ import { deriveTitle } from '../../library/deriveTitle.ts'
 import { extractPromptVariables } from '../../steps/promptVariables.ts'
 import { tagLimit } from './toolMessages.ts'
 
-/** Models answer in many shapes. All of these read what is meant, and answer nothing where that cannot be told. */
+/** Models answer in many shapes. These functions find what is meant, and answer nothing where that is unclear. */
 
 type FoundRecord = Record<string, unknown>
 
@@ -29,13 +29,13 @@ const TEXT_KEYS = ['text', 'prompt', 'promptText', 'improvedText', 'improvedProm
 const CONTENT_KEYS = ['content', 'body', 'template', 'instructions', 'value']
 const CONTAINER_KEYS = ['sections', 'result', 'output', 'data', 'response', 'message']
 const HEADING_KEYS = ['section', 'heading', 'label']
-/** They tell about a prompt and are not part of its text. */
+/** These keys describe a prompt and are not part of its text. */
 const OTHER_KEYS = new Set(['title', 'name', 'description', 'category', 'tags', 'suggestedtags', 'variables', 'changes', 'error', 'role', 'type', 'id', 'message', ...HEADING_KEYS])
 const CHAT_ROLE = /^(?:system|user|assistant)$/i
 const DEEPEST = 4
 
 interface TextPlace {
-  /** The value stands where the text should: its keys are the sections of one, whatever they are called. */
+  /** The value stands where the text should: its keys are the text's sections, whatever their names. */
   isWhole?: boolean
   depth?: number
 }
@@ -66,7 +66,7 @@ export function extractTextFromValue(value: unknown, { isWhole = false, depth = 
   if (isWhole && sections.length > 1 && !TEXT_KEYS.some(key => key in value))
     return joined
   for (const key of [...TEXT_KEYS, ...CONTENT_KEYS, ...CONTAINER_KEYS]) {
-    // A message in words is what the model says, not what it wrote.
+    // A `message` that is plain text is a remark of the model, not the prompt.
     const text = key === 'message' && typeof value[key] === 'string' ? undefined : inside(value[key], key)
     if (text)
       return text
@@ -88,7 +88,7 @@ export function extractPromptFromFence(reply: string): string | undefined {
   const [, info = '', content = ''] = start < 0 || !leadIn.includes('prompt') ? [] : /^```([^\n]*)\n([\s\S]*?)\n```/.exec(reply.slice(start)) ?? []
   if (!info.trim().toLowerCase().startsWith('json'))
     return textOf(content)
-  // It shows a form, not the answer.
+  // These words announce an example, not the answer.
   return /example|format|schema|shape/.test(leadIn) ? undefined : extractTextFromValue(extractJsonFromModelText(content))
 }
 

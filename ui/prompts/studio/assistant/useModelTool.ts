@@ -53,7 +53,7 @@ export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('prompt
       stopper = own
       result.value = undefined
       Object.assign(state, { isLoading: true, rawText: '', error: undefined })
-      /** An ending that was overtaken by another request changes nothing. */
+      /** Once another request has begun, this one changes nothing more. */
       const change = (values: Partial<typeof state>) => void (stopper === own && Object.assign(state, values))
       try {
         const reply = await generateTextOnce({

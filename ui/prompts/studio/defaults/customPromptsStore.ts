@@ -57,7 +57,7 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
     },
     select: (id: BuiltInPromptId | undefined) => void (selectedId.value = id),
     discard: () => void (draft.value = undefined),
-    /** Whoever builds the prompt next gets the new text. */
+    /** The program uses the new text from its next request on. */
     save: () => whileSaving(async (promptId) => {
       const customPrompt = editedText.value
       const problem = validatePromptContent(customPrompt)
@@ -67,7 +67,7 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
       if (saved.isErr)
         return saved
       change(promptId, { customPrompt, hasCustomVersion: true, isActive: true, lastModified: new Date().toISOString() })
-      // One may have typed on.
+      // The user may have typed on meanwhile.
       const own = draftOf(() => promptId)
       if (own.value === customPrompt)
         own.value = undefined

@@ -48,7 +48,7 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
   /** The version that chats get. */
   const findValidVersion = (): PromptVersionRow | undefined => versions.value.find(({ id }) => id === prompt.value?.activeVersionId) ?? versions.value[0]
 
-  /** The library shows, searches and copies a prompt as chats get it. */
+  /** The library shows, searches and copies the text that chats get. */
   async function matchLibrary(title = prompt.value?.title): Promise<void> {
     const text = findValidVersion()?.text ?? prompt.value?.text
     if (prompt.value && (prompt.value.title !== title || prompt.value.text !== text))
@@ -58,7 +58,7 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
   /** A prompt has one name, whatever it was called when the version was saved. */
   const contentOf = (shown?: PromptVersionRow) => ({ title: prompt.value?.title ?? '', text: (shown ?? prompt.value)?.text ?? '' })
 
-  /** Edits that were not saved stay, now against this version. */
+  /** Unsaved edits stay, and are compared with this version from now on. */
   function compareWith(shown: PromptVersionRow | undefined): void {
     const { title, text } = contentOf(shown)
     if (!isTextDirty.value)
@@ -89,7 +89,7 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
     Object.assign(draft, { title: stored.title, text: stored.text, tags: [...stored.tags] })
   }
 
-  /** Answers whether they are stored. Otherwise the user has been told, and they still count as changed. */
+  /** Answers whether the tags are stored. Otherwise the user has been told, and they still count as changed. */
   async function saveTags(promptId: string, tags: string[]): Promise<boolean> {
     const saved = await setPromptTags(promptId, tags)
     if (saved.isErr) {
@@ -156,7 +156,7 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
     }
   }
 
-  /** One may go on typing meanwhile: what is saved is the text of this moment. */
+  /** Copies the draft as it is now: the user may type on while it is saved. */
   function takeDraft(): PromptDraft {
     if (!draft.title.trim())
       draft.title = deriveTitle(draft.text)
@@ -165,7 +165,7 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
 
   const save = (): Promise<boolean> => whileSaving(() => id.value ? update(id.value, takeDraft()) : create(takeDraft()))
 
-  /** Until its first version a prompt has its text alone, which would give way to that of the version. */
+  /** The first version would replace the prompt's text: saves that as a version, too. */
   async function keepFirstText(promptId: string, newText: string): Promise<boolean> {
     const { title = '', text = '' } = prompt.value ?? {}
     return versions.value.length > 0 || !text.trim() || text === newText || (await versionStore.saveVersion({ promptId, title, text })).isOk
@@ -209,7 +209,7 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
       return notify.versionCannotDeleteLast()
     if ((await versionStore.removeVersion(deletedId)).isErr)
       return notify.versionDeleteError()
-    // Its runs have no version any more.
+    // The runs of the deleted version no longer name one.
     if (id.value)
       void usePromptTestRunStore().loadTestRuns(id.value)
     if (prompt.value?.activeVersionId === deletedId)

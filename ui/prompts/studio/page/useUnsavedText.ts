@@ -26,7 +26,7 @@ export function useUnsavedText({ id, draft, version, versions, isLoaded, isDirty
       return
     if (!wasReady)
       return restore()
-    // A new prompt has been saved.
+    // The key changes when a new prompt is saved.
     if (now !== before)
       useDraft(() => before).value = undefined
     useDraft(() => now).value = text

@@ -18,7 +18,7 @@ export function useVariableValues(promptId: MaybeRefOrGetter<string | undefined>
   watch(() => toValue(promptId), async (id) => {
     if (!id)
       return
-    // Typed before a new prompt was saved for the first time.
+    // Values may have been typed before a new prompt got its id.
     if (Object.keys(typed.value).length)
       rememberValues(id, typed.value, variables.value)
     await writeRememberedValues()
@@ -38,9 +38,9 @@ export function useVariableValues(promptId: MaybeRefOrGetter<string | undefined>
       if (id)
         rememberValues(id, { [name]: value }, variables.value)
     },
-    /** Shows those of a saved run, without remembering them. */
+    /** Shows the values of a saved run, without remembering them. */
     replace: (record: PromptVariableValues): void => void (typed.value = { ...record }),
-    /** What is copied now goes into the fields that ask for it and are empty. */
+    /** Fills the clipboard's text into the empty fields that ask for it. */
     async readClipboard(): Promise<void> {
       const asked = variables.value.filter(({ type, name }) => type === 'clipboard' && !typed.value[name]?.trim())
       // A refused reading leaves the field to the user.

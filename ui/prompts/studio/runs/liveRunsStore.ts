@@ -19,15 +19,15 @@ export interface ShownRun extends NewPromptTestRun {
   id: string
   version?: PromptVersionRow | null
   notes?: string | null
-  /** Only of a saved one. */
+  /** Only saved runs have a date. */
   createdAt?: string
 }
 
-/** One that was just asked for. It keeps what it was asked with, whatever is chosen afterwards. */
+/** A run that was just started. It keeps its prompt and settings, whatever the user chooses afterwards. */
 export interface LiveRun extends ShownRun {
   isRunning: boolean
   startedAt: number
-  /** Of the stored run. */
+  /** The id of the stored run. */
   savedId?: string
 }
 
@@ -86,7 +86,7 @@ export const useLiveRunsStore = defineStore('promptLiveRunsStore', () => {
   async function perform(run: LiveRun, modelInfo: ModelInfo): Promise<void> {
     const stopper = new AbortController()
     stoppers.set(run.id, stopper)
-    // Its reply is seen where it grows; only leaving the page must ask.
+    // The page itself shows the reply. The job only asks before the page is left.
     await runJob({ name: t('promptStudio.runs.job', { model: run.modelName }), isQuiet: true }, async ({ signal }) => {
       const { output, error, latencyMs, inputTokens, outputTokens } = await runPrompt(
         { modelInfo, prompt: run.resolvedPrompt, systemPrompt: run.systemPrompt ?? undefined },
@@ -112,7 +112,7 @@ export const useLiveRunsStore = defineStore('promptLiveRunsStore', () => {
     stop,
     stopAll,
     clear,
-    /** Side by side, each model on its own. Takes the place of the prompt's earlier runs; resolves when all have ended. */
+    /** Runs the prompt on all models at once. Replaces the prompt's earlier runs; resolves when all have ended. */
     async start(models: readonly ModelInfo[], request: RunRequest, isBlind = false): Promise<void> {
       stopAll(request.promptId)
       const started = models.slice(0, MAX_RUNS).map(modelInfo => ({ modelInfo, run: createRun(modelInfo, request) }))
@@ -130,14 +130,14 @@ export const useLiveRunsStore = defineStore('promptLiveRunsStore', () => {
       stopAll(promptId)
       batches.value.set(promptId, { isBlind: false, runs: [{ ...run, promptId, isRunning: false, startedAt: 0, savedId: run.id }] })
     },
-    /** Their rows are deleted, so they can be saved again. */
+    /** After saved runs were deleted, they can be saved again. */
     forgetSaved(promptId: string, ids: readonly string[]): void {
       for (const run of batchOf(promptId)?.runs ?? []) {
         if (run.savedId && ids.includes(run.savedId))
           run.savedId = undefined
       }
     },
-    /** Answers the id of the stored run. One that is being saved is not saved again. */
+    /** Answers the id of the stored run. A run that is being saved is not saved again. */
     save(run: LiveRun): Promise<Result<string>> {
       const saving = savings.get(run.id) ?? store(run).finally(() => savings.delete(run.id))
       savings.set(run.id, saving)

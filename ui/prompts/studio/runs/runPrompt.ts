@@ -37,7 +37,7 @@ export function callParamsOf(modelInfo: ModelInfo): typeof DEFAULT_CALL {
 export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRequest, { signal, onText }: { signal: AbortSignal, onText: (text: string) => void }): Promise<PromptRunOutcome> {
   const startedAt = performance.now()
   const outcome: PromptRunOutcome = { output: '', latencyMs: 0 }
-  // As in a chat.
+  // Fills in environment variables, as in a chat.
   const fill = (text: string) => substituteEnvVars(text, useEnvironmentsStore().getCombinedEnvVars())
   const messages: ModelMessage[] = [...systemPrompt?.trim() ? [{ role: 'system' as const, content: fill(systemPrompt) }] : [], { role: 'user', content: fill(prompt) }]
   try {
@@ -53,7 +53,7 @@ export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRe
         const { parts, usage, error, status } = update
         outcome.output = getMessageContentText(parts)
         onText(outcome.output)
-        // A server that counts nothing tells zero.
+        // A server that does not count tokens reports zero.
         outcome.inputTokens = usage?.promptTokens || outcome.inputTokens
         outcome.outputTokens = usage?.completionTokens || outcome.outputTokens
         const reason = isFinalStreamStatus(status) && endReasonOf(update, parts)

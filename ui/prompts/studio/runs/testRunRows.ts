@@ -56,7 +56,7 @@ export function updatePromptTestRun(id: string, changes: Pick<PromptTestRunRow, 
   })
 }
 
-/** What they were compared with forgets them. */
+/** Also deletes the comparisons in which the runs took part. */
 export function deletePromptTestRuns(ids: string[]): Promise<Result<{ id: string }[]>> {
   return Result.from(() => getWorkspaceDb().delete(testRuns).where(inArray(testRuns.id, ids)).returning({ id: testRuns.id }).execute())
 }

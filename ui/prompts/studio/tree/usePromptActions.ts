@@ -20,11 +20,11 @@ interface PromptActionsOptions {
   openNewPrompt: (folderId?: string) => unknown
   /** A folder to change, or the parent of a new one. */
   editFolder: (edited: { folder?: PromptsLibraryFolderRow, parentId?: string }) => unknown
-  /** Whether the page shows a prompt that no longer exists is its own affair; it is told what went. */
+  /** The page may have to close a prompt that was deleted. */
   onPromptsDeleted: (ids: string[]) => unknown
 }
 
-/** What one does with prompts and folders in the tree of the studio. */
+/** What the user can do with prompts and folders in the tree of the studio. */
 export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onPromptsDeleted }: PromptActionsOptions) {
   const library = usePromptsLibraryStore()
   const { showError, showSuccess, showInfo, cloneSuccess, cloneError } = usePromptStudioNotifications()

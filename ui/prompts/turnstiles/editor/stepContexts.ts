@@ -28,7 +28,7 @@ export function useStepContexts(change: (stepId: string, context: Partial<StepCo
       return
     const choices = useSplitChoices(step.id)
     const dynamic = useDynamicSelection(step.id)
-    // Back from the library, the choice is newer than the step.
+    // After a visit to the library, the choice is newer than the step.
     if (!choices.wasChosen('attachments')) {
       for (const [choice, field] of Object.entries(CHOICES) as [keyof typeof CHOICES, keyof StepContext][])
         void choices.load(choice, copyRecord(step[field]) as SplitChoices[typeof choice])
@@ -55,7 +55,7 @@ export function useStepContexts(change: (stepId: string, context: Partial<StepCo
   return {
     open,
     closeAll,
-    /** Files that are still being read belong to what is saved. */
+    /** Waits for files that are still being read, to save them too. */
     untilArrived: () => Promise.all([...opened.keys()].map(id => useSplitAttachmentsStore(id).attachmentsStore.untilArrived())),
   }
 }

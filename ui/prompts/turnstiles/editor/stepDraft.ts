@@ -15,7 +15,7 @@ export type StepContext = Required<{ [K in 'partialSelectableAttachments' | 'par
 export interface StepDraft extends StepContext {
   id: string
   kind: StepKind
-  /** As it was, with what no form knows. */
+  /** The step as stored, with fields that no form shows. */
   entry: TurnstileEntry
 
   delayInSeconds: number
@@ -85,7 +85,7 @@ export const emptyStep: Omit<StepDraft, 'id' | 'kind' | 'entry'> = {
   promptForVariables: [],
 }
 
-/** Takes the fields that the empty record has, as far as the stored one has a value for them. */
+/** Copies the stored values of the fields that `empty` has; fields without one stay empty. */
 function fill<T extends object>(empty: T, stored: object | null | undefined): T {
   const known = Object.entries(stored ?? {}).filter(([name, value]) => name in empty && value !== undefined && value !== null)
   return copyRecord({ ...empty, ...Object.fromEntries(known) })
@@ -191,7 +191,7 @@ export function isStepComplete(step: StepDraft): boolean {
 
 const isBroken = ({ kind, pattern }: ConditionDraft): boolean => kind === 'regex' && !isPattern(pattern)
 
-/** What a run would pass over in silence, or stop at. */
+/** A mistake that a run would silently skip, or stop at. */
 export function findFault(step: StepDraft, later: readonly Pick<StepDraft, 'label' | 'kind' | 'loopId'>[]): 'invalidPattern' | 'unknownLabel' | 'loopWithoutEnd' | undefined {
   const isInvalid = {
     if: () => isBroken(step.condition),

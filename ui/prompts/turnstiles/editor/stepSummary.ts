@@ -43,7 +43,7 @@ export function summarizeStep(step: StepDraft): { title: string, detail: string 
   }
 }
 
-/** What a prompt takes along, how much of it, and the composer's control that chooses it. The model may also look into folders by itself. */
+/** What is sent with a prompt, how much of it, and the composer's control that chooses it. `isDynamic`: the model may also look into folders by itself. */
 export function contextOfStep({ partialSelectableAttachments, partialAttachmentsStudioDynamicSelection, partialRTDInfo, partialToolsetsInfo, partialLiveContextsInfo }: StepDraft) {
   const fileCount = partialSelectableAttachments?.filter(({ isSelected }) => isSelected).length ?? 0
   const context = [

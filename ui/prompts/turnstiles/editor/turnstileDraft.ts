@@ -22,7 +22,7 @@ export interface TurnstileDraft {
   description: string
   icon: CatalogueIcon | null
   color: PaletteColor | null
-  /** Of all steps that have none of their own. */
+  /** For all steps without a model of their own. */
   fallbackModelInfo: ModelInfo | null
   steps: StepDraft[]
 }
@@ -43,7 +43,7 @@ export function openTurnstile({ id = 'new', name, description, colorIcon, fallba
 
 const storedSteps = new WeakMap<StepDraft, ComputedRef<TurnstileEntry>>()
 
-/** While one writes in a step, the hundreds beside it are not stored anew. */
+/** Converts only the step that has changed, not the hundreds beside it. */
 function storeChangedStep(step: StepDraft): TurnstileEntry {
   const stored = storedSteps.get(step) ?? computed(() => storeStep(step))
   storedSteps.set(step, stored)
@@ -54,7 +54,7 @@ export function storeTurnstile(turnstile: EditableTurnstile, { name, description
   return {
     ...turnstile,
     name,
-    // An update would leave out what is undefined, and the old value would stay.
+    // Not `undefined`: an update skips such fields, and the old value would stay.
     description: description.trim() || null,
     colorIcon: icon ? { name: icon.icon, color: color?.color } : null,
     fallbackModelInfo: copyRecord(fallbackModelInfo),

@@ -13,7 +13,7 @@ export function keepUnsavedTurnstile(id: () => string | undefined, unsavedText: 
   if (unsaved)
     restore(unsaved as unknown as EditableTurnstile)
   watch([key, unsavedText], ([now, text], [before]) => {
-    // A new turnstile has been saved.
+    // The key changes when a new turnstile is saved.
     if (now !== before)
       useDraft(() => before).value = undefined
     useDraft(() => now).value = text

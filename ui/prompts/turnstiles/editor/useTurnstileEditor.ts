@@ -20,7 +20,7 @@ import { keepUnsavedTurnstile } from './unsavedTurnstile.ts'
 /** The step for which the library was opened. Steps of other turnstiles may have the same id. */
 let waiting: { turnstileId?: string, stepId: string } | undefined
 
-/** One turnstile while it is edited. Whoever shows it stores it; until then, what has changed outlives the page. */
+/** One turnstile while it is edited. `onSave` stores it; until then, changes outlive the page. */
 export function useTurnstileEditor(turnstile: () => EditableTurnstile, onSave: (changed: EditableTurnstile) => void) {
   const toast = useAppToast()
   const draft = ref<TurnstileDraft>(openTurnstile(turnstile()))
@@ -62,7 +62,7 @@ export function useTurnstileEditor(turnstile: () => EditableTurnstile, onSave: (
   }
 
   let lastSaved: string | undefined
-  // What was stored, or changed elsewhere, is shown as it is now, unless the user has written something else meanwhile.
+  // Shows what was saved here or changed elsewhere, unless the user has typed on meanwhile.
   watch(stored, (_, before) => {
     if ([before, lastSaved].includes(textOf(draft.value)))
       draft.value = openTurnstile(turnstile())
@@ -79,7 +79,7 @@ export function useTurnstileEditor(turnstile: () => EditableTurnstile, onSave: (
       open(incomplete)
       return toast.add({ severity: 'error', summary: t('turnstileEditor.invalidEntries'), detail: t('turnstileEditor.invalidEntriesDetail'), life: 5000 })
     }
-    // What a new one begins with may still change before it is stored, when the model is known late.
+    // Not for a new turnstile: its blank start may still change, and would replace the draft.
     lastSaved = turnstile().id && textOf(draft.value)
     onSave(storeTurnstile(turnstile(), draft.value))
   }
@@ -108,7 +108,7 @@ export function useTurnstileEditor(turnstile: () => EditableTurnstile, onSave: (
     openedStep,
     canSave,
     isDirty,
-    /** The user has gone to the library for the open step, and comes back. */
+    /** The user is choosing files for the open step in the library, and will come back. */
     isChoosingContext,
     chooseDefaultModel,
     discardChanges,

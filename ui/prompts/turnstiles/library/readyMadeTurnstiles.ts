@@ -9,7 +9,7 @@ const registryTurnstile = z.object({
   description: z.string(),
   category: z.string().optional(),
   colorIcon: z.object({ name: z.string(), color: z.string().optional() }).optional(),
-  // Checked once more when it is stored.
+  // The steps are checked when the turnstile is stored.
   entries: z.array(z.looseObject({})),
 }) as unknown as z.ZodType<RegistryTurnstile>
 

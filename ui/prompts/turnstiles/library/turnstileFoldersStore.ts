@@ -51,7 +51,7 @@ export const useTurnstileFoldersStore = defineStore('turnstileFolders', () => {
     setDefaultTurnstileFolder,
     saveFolder: (folder: NewTurnstileFolder) => thenLoad(saveTurnstileFolder(folder)),
     updateFolder: (id: string, changes: Partial<NewTurnstileFolder>) => thenLoad(updateTurnstileFolder(id, changes)),
-    /** With the turnstiles in it. */
+    /** Also deletes its turnstiles. */
     deleteFolder: (id: string) => thenLoad(deleteTurnstileFolder(id)),
   }
 })

@@ -4,7 +4,7 @@ import { Result } from '#ui/core/result.ts'
 import { fetchTurnstilesUsingAttachment, removeAttachmentFromTurnstile, removeAttachmentsFromTurnstiles } from '#ui/data/turnstiles/turnstileAttachments.ts'
 import { useTurnstilesStore } from './turnstilesStore.ts'
 
-/** Saved turnstiles refer to attachments in their steps; each is told by itself. */
+/** Saved turnstiles refer to attachments in their steps. Each step is listed by itself. */
 export const turnstileHolder: AttachmentHolder = {
   id: 'turnstile',
   label: 'turnstile.title',

@@ -15,7 +15,6 @@ import { addTurnstile, deleteTurnstiles, fetchTurnstiles, installOOTBTurnstiles,
 import { convertRegistryTurnstile, fetchTurnstilesRegistry } from './readyMadeTurnstiles.ts'
 import { useTurnstileFoldersStore } from './turnstileFoldersStore.ts'
 
-/** The saved turnstiles. */
 export const useTurnstilesStore = defineStore('turnstilesStore', () => {
   const foldersStore = useTurnstileFoldersStore()
   const rows = shallowRef<readonly TurnstileRow[]>([])
@@ -26,7 +25,7 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
   async function forceLoadTurnstiles(): Promise<void> {
     const before = rows.value
     const [fetched] = await Promise.all([fetchTurnstiles(), foldersStore.loadFolders()])
-    // What was written meanwhile may be missing in these.
+    // The rows may lack a change that was made meanwhile: read again.
     if (rows.value !== before)
       return forceLoadTurnstiles()
     isLoaded.value = fetched.isOk
@@ -36,7 +35,7 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
       logError('turnstilesStore: forceLoadTurnstiles', fetched.error)
   }
 
-  // Wherever they were deleted.
+  // Turnstiles can be deleted outside this store, too.
   onScopeDispose(onDeleted('turnstile', (ids) => {
     const gone = new Set(ids)
     rows.value = rows.value.filter(({ id }) => !gone.has(id))
@@ -48,7 +47,7 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
       logError('Failed to store turnstiles', written.error)
       return written
     }
-    // Some may have been made for them.
+    // Storing turnstiles may have made new folders.
     await foldersStore.loadFolders()
     const ids = new Set(written.value.map(({ id }) => id))
     rows.value = [...rows.value.filter(({ id }) => !ids.has(id)), ...written.value].sort(compareNames)
@@ -62,10 +61,10 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
     /** By name, each with its folder. */
     turnstiles: computed(() => rows.value.map(row => ({ ...row, folder: foldersStore.findFolder(row.folderId) }))),
     isLoaded,
-    /** Reads them once. */
+    /** Reads the turnstiles once. */
     loadTurnstiles: async (): Promise<void> => isLoaded.value ? undefined : forceLoadTurnstiles(),
     forceLoadTurnstiles,
-    /** Without a folder it goes to the default one. */
+    /** Without a folder, the turnstile goes to the default one. */
     saveTurnstile: (record: NewTurnstile) => thenPutOne(addTurnstile(record)),
     updateTurnstile: (id: string, changes: Partial<NewTurnstile>) => thenPutOne(updateTurnstileById(id, changes)),
     deleteTurnstiles,
@@ -75,7 +74,7 @@ export const useTurnstilesStore = defineStore('turnstilesStore', () => {
     importOOTBTurnstiles: async () => thenPut(installOOTBTurnstiles(await fetchTurnstilesRegistry())),
 
     installTurnstile,
-    /** Those of the discover page that wait to be installed, by their names. */
+    /** The names of the ready-made turnstiles that are still to be installed. */
     bulkInstallPendingTurnstileIds,
     isBulkInstallingDiscoverTurnstiles: computed(() => bulkInstallPendingTurnstileIds.value.length > 0),
     /** One after the other; what is installed when somebody stops it stays. */

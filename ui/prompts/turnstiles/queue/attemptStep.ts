@@ -44,13 +44,13 @@ async function perform(queue: QueueState, step: QueuedStep, send: SendStep, isCu
       if (!isCurrent())
         return false
       const isRepeated = repeatLoop(queue, step, entry.loopId, exit !== false)
-      // A loop around nothing must leave the page time for Stop.
+      // Even an empty loop must let the page react to Stop.
       if (isRepeated)
         await new Promise(resolve => setTimeout(resolve))
       return !isRepeated
     }
     case 'checkpoint':
-      // In a loop it asks anew; until now, the steps before it could use the last answer.
+      // In a loop, the checkpoint asks again. The steps before it could still use the last answer.
       if (answered.delete(step.id))
         entry.promptForVariables?.forEach(text => variables.forgetVariable(parsePromptVariable(text)?.name))
       checkpoint.value = step

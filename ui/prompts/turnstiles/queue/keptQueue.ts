@@ -22,13 +22,13 @@ function isSending(splitId: string): boolean {
   return useSplitSubmittingFlag(splitId).value || (isRunning.value && !isStarting.value)
 }
 
-/** Whose the steps of a split are: its own, or those of the next new conversation of the same kind. What a preset brings waits for no other one. */
+/** Where the steps of a split are kept: with the split, or for the next new conversation of the same kind. A preset's steps are kept for no other conversation. */
 function findOwner(splitId: string): string | undefined {
   const { activeConversation, availableSplits } = useActiveTextConversationSession()
   const owner = draftOwner(splitId)
   if (owner !== 'new')
     return owner
-  // With its first prompt on its way, the conversation is a new one no longer.
+  // Once its first prompt is being sent, the conversation no longer counts as new.
   if (availableSplits.some(({ id }) => isSending(id)))
     return splitId
   return availableSplits.some(({ renderingProps }) => renderingProps.presetFileIds) ? undefined : `${NEW}${kindOfFlags(activeConversation)?.id}`

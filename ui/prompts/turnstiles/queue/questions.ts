@@ -52,7 +52,7 @@ export function findQuestion(queue: QueueState, step: QueuedStep): PromptVariabl
   return askedPromptVariables(promptOf(step)).filter(({ name }) => missing.includes(name))
 }
 
-/** The run knows it from now on, and the form of the next one begins with it. A field in which nobody wrote was left empty. */
+/** Keeps the answers for this run, and as a start for the form of the next one. An untouched field was left empty. */
 export function answerQuestion({ question, waitingEntries, variables }: QueueState, values: Record<string, string>): void {
   variables.acknowledgeMissingVariables({ ...Object.fromEntries(question.value.map(({ name }) => [name, ''])), ...values })
   waitingEntries.value.forEach(step => (step.isAsked = true))

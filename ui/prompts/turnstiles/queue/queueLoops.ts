@@ -6,7 +6,7 @@ const DEFAULT_ITERATIONS = 3
 
 const isLoopMark = ({ entry }: QueuedStep, type: 'loopStart' | 'loopEnd', loopId: string): boolean => Boolean(entry.isMeta && entry.type === type && entry.loopId === loopId)
 
-/** A skipped one is passed over, so that the loop goes round once. */
+/** Skipped steps count, too: a loop whose end is skipped runs once. */
 const isStillToCome = ({ status }: QueuedStep): boolean => status === 'waiting' || status === 'skipped'
 
 /** Answers whether the loop has an end; without one it does not begin. */

@@ -15,26 +15,26 @@ export interface QueuedStep {
   id: string
   status: 'waiting' | 'running' | 'skipped' | 'completedWithSuccess' | 'completedWithErrors'
   entry: TurnstileEntry
-  /** How often it was done in this pass. */
+  /** How often the step was done in this pass. */
   runs: number
-  /** How often it was tried again after a failure. */
+  /** How often the step was tried again after a failure. */
   attempts: number
   /** The user has skipped it, so it stays skipped in the next pass. */
   manuallySkipped: boolean
-  /** It belongs to a turnstile, whose prompts are written to be filled in. */
+  /** The step belongs to a turnstile, whose prompts are written to be filled in. */
   isLoaded?: boolean
   /** What was attached in the composer for this run. The step's own files are in its entry. */
   files?: AttachmentReference[]
-  /** Its conversation was opened with it. */
+  /** A studio or a preset gave the step to a new conversation. */
   isGiven?: boolean
-  /** The user was asked in this run for what its prompt leaves open. */
+  /** The user was asked in this run for the values that the prompt lacks. */
   isAsked?: boolean
   error?: string
-  /** It was stopped before its first word, or the page went while it ran: its prompt may stand already. */
+  /** The step was stopped before its reply began, or the page was left: the chat may already show its prompt. */
   wasCutOff?: boolean
-  /** It was answered, but its output could not be taken: its pattern is too slow. */
+  /** The step was answered, but its output was not captured: the pattern is too slow. */
   isUnread?: boolean
-  /** It failed, and its user runs it again. */
+  /** The step has failed, and the user runs it again. */
   hasFailed?: boolean
 }
 
@@ -52,9 +52,9 @@ export interface Surroundings {
   findObstacle: (model: ModelInfo) => string | undefined
   /** The message to which the last reply answers. */
   findAnswered: () => string | undefined
-  /** What answers a message as it stands now: its user may have corrected it. */
+  /** The present reply to a message: the user may have corrected it. */
   readReplyTo: (messageId: string) => string | undefined
-  /** Takes what is attached in the composer, once all of it is read. A run that has ended meanwhile gets nothing. */
+  /** Takes the composer's attachments, once all are read. A run that has ended meanwhile gets none. */
   takeFiles: (isCurrent: () => boolean) => Promise<AttachmentReference[]>
 }
 
@@ -82,11 +82,11 @@ export function createQueueState(surroundings: Surroundings) {
     ...surroundings,
     steps,
     state,
-    /** The step that runs is the last one for now. */
+    /** The run pauses after the current step. */
     isPausing,
     waitingEntries,
     waitingAfter: (step: QueuedStep) => steps.value.slice(steps.value.indexOf(step) + 1).filter(({ status }) => status === 'waiting'),
-    /** The one that waits for its answer. */
+    /** The checkpoint that waits for the user's answer. */
     checkpoint: ref<QueuedStep>(),
     /** What the user is asked for before the next step. */
     question: shallowRef<PromptVariable[]>([]),
@@ -99,7 +99,7 @@ export function createQueueState(surroundings: Surroundings) {
     fallbackModelInfoDefault: shallowRef<ModelInfo | null>(),
     /** What the split had chosen when the user pressed Run or Continue. */
     defaultModel: shallowRef<ModelInfo | null>(),
-    /** A run has begun and not come to its end, also while it is stopped. */
+    /** A run has begun and not reached its end, even if it is stopped now. */
     isUnderWay: ref(false),
     /** The user has pressed Run, and no prompt was sent since. */
     isStarting: ref(false),
@@ -111,7 +111,7 @@ export function createQueueState(surroundings: Surroundings) {
     captureOutput,
     delay: useTurnstileDelay(),
 
-    /** Answers how the run knows that it is still the current one. An earlier run does nothing more. */
+    /** Answers a function that tells whether this run is still the current one. An earlier run does nothing more. */
     beginRun(): () => boolean {
       const own = ++runNumber
       state.value = 'running'

@@ -31,7 +31,7 @@ function lacksValues(queue: QueueState, step: QueuedStep): boolean {
   return queue.question.value.length > 0
 }
 
-/** The step that wanted to know may be gone; the next run asks again for what it needs. */
+/** Drops the question, since its step may be gone. The next run asks again for what it needs. */
 export const stopAsking = ({ question }: QueueState): void => void (question.value = [])
 
 /** A run pauses so that its user can correct a reply; what follows works with the text as it is now. */
@@ -46,7 +46,7 @@ async function takeCorrection({ lastReply, readLastReply, variables, captureOutp
     await captureOutput(last.entry, text)
 }
 
-/** What a step wants before the next one begins. */
+/** Waits, and pauses the run, as the step says. */
 async function rest({ delay, isPausing }: QueueState, { delayInSeconds, pauseAfter }: TurnstileEntry, isCurrent: () => boolean): Promise<void> {
   if (isCurrent() && delayInSeconds)
     await delay.executeDelay(delayInSeconds)
@@ -58,7 +58,7 @@ async function runSteps(queue: QueueState, send: SendStep, left?: QueuedStep): P
   const { waitingEntries, currentRounds, roundsToRun } = queue
   const isCurrent = queue.beginRun()
   queue.isUnderWay.value = true
-  // A checkpoint has shown its variables and taken them over as they stood there.
+  // A checkpoint's variables stay as the user left them there.
   try {
     await takeCorrection(queue, !left)
   }
@@ -72,7 +72,7 @@ async function runSteps(queue: QueueState, send: SendStep, left?: QueuedStep): P
     const step = waitingEntries.value[0]
     if (!step) {
       currentRounds.value++
-      // An emptied field counts as one.
+      // An empty field means one round.
       if (currentRounds.value >= (roundsToRun.value || 1)) {
         queue.isUnderWay.value = false
         return queue.halt('idle')
@@ -102,9 +102,9 @@ export function stopQueue(queue: QueueState): void {
   queue.halt('idle')
 }
 
-/** With a step, the run goes on behind it: a checkpoint that was left. */
+/** `left` is the checkpoint after which the run goes on. */
 export function runQueue(queue: QueueState, send: SendStep, left?: QueuedStep): Promise<void> {
-  // Also between two steps, when no reply is on its way, the page must not go without a word.
+  // As a job, the run makes the page ask before it is left, also between two steps.
   return runJob({ name: t('turnstile.title'), isQuiet: true }, ({ signal }) => {
     signal.addEventListener('abort', () => stopQueue(queue))
     return runSteps(queue, send, left)

@@ -12,7 +12,7 @@ export class ObstacleError extends Error {}
 
 export const errorHandlingOf = ({ onErrorDefault }: QueueState, entry: TurnstileEntry): ErrorHandling => ('onError' in entry && entry.onError) || onErrorDefault.value
 
-/** Who somebody has chosen to answer where a model has failed. */
+/** The model that answers where another has failed. */
 const fallbackOf = ({ fallbackModelInfoDefault }: QueueState, entry: TurnstileEntry) => ('fallbackModelInfo' in entry && entry.fallbackModelInfo) || fallbackModelInfoDefault.value
 
 function modelOf(queue: QueueState, entry: TurnstileEntry, isFallback: boolean): ModelInfo | null | undefined {
@@ -29,7 +29,7 @@ async function requestOf(queue: QueueState, { entry, files, attempts, wasCutOff,
   const usesFallbackModel = isFallback && Boolean(fallbackOf(queue, entry))
   if (entry.personaId === undefined) {
     const model = modelOf(queue, entry, isFallback)
-    // Without one the chat's own answers, which may still be loading.
+    // Without a model, the chat's own one answers, which may still be loading.
     const obstacle = model && !('sendAsRole' in entry && entry.sendAsRole) ? queue.findObstacle(model) : undefined
     if (obstacle)
       throw new ObstacleError(obstacle)
@@ -41,7 +41,7 @@ async function requestOf(queue: QueueState, { entry, files, attempts, wasCutOff,
   return { persona: usesFallbackModel ? { ...persona, modelInfoOverride: fallbackOf(queue, entry) } : persona, prompt, usesFallbackModel, wasCutOff, hasFailed }
 }
 
-/** What is attached in the composer goes along with the first prompt of a run, as with one that is typed there. Answers whether the run goes on. */
+/** Sends the composer's attachments with the first prompt of a run, as with a typed one. Answers whether the run goes on. */
 async function takeFiles(queue: QueueState, step: QueuedStep, isCurrent: () => boolean): Promise<boolean> {
   const { entry, isLoaded } = step
   if (!queue.isStarting.value || entry.isMeta)
@@ -61,7 +61,7 @@ async function takeFiles(queue: QueueState, step: QueuedStep, isCurrent: () => b
 
 export const repeatsOf = (entry: TurnstileEntry): number => 'repeat' in entry ? entry.repeat ?? 1 : 1
 
-/** Answers whether it was done as often as it should be. */
+/** Answers whether the step was done as often as it should be. */
 export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: SendStep, isCurrent: () => boolean): Promise<boolean> {
   const { steps, variables } = queue
   const { entry } = step
@@ -74,7 +74,7 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     step.isUnread = undefined
   }
 
-  // Another reply would cost money and be no easier to read.
+  // A new reply would cost money and be no easier to read.
   const unread = step.isUnread ? queue.readLastReply() : undefined
   if (unread !== undefined) {
     await takeOutput(unread)
@@ -84,7 +84,7 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     return false
   while (step.runs < repeat) {
     const request = await requestOf(queue, step)
-    // Last, so that nobody else takes the conversation in between.
+    // Waits last, so that no other prompt is sent in between.
     await queue.untilFree()
     if (!isCurrent())
       return false
@@ -96,14 +96,14 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
       queue.lastReply.value = output ? { entry, text: output, answered: queue.findAnswered() } : undefined
       await takeOutput(output ?? '')
     }
-    // Stopped before its first word, it has brought nothing that the next one could work with.
+    // A reply that was stopped before its first word does not count: the next step could not work with it.
     if (output || !isStopped)
       step.runs++
     else
       step.wasCutOff = true
     if (isStopped && isCurrent())
       queue.isPausing.value = true
-    // Whoever asked for a pause may have left the conversation.
+    // A pause also ends the repetitions: the user may have left the conversation.
     if (isStopped || queue.isPausing.value)
       break
   }

@@ -7,7 +7,7 @@ function skipSteps(doomed: QueuedStep[]): void {
   logInfo(`Skipped ${doomed.length} entries`)
 }
 
-/** Leaves out the next steps that still wait. An emptied field counts as one. */
+/** Leaves out the next steps that still wait. An empty field means one step. */
 export function skipNext(queue: QueueState, from: QueuedStep, count: number): void {
   skipSteps(queue.waitingAfter(from).slice(0, count || 1))
 }

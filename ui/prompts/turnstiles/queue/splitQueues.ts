@@ -27,9 +27,9 @@ import { createTurnstileQueue } from './turnstileQueue.ts'
 
 interface KeptQueue {
   queue: TurnstileQueue
-  /** What watches it ends with it. */
+  /** Holds the queue's watchers, and ends with it. */
   scope: EffectScope
-  /** Lets go of it when its split is left, unless steps wait there. */
+  /** Forgets the queue when its split is left, unless steps wait in it. */
   leave: () => void
 }
 
@@ -45,7 +45,7 @@ function findObstacle({ id, providerId }: ModelInfo): string | undefined {
   return useLanguageModelsRegistryStore().isModelGone({ modelId: id, providerId }) ? t('turnstile.modelGone', { model: id }) : undefined
 }
 
-/** The prompt above the last reply. One that still waits for a member of a crew is the last message itself. */
+/** The prompt above the last reply. A prompt that still waits for a member of a crew is itself the last message. */
 function findAnswered(splitId: string): string | undefined {
   const leaf = useMessageTree(splitId).recursivelyFindLeafNode()
   return (leaf?.role === USER_ROLE ? leaf.id : leaf?.branchParentId) ?? undefined
@@ -78,9 +78,9 @@ function watchSurroundings(): void {
     return
   isWatching = true
   const all = (act: (queue: TurnstileQueue) => void) => queues.forEach(({ queue }) => act(queue))
-  // What comes next would be written into the other workspace.
+  // The next step would be written into the workspace that opens.
   onBeforeQuit(() => all(queue => queue.stop()))
-  // The next step could not read its provider's key.
+  // In a locked workspace, the next step could not read its provider's key.
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(() => useWorkspaceLockStore().isWorkspaceLocked && all(queue => queue.pause()))
   onDeleted('split', ids => ids.forEach((id) => {
     queues.get(id)?.queue.clear()
@@ -118,14 +118,14 @@ export function useSplitTurnstileQueue(splitId: string): TurnstileQueue {
 /** Watches something for as long as the split has its queue. */
 export const watchWithQueue = (splitId: string, watch: () => void): void => queues.get(splitId)?.scope.run(watch)
 
-/** Puts a turnstile into the queue, also into those of the splits in sync. Each is started by hand. */
+/** Puts a turnstile into the queue, also into those of the splits in sync. The user starts each queue. */
 export function loadIntoQueue(splitId: string, turnstile: TurnstileSyncState): void {
   const loaded = { ...turnstile, loadId: crypto.randomUUID() }
   useSplitTurnstileQueue(splitId).applyTurnstileSyncState(loaded)
   useEventBus(BUS_MESSAGES.SYNC_TURNSTILE).emit({ ...loaded, originId: splitId })
 }
 
-/** Takes what neighbours in sync load. Answers how to stop it. */
+/** Also loads the turnstiles that splits in sync load. Answers how to stop that. */
 export function followLoadedTurnstiles(splitId: string): () => void {
   return useEventBus(BUS_MESSAGES.SYNC_TURNSTILE).on(({ originId, ...loaded }) => {
     if (takesOverFrom(splitId, originId))

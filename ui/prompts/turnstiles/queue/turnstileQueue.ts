@@ -16,7 +16,7 @@ export interface TurnstileSyncState {
   entries: TurnstileEntry[]
   fallbackModelInfoDefault?: ModelInfo | null
   userInputVariables?: Record<string, string>
-  /** The splits in sync know by it that their steps are the same. */
+  /** By this id, splits in sync know that their steps are the same. */
   loadId?: string
 }
 
@@ -79,7 +79,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
       fallbackModelInfoDefault.value ??= fallback
       const before = variables.userInputVariables.value
       const [given, typed] = [userInputVariables, before].map(values => Object.fromEntries(Object.entries(values).filter(([, value]) => value.trim())))
-      // What was left empty is known, too: the next run forgets it and asks again.
+      // Fields that were left empty are kept, too: the next run asks for them again.
       variables.setUserInputVariables({ ...before, ...given, ...typed })
     },
     async startRunning(send: SendStep): Promise<void> {
@@ -90,7 +90,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
         beginPass(queue)
       if (isNew)
         beginNewRun(queue)
-      // What failed comes first: the steps behind it build on it.
+      // Failed steps run first: later steps build on their replies.
       failedEntries.value.forEach(step => Object.assign(step, { status: 'waiting', attempts: 0, hasFailed: true }))
       queue.isStarting.value = true
       await runQueue(queue, send)
@@ -99,7 +99,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
       if (canContinue.value)
         await runQueue(queue, send)
     },
-    /** The step that runs comes to its end first. */
+    /** Pauses after the current step. */
     pause: (): void => void (isPausing.value = state.value === 'running'),
     stop: (): void => stopQueue(queue),
     skipDelay: delay.skipDelay,
@@ -117,9 +117,9 @@ export function createTurnstileQueue(surroundings: Surroundings) {
       if (step.status === 'skipped')
         resetStep(step)
     },
-    /** Says that `keep` would answer something else. */
+    /** Changes whenever the answer of `keep` does. */
     changes: computed(() => [steps.value.map(({ status, files }) => `${status} ${files?.length}`).join(), onErrorDefault.value, fallbackModelInfoDefault.value, variables.userInputVariables.value, currentRounds.value, roundsToRun.value]),
-    /** Nothing once all is done. */
+    /** Answers nothing once all steps are done. */
     keep: (): KeptQueue | undefined => waitingEntries.value.length + failedEntries.value.length || !isResting.value
       ? {
           steps: toRaw(steps.value),
@@ -135,7 +135,7 @@ export function createTurnstileQueue(surroundings: Surroundings) {
           roundsToRun: roundsToRun.value,
         }
       : undefined,
-    /** What ran when the page went begins again. */
+    /** A step that ran when the page closed begins again. */
     restore(kept: KeptQueue): void {
       steps.value = kept.steps.map(step => step.status === 'running' ? { ...step, status: 'waiting', wasCutOff: true } : step)
       kept.activeLoops.forEach(loops.pushActiveLoop)

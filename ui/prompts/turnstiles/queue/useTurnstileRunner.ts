@@ -15,7 +15,7 @@ export function useTurnstileRunner(splitId: string) {
   const prompt = useSplitPrompt(splitId)
   const hasJustQueued = ref(false)
 
-  /** The composer's text as steps, each with all that is chosen beside it. The text then makes room for the next one. */
+  /** Turns the composer's text into steps, each with all that is chosen beside it, and empties the composer. */
   function enqueue(): void {
     const taken = takeSnapshot()
     if (taken.isErr)

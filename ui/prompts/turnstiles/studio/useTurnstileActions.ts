@@ -15,13 +15,13 @@ import { useTurnstilesStore } from '../library/turnstilesStore.ts'
 interface TurnstileActionsOptions {
   open: (id: string) => unknown
   create: (folderId?: string) => unknown
-  /** Without one a new folder is made. */
+  /** Without a folder, makes a new one. */
   editFolder: (folder?: TurnstileFolderRow) => unknown
-  /** With a folder, all that is imported goes there. */
+  /** With a folder, all imported turnstiles go there. */
   chooseImport: (folderId?: string) => unknown
 }
 
-/** What one does with turnstiles and their folders in the tree. */
+/** What the user can do with turnstiles and their folders in the tree. */
 export function useTurnstileActions({ open, create, editFolder, chooseImport }: TurnstileActionsOptions) {
   const store = useTurnstilesStore()
   const folders = useTurnstileFoldersStore()

@@ -22,8 +22,8 @@ async function isSame(file: Blob, other: Blob): Promise<boolean> {
 }
 
 /**
- * Another old database had another file of this name, or a kill has cut the file that is there.
- * Attachments that know their file to be as large as this one get it under a name of its own.
+ * Called when another file has this name: one of another old database, or one that a crash has cut off.
+ * Attachments that expect a file of this size get it under a name of its own.
  */
 async function placeBeside(fileId: string, file: Blob, slug: string): Promise<boolean> {
   const ownId = `${file.size}-${fileId}`

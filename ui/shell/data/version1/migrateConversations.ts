@@ -16,7 +16,7 @@ import { createOldAttachments, ensureMigratedAttachmentsFolder } from './oldAtta
 import { toConversationBundle } from './oldConversation.ts'
 import { dateOf, recordOf, textOf } from './oldValues.ts'
 
-/** These talks are old; without it, the next start would put all that has just come into the archive. */
+/** These conversations are old: without this, the next start would archive them all. */
 const extras = { ignoreAutoArchive: true }
 
 /** The folders as projects under a new one, which also takes what lies in no folder. Answers the project of each. */
@@ -27,7 +27,7 @@ async function makeProjects(database: OldDatabase) {
   const byFolder = new Map<string, ConversationTextProjectRow>()
   const folders = database.has('folders') ? await database.select('folders') : []
   const ageOf = (folder: OldRow<'folders'>) => dateOf(folder.created_at)?.getTime() ?? 0
-  // The newest stands on top.
+  // The newest folder is made last, to be on top.
   for (const folder of folders.sort((a, b) => ageOf(a) - ageOf(b))) {
     const prompt = textOf(recordOf(recordOf(folder.extras).model_options).system_prompt)
     const project = (await projects.saveConversationTextProject({

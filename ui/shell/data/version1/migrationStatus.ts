@@ -14,9 +14,9 @@ export interface MigrationOutcome {
   failures: MigrationFailure[]
   /** What is missing in the file itself, in words. */
   lost?: string
-  /** Nothing came of what was there. */
+  /** All items failed. */
   hasFailed?: boolean
-  /** Where the user goes on with it. */
+  /** A button for the user's next step. */
   next?: { label: string, open: () => Promise<RouteLocationRaw> }
 }
 

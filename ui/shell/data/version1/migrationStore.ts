@@ -14,7 +14,7 @@ import { migratePrompts } from './migratePrompts.ts'
 import { migrateProviders } from './migrateProviders.ts'
 import { withOldDatabase } from './oldDatabase.ts'
 
-/** In the order in which they come. */
+/** In the order in which they run. */
 const MIGRATIONS: Record<LegacyMigrationItem, (context: MigrationContext) => Promise<MigrationOutcome>> = {
   prompts: migratePrompts,
   conversations: migrateConversations,
@@ -55,7 +55,7 @@ export const useMigrationStore = defineStore('migrationStore', () => {
   const migrationStatuses = shallowRef<MigrationStatus[]>([])
   const isRunning = ref(false)
   let stopper = new AbortController()
-  /** What has come stays. */
+  /** What was already imported stays. */
   const stop = () => stopper.abort()
 
   function change(item: MigrationStatus['item'], values: Partial<MigrationStatus>): void {

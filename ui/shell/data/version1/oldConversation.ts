@@ -33,7 +33,7 @@ function metricsOf(value: unknown): ResponseMetrics | null {
     completionTokens: numberOf(tokens),
     promptTokens: numberOf(promptTokens),
     timeToFirstResponseInSec: numberOf(firstToken) / 1000,
-    // Without a duration nobody knows how fast it was.
+    // Without a duration the speed is unknown.
     tokensPerSec: numberOf(duration) > 0 ? numberOf(tokens) / numberOf(duration) * NANOSECONDS : 0,
   }
 }

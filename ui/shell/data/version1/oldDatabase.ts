@@ -52,7 +52,7 @@ export async function readOldDatabase(client: Pick<WorkspaceDatabaseClient, 'exe
   if (Object.keys(tables).length === 0)
     throw new NoOldDatabase('No database of version 1')
 
-  /** Thousands of chats are looked up one by one. */
+  /** For thousands of chats that are looked up one by one. */
   async function addIndex(table: OldTable): Promise<void> {
     const column = LOOKED_UP[table]
     const name = tables[table]
@@ -93,14 +93,14 @@ export async function readOldDatabase(client: Pick<WorkspaceDatabaseClient, 'exe
   }
 }
 
-/** What the end of the program leaves there goes at the next start. */
+/** If the program ends before the copy is deleted, the next start deletes it. */
 const COPY_PATH = 'archives/version-1.db'
 const inOrder = createOrder()
 
 async function writeCopy(client: WorkspaceDatabaseClient, file: File): Promise<void> {
-  // One may be left from a run that a reload of the page has cut.
+  // A reload of the page may have left an older copy.
   await client.deleteDatabaseFile()
-  // Over the bridge, a large file would keep the page busy for seconds.
+  // Not sent over the bridge, where a large file would freeze the page for seconds.
   if (await client.getStorageMode() === 'native')
     await writeNativeFileBytes(COPY_PATH, file)
   else

@@ -2,7 +2,7 @@ import { createTextDecoder } from '#shared/web/textDecoder.ts'
 import { readZipEntries } from '#ui/data/files/zipEntries.ts'
 
 export interface ZipEntry {
-  /** As its name can be read, the likeliest first: no archive tells in which letters it was written. */
+  /** The path in each likely encoding, the likeliest first: archives do not name theirs. */
   paths: string[]
   size: number
   read: () => Promise<Blob>

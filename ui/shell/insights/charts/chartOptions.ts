@@ -29,7 +29,7 @@ export const average = (values: number[]) => sum(values) / values.length
 interface DayChartOptions {
   axis: (value: number) => string
   tooltip?: (value: number) => string
-  /** What the values of several days come to. */
+  /** Makes one value of those of several days. */
   join?: (values: number[]) => number
 }
 

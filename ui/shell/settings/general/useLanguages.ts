@@ -21,11 +21,11 @@ const imported = shallowRef<Record<string, ImportedLocale>>({})
 
 const languageOf = (code: string) => code.split('-', 1)[0]!
 
-/** In its own words. The country is named only where the language is there for several. */
+/** In the language itself. The country is named only if there are several versions. */
 function nameOf(code: string, codes: readonly string[]): string {
   const isAlone = codes.filter(other => languageOf(other) === languageOf(code)).length === 1
   const name = new Intl.DisplayNames([code], { type: 'language', fallback: 'code' }).of(isAlone ? languageOf(code) : code) ?? code
-  // Many languages write it small; at the start of a row it gets a capital.
+  // Many languages write their name small; in the list it begins with a capital.
   return name.replace(/^\p{Ll}/u, letter => letter.toLocaleUpperCase(code))
 }
 

@@ -16,7 +16,7 @@ const isAlone = ({ ctrlKey, altKey, metaKey }: KeyboardEvent) => !ctrlKey && !al
 /** Tab leads to the buttons beside, which are pressed as ever. */
 const isForButtons = (event: KeyboardEvent) => isAlone(event) && (event.key === 'Tab' || (['Enter', ' '].includes(event.key) && (event.target as Element).closest('button') !== null))
 
-/** Keys that one types with have to stay what they are. The Win key belongs to the system. */
+/** Keys for typing cannot be shortcuts. The Windows key belongs to the system. */
 const isFree = (event: KeyboardEvent) => /^F\d/.test(event.key) || (!isAlone(event) && (isMacPlatform || !event.metaKey))
 
 /** Takes the next key combination that can be a shortcut; Escape gives up. Nothing else hears the keys meanwhile. */

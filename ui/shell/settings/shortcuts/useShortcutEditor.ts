@@ -28,7 +28,7 @@ export function useShortcutEditor() {
     release = undefined
   }
 
-  /** Until it ends, no shortcut answers the keys that are tried. */
+  /** Blocks all shortcuts while the user tries keys. */
   function edit(id: string): void {
     stop()
     editedId.value = id
@@ -46,7 +46,7 @@ export function useShortcutEditor() {
     toast.add({ severity: 'success', summary: text('saved'), life: 2000 })
   }
 
-  /** Otherwise the user hears what else has the keys. */
+  /** If the keys are taken, tells the user by what. */
   function isFree(id: string, binding: KeyBinding): boolean {
     const [conflict] = store.findConflicts(binding, id)
     const edits = Object.entries(EDITING_KEYS).find(([, key]) => bindingsEqual(createPlatformBinding(key), binding))

@@ -36,7 +36,7 @@ export function toFeature({ name, description, inputSchema }: Pick<Tool, 'name' 
   }
 }
 
-/** What is typed is text; a server that wants a number or a list refuses one. Variables count in what the user typed, not in the choices that a server offers. */
+/** What the user types is text, which a server refuses in place of a number or a list. Variables count in what the user typed, not in the choices that a server offers. */
 export function toArguments(values: Pick<CallValue, 'name' | 'value' | 'property'>[], fillVariables: (text: string) => string): Record<string, unknown> {
   return Object.fromEntries(values.flatMap(({ name, value, property }) => {
     const isText = !property || property.types.length === 0 || property.types.includes('string')
@@ -119,7 +119,7 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     running.isListing = true
     const answer = await store.listMcpTools([serverConfig], null, own.signal)
     if (stopper !== own) {
-      // Whoever stopped it wants no server that started after all.
+      // The user has stopped the start, so a server that came up after all is ended.
       answer.unwrap(late => void store.endMcpSession(late.sessionId), () => {})
       return
     }

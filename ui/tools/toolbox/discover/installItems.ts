@@ -21,7 +21,7 @@ export function useInstall() {
     return existing ? Result.ok(existing) : (await store.saveCustomTool([{ ...tool, folderId: DEFAULT_TOOL_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }])).map(([row]) => row!)
   }
 
-  /** Its tool comes first. */
+  /** The toolset's tool is installed first. */
   async function installToolset(entry: BuiltInTool): Promise<Result<ToolsetRow>> {
     const { name, notes, colorIcon, src } = entry
     const existing = await store.findToolsetByName(name)
@@ -41,7 +41,7 @@ export function useInstall() {
     return existing ? Result.ok(existing) : library.saveLiveContext(rowOfBuiltIn(entry))
   }
 
-  /** Chats can use it at once: it gets a toolset of its own. */
+  /** Also makes a toolset for the tool, so that chats can use it at once. */
   async function installToolForChats(entry: BuiltInTool): Promise<Result<ToolRow>> {
     const installed = await installTool(entry)
     if (installed.isOk)

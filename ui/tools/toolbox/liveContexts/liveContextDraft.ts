@@ -96,9 +96,9 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
   }
 
   const placeholders = computed(() => collectLiveContextPlaceholders({ payload: builtPayload.value, prompt: state.prompt }))
-  /** Only a model can fill in what has to be. */
+  /** Only a model can fill in required placeholders. */
   const isPullOnly = computed(() => placeholders.value.some(({ required }) => required))
-  /** How it will run, whatever is chosen. */
+  /** How the live context will run, whatever the user has chosen. */
   const mode = computed(() => isPullOnly.value ? 'pull' : state.mode)
 
   return {

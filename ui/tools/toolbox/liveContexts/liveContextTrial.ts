@@ -5,7 +5,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { requestLiveContext } from '../../liveContexts/requestLiveContext.ts'
 
 interface TrialOptions {
-  /** Nothing while it cannot be sent. */
+  /** Undefined while the live context cannot be sent. */
   payload: () => LiveContextPayload | undefined
   placeholders: () => readonly TextPlaceholder[]
 }

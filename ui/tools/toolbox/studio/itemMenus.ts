@@ -36,7 +36,7 @@ export function useItemMenus(shell: ToolboxShell) {
   const open = (section: ToolboxSection, id: string) => void router.push(`/toolbox/${section}/${id}`)
   const isOpen = (item: ToolboxItem) => router.currentRoute.value.params.item === item.id
 
-  /** Over the page that one is on. */
+  /** Opens the form over the current page. */
   function edit(section: ToolboxSection, item: ToolboxItem): void {
     if (section === 'tools')
       toolboxForm.value = { section, tool: item as ToolRow }
@@ -71,7 +71,7 @@ export function useItemMenus(shell: ToolboxShell) {
     return exportOfToolsets((await tools.fetchToolsetByIdsWithToolsToToolSets(items.map(({ id }) => id))).unwrap(), target)
   }
 
-  /** Asks only where there is something to decide. */
+  /** Asks the user only if there is something to decide. */
   async function exportItems(section: ToolboxSection, items: readonly ToolboxItem[], target: ExportTarget): Promise<void> {
     try {
       const request = await requestOf(section, items, target)
@@ -85,7 +85,7 @@ export function useItemMenus(shell: ToolboxShell) {
     }
   }
 
-  /** Whoever looks at a deleted item is led back to its list. */
+  /** If a deleted item is open, its list is shown instead. */
   async function deleteItems(section: ToolboxSection, ids: string[]): Promise<boolean> {
     let isDone = false
     const item = shell.wordInText(section, ids.length)

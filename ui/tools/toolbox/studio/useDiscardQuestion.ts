@@ -18,7 +18,7 @@ export function useDiscardQuestion(isDirty: () => boolean) {
 
   return {
     mayLeave,
-    /** For `onBeforeClose` of a form: it stays open until the user has agreed. */
+    /** For `onBeforeClose` of a form, which stays open until the user has agreed. */
     mayClose: (visible: Ref<boolean>) => (): boolean => {
       if (isDirty())
         void ask(() => void (visible.value = false))

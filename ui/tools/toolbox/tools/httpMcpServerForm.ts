@@ -39,7 +39,7 @@ export function useHttpMcpServerForm() {
     }
   })
 
-  /** False, and nothing changes, when it describes no such server. */
+  /** False, and nothing changes, if the input describes no HTTP server. */
   function parseConfig(input: unknown): boolean {
     const config = (typeof input === 'string' ? tryParseJson(input) : input) as McpServerConfig | null
     if (!config || typeof config !== 'object' || !isHttpTool(config))

@@ -23,10 +23,10 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
   const http = useHttpMcpServerForm()
   void store.loadTools()
 
-  /** It keeps the icon that one knows it by. */
+  /** A built-in tool keeps the icon by which users know it. */
   const isBuiltIn = tool?.extras?.type === 'ootb'
   const isHttp = tool !== undefined && http.parseConfig(tool.config)
-  // Most servers want no login, and one that does asks for it.
+  // New tools begin without a login: most servers want none, and the others ask for it.
   if (!tool)
     http.reset()
   const state = reactive({
@@ -64,7 +64,7 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
       http.reset()
     shownFields = http.configJson.value
   })
-  // Whoever pastes JSON into the address means the other way of writing it.
+  // JSON that is pasted into the address belongs into the "advanced" form.
   watch(() => http.state.url, (url) => {
     if (!url.trim().startsWith('{') || !normalizeConfig(url))
       return
@@ -82,7 +82,7 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     state.configText = pretty(found.config)
   }, { debounce: 500 })
 
-  /** What stands in the form, also before it is saved: a server can be tried first. */
+  /** The tool as the form has it, even unsaved, so that its server can be tried first. */
   const preview = computed(() => ({
     toolId: state.toolId.trim() || 'temp-tool',
     name: state.name.trim() || state.toolId.trim(),

@@ -39,7 +39,7 @@ export function useToolEditor({ tool, folderId }: { tool?: ToolRow, folderId: st
   return {
     draft,
     parameters,
-    /** What is shown before could hide what is stored. */
+    /** Parameters that are typed before the stored ones are there could hide them. */
     hasParameters: computed(() => stored.value !== undefined),
     setParameters: (values: ToolParameters) => void (written.value = values),
     session: useToolConsole(() => draft.preview.value, () => parameters.value),

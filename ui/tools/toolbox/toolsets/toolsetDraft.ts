@@ -26,7 +26,7 @@ export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTo
   })
   const isSaving = ref(false)
 
-  /** The chosen ones come first. The order stays while one works in it. */
+  /** The toolset's tools come first. The order stays while the user changes the choice. */
   const order = ref<string[]>([])
   watch(() => store.tools, (tools) => {
     const isChosen = ({ id }: ToolRow) => Number(state.selectedToolIds.includes(id))

@@ -8,7 +8,7 @@ import { useToolsStore } from '../../library/toolsStore.ts'
 /** How the notes of a toolset begin that the program made for a single tool. */
 export const AUTO_CREATED_NOTES = 'Auto-created for tool'
 
-/** A deleted tool leaves the toolset empty that the program had made for it. Chats that have chosen it still do. */
+/** Whether the program made a toolset for a tool that has been deleted. Chats may still have chosen the toolset. */
 export function hasLostItsTool({ id, notes, extras }: ToolsetRow, toolCounts: ReadonlyMap<string, number>): boolean {
   return !toolCounts.get(id) && (notes?.startsWith(AUTO_CREATED_NOTES) || extras?.type === 'ootb')
 }

@@ -7,7 +7,7 @@ import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { isHttpTool } from '../../servers/serverConfig.ts'
 
 const NAME_LENGTH = 80
-/** Others have written it: several lines could look like sentences of ours. */
+/** Others have written the text: in several lines it could look like sentences of ours. */
 const inOneLine = (text: string) => text.replaceAll(/\s+/g, ' ')
 const hostOf = (url: string) => URL.parse(url)?.host || url
 
@@ -40,7 +40,7 @@ export function describeUseByTool({ toolId, name, config, parameters }: Describe
   return describeUse(name || toolId, [config, parameters], isHttpTool(config) ? hostOf(config.url!) : [config.command, ...config.args ?? []].join(' '))
 }
 
-/** By the parameters that it brings for its tools. */
+/** Looks at the parameters that the toolset brings for its tools. */
 export function describeUseByToolset({ name, tools }: { name: string, tools: { toolId: string, config?: unknown }[] }): string[] {
   return tools.flatMap(({ toolId, config }) => describeUse(name, config, toolId))
 }

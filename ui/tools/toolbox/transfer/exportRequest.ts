@@ -20,9 +20,9 @@ export interface ExportRequest {
   item: Pick<SharedItem, 'id' | 'name'> & { kind: 'tool' | 'toolset' | 'liveContext' }
   fileName: string
   entries: ScrubEntry[]
-  /** Toolsets may take their tools along. */
+  /** For toolsets: whether their tools can be exported with them. */
   canIncludeTools?: boolean
-  /** With what the user has decided. */
+  /** Makes the document, with what the user has decided. */
   build: (entries: readonly ScrubEntry[], hasTools: boolean) => unknown
 }
 
@@ -62,7 +62,7 @@ export function exportOfLiveContext(liveContext: LiveContextRow, target: ExportT
   }
 }
 
-/** False when it was not possible, which the user has been told. */
+/** False if the export was not possible, which the user has been told. */
 export async function finishExport({ item, fileName, build }: ExportRequest, target: ExportTarget, entries: readonly ScrubEntry[], hasTools: boolean): Promise<boolean> {
   const toast = useAppToast()
   const document = build(entries, hasTools)

@@ -22,7 +22,7 @@ export interface ImportOutcome {
   /** Nothing in the text looked like such items. */
   isUnknown?: boolean
   imported: number
-  /** They exist already. */
+  /** Items that exist already. */
   skipped: number
   /** Toolsets that were made for new tools. */
   toolsets?: number
@@ -44,7 +44,7 @@ const isUsable = (entry: ToolImportEntry): entry is UsableTool => entry.config !
 
 type Texts = Record<string, string>
 
-/** Blank values were scrubbed: what the tool itself has shall count. */
+/** Exports leave secret values blank: a tool that is already known uses its own instead. */
 function readParameters(config: Record<string, unknown>, isKnownTool: boolean): ToolParameters {
   const filled = (texts: unknown): Texts | null => {
     const entries = isRecord(texts) ? Object.entries(texts).filter(([, value]) => !isKnownTool || value !== '').map(([name, value]) => [name, String(value ?? '')]) : []
@@ -120,7 +120,7 @@ function readDefinitions(value: unknown): { tools: Map<string, ToolRow>, fresh: 
   const entries = isRecord(value) && value.vornToolsetsExport ? extractAllTools(value) : []
   const first = new Map(entries.toReversed().map(entry => [entry.toolId, entry]))
   const fresh = [...first.values()].reverse().filter(isUsable).filter(({ toolId, config }) => {
-    // It may have come in before, with the user's variables or without them, or be the user's own without its keys.
+    // The tool may have been imported before, with the user's variables or without, or be the user's own without its keys.
     const versions = [config, withoutForeignVariables(config)]
     const isSame = ({ config: own = {} }: Partial<ToolRow>) => [own, scrub(own, entryOf(toolId, toolId, [own]))].some(stored => versions.some(version => saysTheSame(version, stored)))
     const same = store.tools.find(tool => (tool.toolId === toolId || tool.toolId.startsWith(`${toolId}-`)) && isSame(tool))
@@ -168,7 +168,7 @@ function readToolsets(value: unknown): ImportedToolset[] {
     : [])
 }
 
-/** What an argument has that is a key, names the one behind it, or opens an address with a password. */
+/** Signs of an argument that is a key, names the key behind it, or is an address with a password. */
 const KEY_SIGNS = /\{VORN_|password|token|secret|key|credential|authorization|bearer|:\/\/[^/\s]*@/i
 
 /** Whether a server gets something from the user that could be a key. */
@@ -179,7 +179,7 @@ async function findToolsWithKeys(): Promise<Set<string>> {
   return new Set(tools.filter(holdsKeys).map(({ id }) => id))
 }
 
-/** Of a tool that the user had before: variables and further arguments can always make it load another program. */
+/** Whether imported parameters could mislead a tool that the user had before: variables and further arguments can always make it load another program. */
 const canMislead = ({ env, args, customArgs }: ToolParameters, hasKeys: boolean) => Boolean(env || customArgs || (hasKeys && args))
 
 export async function importToolsets(value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId?: string, askAboutPrograms: AskAboutPrograms = async () => true): Promise<ImportOutcome | undefined> {
@@ -193,7 +193,7 @@ export async function importToolsets(value: unknown, ask: AskAboutVariables, fol
   if (!await mayRun(fresh, askAboutPrograms, configsOf))
     return undefined
   const describeAll = ({ fresh, read }: { fresh: UsableTool[], read: ImportedToolset[] }) => [...fresh.flatMap(describeUseByTool), ...read.flatMap(describeUseByToolset)].join('\n')
-  // One question for all of them.
+  // A single question for all items.
   const [admitted] = await admitItems([{ fresh, read }], describeAll, ask)
   const known = new Set(store.tools.map(({ id }) => id))
   const withKeys = await findToolsWithKeys()
@@ -232,7 +232,7 @@ export async function importToolsets(value: unknown, ask: AskAboutVariables, fol
   return { imported, skipped: 0, missingTools: [...missing], renamedTools: renamed, guardedTools: [...guarded], failed }
 }
 
-/** Under free names. */
+/** Live contexts whose name is taken get another one. */
 export async function importLiveContexts(value: unknown, ask: AskAboutVariables, folderId: string): Promise<ImportOutcome> {
   const store = useLiveContextsStore()
   await store.loadLiveContexts()

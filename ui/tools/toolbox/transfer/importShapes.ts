@@ -11,7 +11,7 @@ export interface ToolImportEntry {
   notes?: string
   /** Missing when what the file has cannot be used. */
   config?: McpServerConfig
-  /** What it uses outside of toolsets. */
+  /** The parameters that the tool uses outside of toolsets. */
   parameters?: Record<string, unknown>
   extractedToolId?: string
 }
@@ -34,18 +34,18 @@ function readServerConfig(value: unknown): McpServerConfig | undefined {
     return undefined
   if ((value.transport === 'http' || value.type === 'http') && textOf(value.url))
     return value
-  // Some write the protocol's name in full.
+  // Some files write "streamable-http" for "http".
   if ([value.transport, value.type].some(kind => /^streamable[-_]?http$/i.test(String(kind))) && textOf(value.url)) {
     const { type: _, ...server } = value
     return { ...server, transport: 'http' }
   }
-  // Some programs take an address alone for such a server.
+  // For HTTP servers, some programs write an address alone.
   if (typeof value.url === 'string' && URL.canParse(value.url) && [value.command, value.transport, value.type].every(other => other === undefined))
     return { ...value, transport: 'http' }
   const args = readArguments(value.args)
   if (!textOf(value.command) || !args || !(value.env === undefined || value.env === null || isRecord(value.env)))
     return undefined
-  // A variable without a value is none; it must not keep the other servers of the file out.
+  // Variables without a value are left out: they must not keep out the other servers of the file.
   const env = value.env && Object.fromEntries(Object.entries(value.env).filter(([, text]) => text !== null && typeof text !== 'object')) as Record<string, string>
   return { ...value, ...(value.args !== undefined && { args }), ...(env && { env }) }
 }
@@ -79,7 +79,7 @@ export function extractAllTools(value: unknown): ToolImportEntry[] {
   return entries.every(({ config }) => config) ? entries : []
 }
 
-/** The first configuration in a text or value. What is none yet comes back as it is, for whoever is still typing. */
+/** The first configuration in a text or value. Any other object is returned as it is: the user may still be typing. */
 export function normalizeConfig(input: unknown): { config: McpServerConfig, extractedToolId?: string } | undefined {
   const value = typeof input === 'string' ? tryParseJson(input) : input
   if (!isRecord(value))
@@ -93,14 +93,14 @@ export function normalizeConfig(input: unknown): { config: McpServerConfig, extr
   return inner ? { config: inner, extractedToolId: toolId } : { config: value }
 }
 
-/** Whether a server can be reached with it. */
+/** Whether a server can be reached with this configuration. */
 export function isUsableConfig({ transport, type, url, command, args }: McpServerConfig): boolean {
   if (transport === 'http' || type === 'http')
     return typeof url === 'string' && URL.canParse(url)
   return typeof command === 'string' && command.trim() !== '' && (args === undefined || readArguments(args) !== undefined)
 }
 
-/** Also reads a part that was cut out of a larger file: `"name": { … },`. Throws what JSON has to say about it. */
+/** Also reads a part that was cut out of a larger file: `"name": { … },`. Throws the error of the JSON parser. */
 export function parsePasted(text: string): unknown {
   try {
     return JSON.parse(text)

@@ -5,11 +5,11 @@ import { copyRecord } from '#ui/core/json.ts'
 /** What custom arguments become when an export leaves them out. */
 export const SCRUBBED = '[SCRUBBED]'
 
-/** Which values of one item stay behind; their names go along. */
+/** Which values of an item are left out of an export. Their names are exported. */
 export interface ScrubEntry {
   key: string
   name: string
-  /** A toolset refers to it, but it exists no more. */
+  /** A toolset names this tool, which exists no more. */
   isMissing?: boolean
   choices: ScrubChoice[]
   customArgs?: { preview: string, isScrubbed: boolean }
@@ -23,13 +23,13 @@ const HEADERS = ['authorization', 'api-key', 'x-api-key', 'x-api-token', 'bearer
 const PREVIEW_LENGTH = 50
 const sensitive: Record<ScrubKind, string[]> = { env: ENVIRONMENT, args: ARGUMENTS, headers: HEADERS, auth: ['token', 'secret'], url: ARGUMENTS, body: ARGUMENTS }
 const soundsSecret = (text: string, fragments: string[]) => fragments.some(fragment => text.toLowerCase().includes(fragment))
-/** Whatever it is called: an address with a login, or letters and digits that nobody would make up. */
+/** A value that looks secret under any name: an address with a login, or letters and digits that nobody would make up. */
 const LOOKS_SECRET = /:\/\/[^/\s]*@|(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16}/i
 
 type Texts = Record<string, string>
 /** What of an item may hold keys. */
 export type Secrets = Partial<Pick<ToolConfigRow, 'env' | 'customArgs'>> & { args?: Texts | string[] | null, headers?: Texts | null, auth?: McpServerConfig['auth'], url?: string, body?: string | null }
-/** Whether a value stays behind. */
+/** Whether a value is left out. */
 type Decide = (kind: ScrubKind, name: string, value: string) => boolean
 
 const AUTH_SECRETS = ['token', 'clientSecret']
@@ -38,7 +38,7 @@ const isPlaceholder = (value: string) => /^\{[^{}]+\}$/.test(value)
 /** `--api-key=…`, `API_KEY=…`, `Authorization: …`: the name with its sign, and the value. */
 const NAMED_ARGUMENT = /^([\w.-]+(?:=|:(?!\/\/)\s*))(\S.*)$/s
 
-/** Only those that could be keys: most say what the program is and does. */
+/** Leaves out only arguments that could be keys: most say what the program is and does. */
 function scrubArguments(args: string[], decide: Decide): string[] {
   return args.map((argument, index) => {
     const [, start = '', value = argument] = NAMED_ARGUMENT.exec(argument) ?? []
@@ -59,7 +59,7 @@ function scrubAddress(address: string, decide: Decide): string {
 
 const scrubBody = (body: string, decide: Decide) => body.replace(/("([^"]+)"\s*:\s*")([^"]+)(?=")/g, (whole, start: string, name: string, value: string) => !isPlaceholder(value) && decide('body', name, value) ? start : whole)
 
-/** A copy without the values that shall stay behind. Their names go along. */
+/** A copy without the values that shall be left out. Their names stay. */
 function withoutValues<T extends Secrets>(source: T, decide: Decide): T {
   const copy = copyRecord(source)
   for (const kind of ['env', 'args', 'headers', 'auth'] as const) {
@@ -80,7 +80,7 @@ function withoutValues<T extends Secrets>(source: T, decide: Decide): T {
   return copy
 }
 
-/** The values of one item that can stay behind. Those that look like keys are chosen. */
+/** The values of one item that can be left out. Those that look like keys are chosen. */
 export function entryOf(key: string, name: string, sources: Secrets[]): ScrubEntry {
   const found = new Map<ScrubKind, Map<string, boolean>>()
   const note: Decide = (kind, name, value) => {
@@ -91,7 +91,7 @@ export function entryOf(key: string, name: string, sources: Secrets[]): ScrubEnt
   sources.forEach(source => withoutValues(source, note))
   const isSecret = (text: string) => soundsSecret(text, ARGUMENTS) || LOOKS_SECRET.test(text)
   const texts = sources.flatMap(({ customArgs }) => customArgs || [])
-  // One choice counts for all of them.
+  // The user decides once for the custom arguments of all sources.
   const customArgs = texts.find(isSecret) ?? texts[0]
   return {
     key,

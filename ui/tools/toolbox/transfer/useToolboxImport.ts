@@ -22,7 +22,7 @@ const importers: Record<ToolboxSection, (value: unknown, ask: AskAboutVariables,
   'live-contexts': importLiveContexts,
 }
 
-/** Brings in what others have written down, or what the program comes with, and says in one message what came of it. */
+/** Imports what others have written, or what the program comes with, and reports the outcome in one message. */
 export function useToolboxImport() {
   const toast = useAppToast()
   const askAboutVariables = useVariableQuestion()
@@ -50,7 +50,7 @@ export function useToolboxImport() {
   }
 
   async function askAboutPrograms(programs: string[]): Promise<boolean> {
-    // A browser alone runs none.
+    // A browser alone runs no programs.
     if (!isRunningAsApp)
       return true
     let isAllowed = false
@@ -66,7 +66,7 @@ export function useToolboxImport() {
 
   /** True when the text could be used. */
   async function importText(section: ToolboxSection, text: string): Promise<boolean> {
-    // Two at once would not see what the other one stores.
+    // Two imports at once would not see what the other one stores.
     if (isImporting.value)
       return false
     isImporting.value = true
@@ -126,7 +126,7 @@ export function useToolboxImport() {
     try {
       const outcome = await storeDefaults(section)
       report(section, outcome)
-      // They lie in a folder of their own, which few have open.
+      // Built-in items lie in a folder of their own, which few users have open.
       if (outcome.imported > 0)
         selectFolder(section, sections[section].builtInFolderId)
     }
