@@ -298,6 +298,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     const turn = { isCancelled: false }
     session.turn = turn
     session.told.begin()
+    // Also before the waits below: what earlier calls print meanwhile would stand in the new reply.
+    session.toolCalls.clear()
     let end: Extract<ACPSessionNews, { type: 'turn_end' }> = { type: 'turn_end', stopReason: 'cancelled' }
     try {
       await prepare?.()

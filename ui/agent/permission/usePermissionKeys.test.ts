@@ -52,4 +52,11 @@ it('allows by Enter only what was not answered in words', async () => {
   useSplitPrompt('split').value = ''
   press('Enter')
   expect(answers).toEqual(['one ShiftEscape', 'two Enter'])
+
+  // Words that are taken back are no answer.
+  agent.queuedPrompts.push('Later')
+  press('Enter')
+  agent.queuedPrompts.length = 0
+  press('Enter')
+  expect(answers).toEqual(['one ShiftEscape', 'two Enter', 'two Enter'])
 })

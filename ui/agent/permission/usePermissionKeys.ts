@@ -28,6 +28,9 @@ export function usePermissionKeys(splitId: string, request: () => ACPPermissionR
     const shown = request()
     if (shown && now > before && hasBeenShown())
       answeredInWords.add(shown)
+    // The user has taken the words back.
+    else if (shown && now === 0)
+      answeredInWords.delete(shown)
   }, { flush: 'sync' })
 
   /** Whether a key is meant for the request: pressed in this split's composer, or outside any field in the split that the user attends to. */
