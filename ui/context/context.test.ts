@@ -5,9 +5,12 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { useEventBus } from '@vueuse/core'
 import { eq } from 'drizzle-orm'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { storedFiles, workspaceFiles } from '#test/testWorkspaceFiles.ts'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
+import { useStoredPrompt } from '#ui/chat/split/useStoredPrompt.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -185,7 +188,12 @@ describe('attachments of a split', () => {
       return (await added).unwrap().map(({ id }) => ({ id, isSelected: true }))
     }
     const kept = await attach('a.txt', () => session.loadConversation({ conversationTextId: id }))
+    // Also while the user writes in the other conversation.
+    const composer = effectScope()
+    composer.run(() => useStoredPrompt(splitId))
+    useSplitPrompt(splitId).value = 'Hello'
     expect(JSON.parse(useDraft(() => 'files:new').value!)).toEqual(kept)
+    composer.stop()
     expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toBeNull()
     const taken = await attach('b.txt', () => session.startTransientConversation({}))
     expect(session.availableSplits[0]!.attachments).toEqual(taken)

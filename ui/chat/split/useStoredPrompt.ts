@@ -89,7 +89,7 @@ export function useStoredPrompt(splitId: string): void {
     // The conversation was saved: its draft has moved.
     if (before && before !== now)
       useDraft(() => promptDraftKey(before)).value = undefined
-    if (before || now === 'new')
+    if (before === 'new' || now === 'new')
       newFiles.value = now === 'new' && files?.length ? JSON.stringify(files) : undefined
     if (before || written || beside.some(({ text }) => text)) {
       draft.value = text || undefined
