@@ -121,13 +121,16 @@ it('starts an agent anew that does not answer, though a session of it is open', 
 it('leaves a turn alone when an earlier one ends late', async () => {
   const guard = createProcessGuard()
   const questions: ACPPermissionRequest[] = []
-  const agent = await connectAgent({ command: process.execPath, args: [agentProgram, ''], workspacePath: project, guard, log, onUpdate() {}, onPermission: question => questions.push(question), onPermissionEnd() {} })
+  const onUpdate = vi.fn()
+  const agent = await connectAgent({ command: process.execPath, args: [agentProgram, ''], workspacePath: project, guard, log, onUpdate, onPermission: question => questions.push(question), onPermissionEnd() {} })
   stop = async () => {
     await agent.disconnect()
     guard.stop()
   }
   const { sessionId } = await agent.createSession({ workspacePath: project })
-  const [early, late] = ['race', 'ask'].map(text => agent.prompt({ sessionId, text }))
+  const early = agent.prompt({ sessionId, text: 'race' })
+  await vi.waitFor(() => expect(JSON.stringify(onUpdate.mock.calls)).toContain('agent_message'))
+  const late = agent.prompt({ sessionId, text: 'ask' })
   await vi.waitFor(() => expect(questions).toHaveLength(1))
   await early
   expect(agent.respondToPermission(questions[0]!, 'yes')).toBe(true)
