@@ -2,7 +2,7 @@ import type { Nodes } from 'mdast'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { visit } from 'unist-util-visit'
-import { promptSyntax } from './promptStep.ts'
+import { promptSyntax } from './steps/promptStep.ts'
 
 export interface Range { start: number, end: number }
 

@@ -1,6 +1,6 @@
 import type { Range } from './codeRanges.ts'
 import { findCodeRanges } from './codeRanges.ts'
-import { DOLLAR } from './promptStep.ts'
+import { DOLLAR } from './steps/promptStep.ts'
 
 function matchAt(pattern: RegExp, text: string, at: number): string | undefined {
   pattern.lastIndex = at

@@ -6,8 +6,8 @@ import { createMarkdownProcessor } from './markdownProcessor.ts'
 import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
-import { keepSpaces } from './promptStep.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
+import { keepSpaces } from './steps/promptStep.ts'
 import { joinEmphasis } from './unspacedText.ts'
 
 /** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */

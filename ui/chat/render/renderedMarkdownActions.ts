@@ -1,7 +1,7 @@
 import { copyOrTell } from '#ui/core/clipboard.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { spokenNews } from '#ui/core/spokenNews.ts'
-import { copySelectedText } from './copySelectedText.ts'
+import { copySelectedText } from '../copying/copySelectedText.ts'
 
 const COPIED_MS = 3000
 

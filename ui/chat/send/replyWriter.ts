@@ -17,7 +17,7 @@ import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMe
 import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
 import { endReasonOf } from '#ui/models/call/replyEnd.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
-import { extractMessageSourceIds } from '../render/sourceIds.ts'
+import { extractMessageSourceIds } from '../citations/sourceIds.ts'
 import { mergeAttachments } from '../session/mergeAttachments.ts'
 import { findNode } from '../tree/searchTree.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'

@@ -1,6 +1,6 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
 import { useEventBus } from '@vueuse/core'
-import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
+import { stripSourceMarkersFromText } from '#ui/chat/citations/sourceMarkers.ts'
 import { setChatNavigation } from '#ui/chat/session/chatNavigation.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'

@@ -1,5 +1,5 @@
 import type { ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
-import type { OfficeFileType } from './readOfficeFile.ts'
+import type { OfficeFileType } from './office/readOfficeFile.ts'
 import { isWebPage, nameOfPacked } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf } from './fileKind.ts'
 import { isMail } from './mailHead.ts'
@@ -50,22 +50,22 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   await unpack(bytes, path => !paths.add(path))
   const has = (path: string) => paths.has(path)
   const readOffice = async (fileType: OfficeFileType) =>
-    (await import('./readOfficeFile.ts')).readOfficeFile(await unpack(bytes, isOfficeText), fileType)
+    (await import('./office/readOfficeFile.ts')).readOfficeFile(await unpack(bytes, isOfficeText), fileType)
   // Some programs write "word/document2.xml".
   if (paths.keys().some(path => /^word\/document\d*\.xml$/.test(path)))
     return readOffice('docx')
   if (has('xl/workbook.xml') || has('xl/workbook.bin'))
-    return (await import('./readSpreadsheet.ts')).readPackedSpreadsheet(await unpack(bytes, isOfficeText), fileName)
+    return (await import('./spreadsheets/readSpreadsheet.ts')).readPackedSpreadsheet(await unpack(bytes, isOfficeText), fileName)
   if (has('ppt/presentation.xml'))
     return readOffice('pptx')
   if (has('mimetype') && has('content.xml')) {
     const files = await unpack(bytes, isOfficeText)
     const type = await decodeText(files.mimetype!)
     if (type.includes('spreadsheet'))
-      return (await import('./readSpreadsheet.ts')).readPackedSpreadsheet(files, fileName)
+      return (await import('./spreadsheets/readSpreadsheet.ts')).readPackedSpreadsheet(files, fileName)
     if (files['META-INF/manifest.xml'] && (await decodeText(files['META-INF/manifest.xml'])).includes('encryption-data'))
       throw new UnreadableFile('protected')
-    return (await import('./readOfficeFile.ts')).readOfficeFile(files, type.includes('text') ? 'odt' : 'odp')
+    return (await import('./office/readOfficeFile.ts')).readOfficeFile(files, type.includes('text') ? 'odt' : 'odp')
   }
   if (has('mimetype') && has('META-INF/container.xml'))
     return readOffice('epub')
@@ -85,10 +85,10 @@ export async function readDocument(bytes: Uint8Array, fileName: string, options:
   if (depth > MAX_DEPTH)
     throw new UnreadableFile('damaged')
   switch (kindOf(bytes.subarray(0, HEAD_LENGTH))) {
-    case 'pdf': return (await import('./readPdf.ts')).readPdf(bytes, options)
+    case 'pdf': return (await import('./pdf/readPdf.ts')).readPdf(bytes, options)
     case 'zip': return readZip(bytes, fileName, options, depth)
-    case 'oldOffice': return (await import('./readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
-    case 'rtf': return { pieces: [{ content: (await import('./readRtf.ts')).readRtf(bytes) }] }
+    case 'oldOffice': return (await import('./spreadsheets/readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
+    case 'rtf': return { pieces: [{ content: (await import('./office/readRtf.ts')).readRtf(bytes) }] }
     case 'text': return { pieces: isMail(bytes) ? readWholeMails(bytes, options, depth) : [{ content: await readText(bytes, fileName, options) }] }
     default: throw new UnreadableFile('noText')
   }

@@ -2,10 +2,10 @@ import type { CitationSource } from '../../render/markdownOptions.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
-import { withCitedSources } from '../../render/citedSources.ts'
-import { makeReadable } from '../../render/copySelectedText.ts'
+import { withCitedSources } from '../../citations/citedSources.ts'
+import { stripSourceMarkersFromText } from '../../citations/sourceMarkers.ts'
+import { makeReadable } from '../../copying/copySelectedText.ts'
 import { useRendererStore } from '../../render/rendererStore.ts'
-import { stripSourceMarkersFromText } from '../../render/sourceMarkers.ts'
 
 /** A message as the user reads it, in markdown. */
 export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & { role: string }): string {

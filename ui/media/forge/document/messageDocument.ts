@@ -1,6 +1,6 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { createDocument, getHTMLFromFragment, getSchema } from '@tiptap/core'
-import { stripSourceMarkersFromText } from '#ui/chat/render/sourceMarkers.ts'
+import { stripSourceMarkersFromText } from '#ui/chat/citations/sourceMarkers.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { forgeExtensions } from '../editor/forgeExtensions.ts'

@@ -1,11 +1,11 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
-import type { DocumentMetadata, ReadDocument, ReadingOptions, TextPiece } from './documentReader.ts'
+import type { DocumentMetadata, ReadDocument, ReadingOptions, TextPiece } from '../documentReader.ts'
 import type { PdfField } from './pdfForm.ts'
 import * as pdfjs from 'pdfjs-dist'
 import { logWarn } from '#ui/core/log/log.ts'
+import { commentInText } from '../tableText.ts'
+import { UnreadableFile } from '../unreadableFile.ts'
 import { textOfPage } from './pdfForm.ts'
-import { commentInText } from './tableText.ts'
-import { UnreadableFile } from './unreadableFile.ts'
 // The half of the package that reads. With it loaded here, the other half starts no worker of its own.
 import 'pdfjs-dist/build/pdf.worker.mjs'
 

@@ -1,33 +1,11 @@
 import type { OfficeContentNode, OfficeError, OfficeMetadata } from 'officeparser/slim'
-import type { DocumentMetadata, ReadDocument } from './documentReader.ts'
-import type { ArchiveFiles } from './unpack.ts'
-import { hex as findDingbat } from 'dingbat-to-unicode'
+import type { DocumentMetadata, ReadDocument } from '../documentReader.ts'
+import type { ArchiveFiles } from '../unpack.ts'
 import { parseOffice } from 'officeparser/slim'
-import { commentInText, noteInText, onOneLine } from './tableText.ts'
-import { packPlainly } from './unpack.ts'
-import { UnreadableFile } from './unreadableFile.ts'
-
-/** Word keeps ticked boxes and arrows as places in a font of symbols. In fonts with letters the place is the letter's code. */
-function nameSymbol(symbol: string): string {
-  const valueOf = (name: string) => new RegExp(`w:${name}="([^"]*)"`).exec(symbol)?.[1] ?? ''
-  const [font, place] = [valueOf('font'), valueOf('char')]
-  const sign = findDingbat(font, place)?.string ?? findDingbat(font, place.replace(/^F0/i, ''))?.string
-  return `<w:t>${sign ?? (/^(?!F0)[\dA-F]{4}$/i.test(place) ? `&#x${place};` : '')}</w:t>`
-}
-
-const textIn = (markup: string) => Array.from(markup.matchAll(/<w:t(?: [^<>]*)?>([^<]*)/g), ([, text]) => text).join('')
-
-/** Above Japanese words Word writes how they are read: "漢(かん)". */
-const nameReading = (_: string, reading: string, word: string) => `<w:t>${textIn(word)}(${textIn(reading)})</w:t>`
-
-/** Makes plain text of Word's symbols and readings, which the package passes over, and takes the readings out of books, where it would add them to the word. */
-function writeSymbols(files: ArchiveFiles): ArchiveFiles {
-  return Object.fromEntries(Object.entries(files).map(([path, bytes]) => {
-    const text = /^word\/[^/]+\.xml$|\.x?html?$/.test(path) ? new TextDecoder().decode(bytes) : ''
-    const whole = text.replace(/<w:sym [^<>]*\/>/g, nameSymbol).replace(/<w:ruby>([\s\S]*?)<w:rubyBase>([\s\S]*?)<\/w:ruby>/g, nameReading).replace(/<(rt|rp)\b[^<>]*>[^<]*<\/\1>/g, '')
-    return [path, whole === text ? bytes : new TextEncoder().encode(whole)]
-  }))
-}
+import { commentInText, noteInText, onOneLine } from '../tableText.ts'
+import { packPlainly } from '../unpack.ts'
+import { UnreadableFile } from '../unreadableFile.ts'
+import { prepareMarkup } from './markup/prepareMarkup.ts'
 
 /** Each value stays in its column, also beside cells that reach over several columns or rows. */
 function textOfRow({ children = [] }: OfficeContentNode): string {
@@ -73,7 +51,7 @@ export type OfficeFileType = 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'
 
 /** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams. */
 export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileType): Promise<ReadDocument> {
-  const archive = packPlainly(writeSymbols(files))
+  const archive = packPlainly(prepareMarkup(files))
   const { content, metadata } = await parseOffice(archive.buffer, { fileType, ignoreHeadersAndFooters: true, ignoreSlideMasters: true, allowRemoteAssets: false }).catch((error: OfficeError) => {
     throw new UnreadableFile((error.officeIssue?.code ?? '').startsWith('PASSWORD') ? 'protected' : 'damaged', { cause: error })
   })

@@ -1,4 +1,4 @@
-import { noteInText, onOneLine } from './tableText.ts'
+import { noteInText, onOneLine } from '../tableText.ts'
 
 /** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
 const CODE_PAGES: Record<number, string> = { 874: 'windows-874', 932: 'shift_jis', 936: 'gb18030', 949: 'euc-kr', 950: 'big5', 10000: 'macintosh', 10007: 'x-mac-cyrillic', 65001: 'utf-8' }

@@ -2,10 +2,10 @@ import type { Element, Parents, Root } from 'hast'
 import type { VFile } from 'vfile'
 import { toString } from 'hast-util-to-string'
 import { visit } from 'unist-util-visit'
-import { element } from './codeBlockParts.ts'
-import { codeOfPre } from './codeBlocks.ts'
-import { addClass, hasClass } from './elementClasses.ts'
-import { renderingText } from './renderingTexts.ts'
+import { element } from '../codeBlockParts.ts'
+import { codeOfPre } from '../codeBlocks.ts'
+import { addClass, hasClass } from '../elementClasses.ts'
+import { renderingText } from '../renderingTexts.ts'
 
 const FENCE = /^\s*(`{3,}|~{3,})/
 
@@ -32,7 +32,7 @@ export function diagramStep() {
     if (found.length === 0)
       return
 
-    const { drawDiagram } = await import('./drawDiagram.ts')
+    const { drawDiagram } = await import('../drawDiagram.ts')
     for (const { pre, parent } of found) {
       const diagram = toString(pre)
       try {

@@ -2,7 +2,7 @@ import type { Root } from 'mdast'
 import type { Processor } from 'unified'
 import type { VFile } from 'vfile'
 import { SKIP, visit } from 'unist-util-visit'
-import { changeLines } from './changeLines.ts'
+import { changeLines } from '../changeLines.ts'
 
 /** Markdown that would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
 const HIDING = ['htmlFlow', 'htmlText', 'codeIndented', 'definition', 'headingAtx', 'setextUnderline', 'thematicBreak', 'characterEscape', 'characterReference', 'hardBreakEscape']

@@ -1,7 +1,7 @@
 import type { Root } from 'hast'
 import { visit } from 'unist-util-visit'
-import { element } from './codeBlockParts.ts'
-import { renderingText } from './renderingTexts.ts'
+import { element } from '../codeBlockParts.ts'
+import { renderingText } from '../renderingTexts.ts'
 
 /** The page's own address begins with one or the other, and "http:a.com" leads elsewhere only from the second. */
 const OWN = ['http://page.invalid', 'https://page.invalid']

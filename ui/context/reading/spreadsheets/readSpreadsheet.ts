@@ -1,11 +1,11 @@
 import type { CellObject, WorkSheet } from '@e965/xlsx'
-import type { ReadDocument, TextPiece } from './documentReader.ts'
-import type { ArchiveFiles } from './unpack.ts'
-import type { UnreadableReason } from './unreadableFile.ts'
+import type { ReadDocument, TextPiece } from '../documentReader.ts'
+import type { ArchiveFiles } from '../unpack.ts'
+import type { UnreadableReason } from '../unreadableFile.ts'
 import { CFB, read, utils } from '@e965/xlsx'
-import { commentInText, onOneLine } from './tableText.ts'
-import { packPlainly } from './unpack.ts'
-import { UnreadableFile } from './unreadableFile.ts'
+import { commentInText, onOneLine } from '../tableText.ts'
+import { packPlainly } from '../unpack.ts'
+import { UnreadableFile } from '../unreadableFile.ts'
 
 /** A narrow column shows bar codes and account numbers as "4.00638E+12", what a program has written nobody may have calculated yet, and "#N/A" counts as nothing. */
 function showWhole(cell: CellObject): void {

@@ -1,4 +1,4 @@
-import type { CitationSource } from './markdownOptions.ts'
+import type { CitationSource } from '../render/markdownOptions.ts'
 import { toSafeLinkHref } from '#ui/core/webAddresses.ts'
 
 const ITEM = String.raw`\s*(?:[Ss]ource\s*)?\d+`

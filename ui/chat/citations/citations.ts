@@ -1,12 +1,12 @@
 import type { Root as HtmlRoot } from 'hast'
 import type { LinkReference, Root } from 'mdast'
 import type { VFile } from 'vfile'
-import type { CitationSource } from './markdownOptions.ts'
+import type { CitationSource } from '../render/markdownOptions.ts'
 import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
+import { addClass, hasClass } from '../render/elementClasses.ts'
+import { renderingText } from '../render/renderingTexts.ts'
 import { CITATION } from './citedSources.ts'
-import { addClass, hasClass } from './elementClasses.ts'
-import { renderingText } from './renderingTexts.ts'
 
 const SNIPPET_LENGTH = 200
 

@@ -1,9 +1,9 @@
 import type { Element, Parents, Root } from 'hast'
 import { toString } from 'hast-util-to-string'
 import { visitParents } from 'unist-util-visit-parents'
-import { element } from './codeBlockParts.ts'
-import { hasClass } from './elementClasses.ts'
-import { renderingText } from './renderingTexts.ts'
+import { element } from '../codeBlockParts.ts'
+import { hasClass } from '../elementClasses.ts'
+import { renderingText } from '../renderingTexts.ts'
 
 /** Sets formulas. One that cannot be read stays as it was written, with a note. */
 export function mathStep() {
@@ -22,7 +22,7 @@ export function mathStep() {
     if (found.length === 0)
       return
 
-    const { typesetMath } = await import('./typesetMath.ts')
+    const { typesetMath } = await import('../typesetMath.ts')
     for (const { code, node, parent } of found) {
       const formula = toString(code)
       const isDisplay = node !== code || hasClass(code, 'math-display')

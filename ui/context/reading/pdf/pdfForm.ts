@@ -1,7 +1,7 @@
 import type { PageViewport } from 'pdfjs-dist'
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import { onOneLine } from '../tableText.ts'
 import { keepColumns } from './pdfColumns.ts'
-import { onOneLine } from './tableText.ts'
 
 /** A field of a form, as the reader of PDFs gives it among other things that lie on a page. */
 export interface PdfField {
