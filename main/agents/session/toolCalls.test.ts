@@ -101,6 +101,20 @@ it('names a call by its id only when nothing else does', () => {
 })
 
 it.each([
+  ['at the lines that the agent names', [{ oldStart: 43, newStart: 45 }], '@@ -43,3 +45,4 @@\n a\n-b\n+B\n c\n+d\n'],
+  ['from the first line where it names other parts', [{ oldStart: 43, newStart: 45 }, { oldStart: 90, newStart: 93 }], '@@ -1,3 +1,4 @@\n a\n-b\n+B\n c\n+d\n'],
+])('shows a part of a file %s', (_, structuredPatch, hunk) => {
+  const edit = { type: 'diff', path, oldText: 'a\nb\nc', newText: 'a\nB\nc\nd' }
+  const { diffs } = createToolCalls().update({ toolCallId: 'a', content: [edit], _meta: { claudeCode: { toolName: 'Edit', toolResponse: { structuredPatch } } } })
+  expect(diffs).toEqual([{ path, diff: expect.stringContaining(hunk) }])
+})
+
+it('shows that the last line now ends', () => {
+  const { diffs } = createToolCalls().update({ toolCallId: 'a', content: [{ type: 'diff', path, oldText: 'a\nb', newText: 'a\nb\n' }] })
+  expect(diffs![0]!.diff).toContain('-b\n+b\n')
+})
+
+it.each([
   ['a long new file', '', 1000, '@@ -0,0 +1,400 @@\n+new 0\n', 600, { additions: 1000, deletions: 0 }],
   // The search for what both share would take seconds.
   ['two texts that share nearly nothing', `a\n${'old\n'.repeat(20_000)}`, 20_000, '@@ -1,400 +1,1 @@\n a\n-old\n', 39_601, { additions: 20_000, deletions: 20_000 }],

@@ -1,4 +1,5 @@
 import type { ACPFileDiff, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
+import type { FilePlace } from './unifiedDiff.ts'
 import { unifiedDiff } from './unifiedDiff.ts'
 
 /** Each update sends the whole call to the page, so a long output must not grow further. */
@@ -48,11 +49,21 @@ function fullerDiffs(diffs: ACPFileDiff[] | undefined, last: ACPFileDiff[] | und
   return diffs && last && linesOf(last) > linesOf(diffs) && changesOf(last) === changesOf(diffs) ? last : diffs ?? last
 }
 
-function diffsOf(content: unknown): ACPFileDiff[] | undefined {
-  const diffs = (Array.isArray(content) ? content : [])
+/** Claude sends only the lines around each change, and beside them where these stand in the file. */
+function placesOf({ _meta }: Fields): FilePlace[] {
+  const { structuredPatch } = fieldsOf(fieldsOf(fieldsOf(_meta).claudeCode).toolResponse)
+  return (Array.isArray(structuredPatch) ? structuredPatch : [])
+    .map(fieldsOf)
+    .filter((place): place is Fields & FilePlace => Number.isInteger(place.oldStart) && Number.isInteger(place.newStart))
+}
+
+function diffsOf(update: Fields): ACPFileDiff[] | undefined {
+  const parts = (Array.isArray(update.content) ? update.content : [])
     .map(fieldsOf)
     .filter(({ type, path }) => type === 'diff' && textOf(path))
-    .map(({ path, oldText, newText }) => unifiedDiff(path as string, String(oldText ?? ''), String(newText ?? '')))
+  const places = placesOf(update)
+  const diffs = parts.map(({ path, oldText, newText }, index) =>
+    unifiedDiff(path as string, String(oldText ?? ''), String(newText ?? ''), places.length === parts.length ? places[index] : undefined))
   return diffs.length > 0 ? diffs : undefined
 }
 
@@ -130,7 +141,7 @@ export function createToolCalls() {
       kind,
       toolArgs: toolArgs ?? last.toolArgs ?? pathOf(update),
       status,
-      diffs: fullerDiffs(diffsOf(update.content), last.diffs),
+      diffs: fullerDiffs(diffsOf(update), last.diffs),
       output: endOf(output) ?? last.output,
       error: update.error ?? last.error,
       mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || last.mayGoOn,

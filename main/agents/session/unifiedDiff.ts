@@ -6,6 +6,9 @@ const CONTEXT_LINES = 3
 /** A longer search for what two texts share would hold up the program. */
 const SEARCH_LIMIT_MS = 20
 
+/** Agents send parts of files without their last line break. The package passes this option on, though its types do not name it. */
+const IGNORED_LAST_BREAK: object = { ignoreNewlineAtEof: true }
+
 const linesOf = (text: string) => text ? text.replace(/\n$/, '').split('\n') : []
 
 /** All from the first to the last difference as one change. */
@@ -29,8 +32,13 @@ function roughHunk(oldText: string, newText: string) {
   return { oldStart: from + 1, newStart: from + 1, lines }
 }
 
-export function unifiedDiff(path: string, oldText: string, newText: string): ACPFileDiff {
-  const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, { context: CONTEXT_LINES, timeout: SEARCH_LIMIT_MS })
+/** Where two texts begin in their files, as line numbers. */
+export interface FilePlace { oldStart: number, newStart: number }
+
+/** The change from one text to the other. Without a `place` the lines count from the beginning of the texts. */
+export function unifiedDiff(path: string, oldText: string, newText: string, place: FilePlace = { oldStart: 1, newStart: 1 }): ACPFileDiff {
+  const isOnlyLastBreak = `${oldText}\n` === newText || oldText === `${newText}\n`
+  const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, { context: CONTEXT_LINES, timeout: SEARCH_LIMIT_MS, ...!isOnlyLastBreak && IGNORED_LAST_BREAK })
   let room = LINE_LIMIT
   let omittedLines = 0
   const wholeHunks = patch?.hunks ?? [roughHunk(oldText, newText)]
@@ -43,7 +51,8 @@ export function unifiedDiff(path: string, oldText: string, newText: string): ACP
     omittedLines += allLines.length - lines.length
     // The header counts the lines that follow, so a cut hunk needs a new one.
     const count = (marks: string) => lines.filter(line => marks.includes(line[0]!)).length
-    return lines.length > 0 ? [{ ...hunk, lines, oldLines: count(' -'), newLines: count(' +') }] : []
+    const starts = { oldStart: hunk.oldStart + place.oldStart - 1, newStart: hunk.newStart + place.newStart - 1 }
+    return lines.length > 0 ? [{ ...starts, lines, oldLines: count(' -'), newLines: count(' +') }] : []
   })
   const diff = formatPatch({ oldFileName: path, newFileName: path, oldHeader: undefined, newHeader: undefined, hunks }, FILE_HEADERS_ONLY)
   return { path, diff, ...omittedLines > 0 && { omittedLines, lineCounts: { additions: countAll('+'), deletions: countAll('-') } } }

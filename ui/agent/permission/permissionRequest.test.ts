@@ -24,6 +24,13 @@ describe('a request for a permission', () => {
   })
 
   it.each([
+    ['Edit files', ['prices.py', 'src/lines.ts'], 'Edit files: prices.py, src/lines.ts'],
+    ['Edit lines.ts', ['src/lines.ts'], 'Edit lines.ts'],
+  ])('names the files that are to be changed: %s', (title, files, summary) => {
+    expect(readPermissionRequest(request({ title }), files)).toMatchObject({ summary, reason: '' })
+  })
+
+  it.each([
     ['one of each kind, saying what is allowed for good', {}, [['Deny', 'ShiftEscape'], [always.name, 'ModEnter'], ['Allow Once', 'Enter']]],
     ['two of a kind, told apart by their names', { options: [always, edits, once, no] }, [['Deny', 'ShiftEscape'], [always.name, 'ModEnter'], [edits.name, undefined], ['Allow Once', 'Enter']]],
   ])('offers its answers: %s', (_, changes, buttons) => {

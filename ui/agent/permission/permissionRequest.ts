@@ -1,6 +1,7 @@
 import type { ACPPermissionOption, ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { ToolArgument } from '../messages/toolArguments.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { readToolArguments } from '../messages/toolArguments.ts'
 import { commandOf } from '../messages/toolCommand.ts'
 
@@ -10,13 +11,20 @@ const isInternal = (key: string) => /decision/i.test(key) || /execpolicy/i.test(
 
 export interface PermissionTexts { summary: string, reason: string, details: ToolArgument[] }
 
-/** What a request for a permission says: what is to happen, why, and all else that goes with it. */
-export function readPermissionRequest({ title, rawInput }: ACPPermissionRequest, hasChanges = false): PermissionTexts {
-  const values = readToolArguments(rawInput, hasChanges)
-  const command = commandOf(rawInput)
-  const summary = command ?? title.trim()
+/** The agent's title, with the files that are to be changed where it does not name them. */
+function nameFiles(title: string, files: readonly string[]): string {
+  const isNamed = files.every(path => title.includes(path.split(/[/\\]/).at(-1)!))
+  return isNamed ? title : t('labelled', { label: title, value: formatList(files) })
+}
+
+/** What a request for a permission says: what is to happen, why, and all else that goes with it. `changedFiles` are those whose changes are known already. */
+export function readPermissionRequest(request: ACPPermissionRequest, changedFiles: readonly string[] = []): PermissionTexts {
+  const title = request.title.trim()
+  const values = readToolArguments(request.rawInput, changedFiles.length > 0)
+  const command = commandOf(request.rawInput)
+  const summary = command ?? nameFiles(title, changedFiles)
   const given = values.find(({ key }) => isReason(key))?.text.trim()
-  const reason = given ?? (title.trim().toLowerCase() === summary.toLowerCase() ? '' : title.trim())
+  const reason = given ?? (command && title.toLowerCase() !== command.toLowerCase() ? title : '')
   const details = values.filter(({ key, text }) => !isReason(key) && !isInternal(key) && !(command && /^(?:command|cmd)$/i.test(key)) && ![summary, reason].includes(text.trim()))
   return { summary, reason, details }
 }
