@@ -29,6 +29,12 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   await page.keyboard.press('Tab')
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Insert Entry')
 
+  // What is typed behind "Add Entry" is the new step's prompt.
+  await press('Add Entry')
+  await page.getByRole('menuitem', { name: 'New Entry' }).click()
+  await page.keyboard.type('Then shorten it')
+  await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Then shorten it' }).waitFor()
+
   // An emptied number goes back to what it began with.
   await press('Add Entry')
   await page.getByRole('menuitem', { name: 'Add Loop' }).click()

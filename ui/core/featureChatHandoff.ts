@@ -17,6 +17,8 @@ export interface FeatureChatHandoff {
   promptText?: string
   slashCommandName?: string
   turnstile?: { entries: unknown[], fallbackModelInfo?: unknown, userInputVariables?: Record<string, unknown> }
+  /** The composer's add-on that opens with the chat. */
+  addOnId?: string
 }
 
 const keyOf = (conversationId?: string) => conversationId ? `${FEATURE_CHAT_HANDOFF_STORAGE_KEY}.${conversationId}` : FEATURE_CHAT_HANDOFF_STORAGE_KEY

@@ -12,6 +12,7 @@ import { flushAgentSessionCleanup } from '#ui/data/conversations/agentSessionCle
 import { fetchConversationTextWithChatSplits } from '#ui/data/conversations/chatSplits.ts'
 import { clearConversationStreamingFlags } from '#ui/data/conversations/streamingFlags.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { openAddOn } from '../composer/openedAddOn.ts'
 import { joinDrafts, ownDraft } from './chatSplit.ts'
 import { forgetLeftVaporConversations } from './forgetLeftVaporConversations.ts'
 import { projectChoices } from './projectChoices.ts'
@@ -75,6 +76,8 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
       useSplitPrompt(split.id).value = draft.text
     if (handoff?.turnstile)
       answerOf('startTurnstile')?.(split.id, handoff.turnstile)
+    if (handoff?.addOnId)
+      openAddOn(split.id, handoff.addOnId)
     inheritance = inheritChoices([split])
   }
 

@@ -22,12 +22,12 @@ import { updateConversationText } from '#ui/data/conversations/conversationTexts
 import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
-import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { isBookmarked } from './sidebarTree.ts'
 import { tellFailure, tellSuccess, withTitle } from './treeFeedback.ts'
+import { useArchive } from './useArchive.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
 
@@ -40,6 +40,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
   const sidebar = useSidebarConversationsStore()
   const workspaces = useWorkspacesStore()
   const { confirmDelete } = useConfirmDialogs()
+  const { archive, unarchive } = useArchive()
   const renameState = reactive({ visible: false, title: '', id: '' })
 
   const isOpen = (id: string) => openConversationId.value === id
@@ -108,20 +109,6 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     useAppRefresh().refresh(router.resolve(conversationRoute({ cid: id })).fullPath)
   }
 
-  async function archive({ id }: ConversationTextRow): Promise<void> {
-    const archived = await projects.archiveConversationNodes([id])
-    if (archived.isErr)
-      return tellFailure('archiveFailed', archived.error)
-    if (isOpen(id))
-      await openNewConversation()
-  }
-
-  async function unarchive({ id }: ConversationTextRow): Promise<void> {
-    const restored = await restoreConversation(id)
-    if (restored.isErr)
-      tellFailure('unarchiveFailed', restored.error)
-  }
-
   async function deleteConversations(ids: string[]): Promise<void> {
     // Deletes by id instead of by the tree: the project of an archived conversation may be gone.
     const deleted = await projects.deleteConversationNodes(ids)
@@ -158,10 +145,11 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
   })
 
-  /** "Delete" takes all that are selected together with the row. */
+  /** "Delete", "Archive" and "Unarchive" take all that are selected together with the row; the last two only those that can be archived, or brought back, like the row itself. */
   function getConversationMenuItems(conversation: ConversationTextRow, selected = [conversation]): MenuItem[] {
     const { id, archivedAt, type } = conversation
     const isLive = !archivedAt
+    const alike = selected.filter(other => !other.archivedAt === isLive).map(({ id }) => id)
     const streamingSplitIds = projects.streamingSplitIds[id] ?? []
     const targets = isLive ? targetItems(projects.treeData, conversation) : []
     return [
@@ -181,8 +169,8 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
       { label: action('exportZip'), icon: 'tabler:zip', command: () => void exchange.exportAs(conversation, 'zip') },
       { label: action('copyOrMoveToWorkspace'), icon: 'tabler:arrows-transfer-up-down', visible: isLive && workspaces.workspaces.length > 1, command: () => (exchange.leaving.value = conversation) },
       isLive
-        ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(conversation) }
-        : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(conversation) },
+        ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(projects.archiveConversationNodes(alike)) }
+        : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(alike) },
       { separator: true },
       { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeletion(selected) },
     ]

@@ -8,18 +8,15 @@ import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
-import { openConversationId } from '#ui/core/openConversation.ts'
-import { Result } from '#ui/core/result.ts'
-import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
-import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { collectTreeLineage, findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { conversationsIn, describeContents } from './projectContents.ts'
 import { tellFailure, withTitle } from './treeFeedback.ts'
+import { useArchive } from './useArchive.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
 const dialog = (name: string, count = 1) => t(`studio3.conversation.dialogs.${name}`, { count }, count)
@@ -31,6 +28,7 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
   const projects = useConversationTextProjectsStore()
   const { openShellProjectEditor } = useUiFlags()
   const { confirmDelete } = useConfirmDialogs()
+  const { archive } = useArchive()
 
   /** Runs a deletion, which answers whether it has also deleted the open conversation. */
   async function destroy(step: () => Promise<boolean>): Promise<void> {
@@ -47,32 +45,6 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
     const moved = await projects.promoteProjectToRoot(id)
     if (moved.isErr)
       tellFailure('projectMoveFailed', moved.error)
-  }
-
-  async function unarchive(ids: string[]): Promise<void> {
-    const restored: Result<unknown>[] = []
-    // Goes on if one was deleted meanwhile.
-    for (const id of ids)
-      restored.push(await restoreConversation(id))
-    const all = Result.all(restored)
-    if (all.isErr)
-      return tellFailure('unarchiveFailed', all.error)
-    tellDone(t('conversation.archive.unarchivedToast', {}, ids.length))
-  }
-
-  async function archiveConversations(id: string): Promise<void> {
-    const archived = await projects.archiveAllConversationsUnderProject(id)
-    if (archived.isErr)
-      return tellFailure('archiveFailed', archived.error)
-    useAppToast().add({
-      severity: 'success',
-      summary: t('done'),
-      detail: t('project.archiveAllConversations.successMessage.detail', {}, archived.value.length),
-      life: 8000,
-      action: archived.value.length > 0 ? { label: action('unarchive'), run: () => void unarchive(archived.value) } : undefined,
-    })
-    if (openConversationId.value && archived.value.includes(openConversationId.value))
-      await router.push(conversationRoute({}))
   }
 
   async function describeDeletion({ id, name }: ConversationTextProjectRow, message: string, { isDeep }: { isDeep: boolean }): Promise<string> {
@@ -115,7 +87,7 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
         : { label: action('setDefaultProject'), icon: 'tabler:star', disabled: isTooDeep, command: () => void projects.setDefaultProjectForNewConversations(id) },
       { label: action('moveToRoot'), icon: 'tabler:corner-left-up', visible: Boolean(projectParentId), command: () => void moveToRoot(id) },
       { separator: true },
-      { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archiveConversations(id) },
+      { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archive(projects.archiveAllConversationsUnderProject(id)) },
       { label: action('deleteDirectConversations'), icon: 'tabler:trash', color: 'error', command: () => void deleteConversations(project) },
       { label: action('deleteProject'), icon: 'tabler:folder-x', color: 'error', command: () => void deleteProject(project) },
     ]

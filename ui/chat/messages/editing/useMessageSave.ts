@@ -1,20 +1,28 @@
 import type { Result } from '#ui/core/result.ts'
+import type { ToastMessage } from '#ui/core/toast.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
+import { watchOnce } from '@vueuse/core'
 import { inject } from 'vue'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { editedContent } from '../../send/editedContent.ts'
+import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { SPLIT_SERVICES } from '../../split/splitServices.ts'
 
 const TOAST_TIME = 3000
+/** Long enough to press its button. */
+const TOAST_TIME_WITH_BUTTON = 8000
 
 /** Stores an edited message. Outside a split nothing can be stored. */
 export function useMessageSave() {
   const toast = useAppToast()
+  const session = useActiveTextConversationSession()
   const updateNode = inject(SPLIT_SERVICES.UPDATE_MESSAGE_NODE, undefined)
   const saveUserBranch = inject(SPLIT_SERVICES.SAVE_USER_MESSAGE_AS_BRANCH, undefined)
   const saveAssistantBranch = inject(SPLIT_SERVICES.SAVE_ASSISTANT_MESSAGE_AS_BRANCH, undefined)
+  const resend = inject(SPLIT_SERVICES.RESEND_MESSAGE, undefined)
 
   function report(result: Result<unknown> | undefined): boolean {
     if (!result)
@@ -24,12 +32,23 @@ export function useMessageSave() {
     return result.isOk
   }
 
+  /** Below a corrected question still stands the answer to the old one: the message offers to ask again. */
+  function tellSaved(node: MessageNode): void {
+    const saved: ToastMessage = { severity: 'success', summary: t('forge.saveChanges.success'), life: TOAST_TIME }
+    const canResend = resend && node.role === USER_ROLE && !session.isCrewSession && !useStreamingFlag(node.chatSplitId).value
+    if (!canResend)
+      return toast.add(saved)
+    const offer = { ...saved, life: TOAST_TIME_WITH_BUTTON, action: { label: t('message.resend'), run: () => void resend(node) } }
+    toast.add(offer)
+    watchOnce(() => session.activeConversation.id, () => toast.remove(offer))
+  }
+
   return {
     /** Answers whether the message now says what the draft says. */
-    async saveInPlace({ id, content }: MessageNode, draft: string): Promise<boolean> {
-      const isSaved = report(await updateNode?.(id, { content: editedContent(content, draft) }))
+    async saveInPlace(node: MessageNode, draft: string): Promise<boolean> {
+      const isSaved = report(await updateNode?.(node.id, { content: editedContent(node.content, draft) }))
       if (isSaved)
-        toast.add({ severity: 'success', summary: t('forge.saveChanges.success'), life: TOAST_TIME })
+        tellSaved(node)
       return isSaved
     },
     /** Answers whether the draft now stands beside the message, without waiting for a reply to it. */

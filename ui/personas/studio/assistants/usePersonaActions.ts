@@ -62,8 +62,11 @@ export function usePersonaActions({ open, editFolder, onDeleted }: PersonaAction
 
   async function movePersonas(ids: string[], folderId: string): Promise<void> {
     const moving = ids.filter(id => store.personas.some(persona => persona.id === id && persona.folderId !== folderId))
-    if (moving.length > 0 && (await store.bulkMovePersonas(moving, folderId)).isErr)
-      tellError(text('moveError', {}, moving.length))
+    if (moving.length === 0)
+      return
+    if ((await store.bulkMovePersonas(moving, folderId)).isErr)
+      return tellError(text('moveError', {}, moving.length))
+    tellDone(text('moved', {}, moving.length))
   }
 
   /** A folder whose parent moves too stays in it. The first failure ends it. */
