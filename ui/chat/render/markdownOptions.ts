@@ -7,13 +7,17 @@ export interface RenderMarkdownOptions {
   isStreaming?: boolean
   /** A person typed it: line breaks, indentation and tags stay as they are. */
   isPrompt?: boolean
+  /** Its lines are wrapped at some width, as in documents of others, and join again. */
+  isWrapped?: boolean
   /** Code starts open, whatever the settings say. */
   isCodeOpen?: boolean
 }
 
-/** Where a statement comes from. Citation number n means the n-th of a message's sources. */
+/** Where a statement comes from. */
 export interface CitationSource {
   id?: string
+  /** By which the text cites the source: it means the same source in a whole branch. Without it, the place among the message's sources counts. */
+  number?: number
   url?: string
   title?: string
   siteName?: string

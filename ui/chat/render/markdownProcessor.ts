@@ -17,14 +17,18 @@ import { fileLinksStep } from './fileLinks.ts'
 import { escapeOtherTags } from './htmlTags.ts'
 import { linkToggleStep, tableScrollStep } from './links.ts'
 import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
+import { comparisonsStep } from './steps/comparisonsStep.ts'
 import { definitionsStep } from './steps/definitionsStep.ts'
 import { diagramStep } from './steps/diagramStep.ts'
 import { directionStep } from './steps/directionStep.ts'
 import { headingLevelsStep } from './steps/headingLevelsStep.ts'
 import { itemNumbersStep } from './steps/itemNumbersStep.ts'
+import { lineBreaksStep } from './steps/lineBreaksStep.ts'
 import { mathStep } from './steps/mathStep.ts'
+import { numberRoomStep } from './steps/numberRoomStep.ts'
 import { picturesStep } from './steps/picturesStep.ts'
 import { promptStep, promptSyntax, resolveStandIns } from './steps/promptStep.ts'
+import { starsInWordsStep } from './steps/starsInWordsStep.ts'
 import { taskNamesStep } from './steps/taskNamesStep.ts'
 import { bareAddressesStep } from './unspacedText.ts'
 
@@ -53,9 +57,13 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(step('gfm', bareAddressesStep))
     .use(isPrompt ? promptStep : definitionsStep)
     .use(itemNumbersStep)
+    .use(comparisonsStep)
+    .use(isPrompt ? nothing : starsInWordsStep)
     .use(codeMetaStep)
     .use(step('citations', citationMarkersStep))
     .use(step('collapse', collapsingTagsStep))
+    // The steps before look for line ends in the text.
+    .use(isPrompt ? nothing : lineBreaksStep)
     // The sanitiser gives ids their prefix.
     .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })
     .use(rawHtmlStep)
@@ -66,6 +74,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(tableScrollStep)
     .use(step('gfm', taskNamesStep))
     .use(directionStep)
+    .use(numberRoomStep)
     .use(headingLevelsStep)
     .use(linkToggleStep, { isEnabled: modules.has('links') })
     .use(step('citations', citationAnchorsStep))

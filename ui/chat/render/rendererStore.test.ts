@@ -223,6 +223,8 @@ describe('what is written stays', () => {
   it.each([
     ['1. a\n2. b\n4. c\n7. d', ['1', '2', '4', '7']],
     ['1. a\n1. b\n1. c', [null, null, null]],
+    ['3. a\n2. b\n2. c\n0. d', ['3', '2', '2', '0']],
+    ['2. 4. 2026: a\n2. 4. 2026: b', ['2', null, '2', null]],
   ])('the numbers of answers: %j', async (markdown, values) => {
     for (const isPrompt of [true, false])
       expect([...(await show(renderer.renderMarkdownAsHtml(markdown, false, { isPrompt }))).querySelectorAll('li')].map(item => item.getAttribute('value'))).toEqual(values)
@@ -236,6 +238,7 @@ describe('what is written stays', () => {
 
 it('shows a prompt as it was typed', async () => {
   const typed = [
+    '@@ -1,2 +1,2 @@\n- a \n+ b\n\\ No newline',
     'class Box<Item>:\n  # keeps *one* item\n    def __init__(self, **kwargs):  \n\treturn a*b*c &lt; 1 \\ \\$x',
     '    <div class="box">\n---\n[x]: y',
   ]

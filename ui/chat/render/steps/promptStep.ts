@@ -24,9 +24,19 @@ const standInFor = (spaces: string) => spaces.replaceAll(' ', '\uFDD1').replaceA
 
 export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3]/g, sign => STAND_INS[sign]!)
 
-/** Keeps the spaces at both ends of each line outside code. */
+const PATCH_START = /^@@ -\d/
+/** Says by its first sign what happens to the line. */
+const PATCH_LINE = /^(?:[ +\\-]|\s*$)/
+
+/** Keeps the spaces at both ends of each line outside code, and the signs of a patch, which markdown takes for those of lists. */
 export function keepSpaces(prompt: string): string {
-  return changeLines(prompt, (line, isFenced) => isFenced || !line.trim() || STRUCTURED.test(line) ? line : line.replace(/^[ \t]+|[ \t]+$/g, standInFor))
+  let isPatch = false
+  return changeLines(prompt, (line, isFenced) => {
+    isPatch = !isFenced && (PATCH_START.test(line) || (isPatch && PATCH_LINE.test(line)))
+    if (isFenced || !line.trim() || (!isPatch && STRUCTURED.test(line)))
+      return line
+    return (isPatch ? JOINT : '') + line.replace(/^[ \t]+|[ \t]+$/g, standInFor)
+  })
 }
 
 /** Emphasis by one sign or by underscores is mostly code: `a*b*c`, `__init__`. */
