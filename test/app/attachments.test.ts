@@ -7,6 +7,9 @@ import { openWorkspace } from './storedWorkspace.ts'
 /** One white point. */
 const PICTURE = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mP8/x8AAwMCAO+ip1sAAAAASUVORK5CYII=', 'base64')
 
+/** 8 × 4 points, with the note that the camera was held upright. */
+const TURNED_PHOTO = Buffer.from('/9j/4QAiRXhpZgAATU0AKgAAAAgAAQESAAMAAAABAAYAAAAAAAD/4AAQSkZJRgABAQAAAQABAAD/2wBDABALDA4MChAODQ4SERATGCgaGBYWGDEjJR0oOjM9PDkzODdASFxOQERXRTc4UG1RV19iZ2hnPk1xeXBkeFxlZ2P/2wBDARESEhgVGC8aGi9jQjhCY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2NjY2P/wAARCAAEAAgDASIAAhEBAxEB/8QAFQABAQAAAAAAAAAAAAAAAAAAAAX/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/8QAFQEBAQAAAAAAAAAAAAAAAAAABQb/xAAUEQEAAAAAAAAAAAAAAAAAAAAA/9oADAMBAAIRAxEAPwCKALXj/9k=', 'base64')
+
 async function makePdf(text: string): Promise<Uint8Array> {
   const document = await PDFDocument.create()
   document.addPage().drawText(text, { x: 50, y: 700, font: await document.embedFont(StandardFonts.Helvetica) })
@@ -91,6 +94,30 @@ it('sends the files of a drop with the next prompt, and says which one cannot be
   await box.press('Enter')
   await page.getByRole('article').getByText('You said: And what else?').waitFor()
   expect(pageErrors.filter(error => !error.includes('broken.pdf'))).toEqual([])
+})
+
+it('sends photos as one sees them, and in a size that no vendor refuses', async () => {
+  const { page, box, pageErrors, messagesWith } = await openTalk()
+  const noise = await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(1400, 1400)
+    const points = Uint8ClampedArray.from({ length: 1400 * 1400 * 4 }, (_, index) => index % 4 === 3 ? 255 : Math.random() * 256)
+    canvas.getContext('2d')!.putImageData(new ImageData(points, 1400), 0, 0)
+    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()).toBase64()
+  })
+  await dropFiles(page, { 'turned.jpg': TURNED_PHOTO, 'large.png': Buffer.from(noise, 'base64') })
+  await page.getByRole('list', { name: 'Attachments' }).getByRole('button', { name: 'large.png', exact: true }).waitFor()
+  await box.fill('What is this?')
+  await box.press('Enter')
+  await page.getByText('You said:').first().waitFor()
+  const parts = messagesWith('What is this?').at(-1).content as { image_url?: { url: string } }[]
+  const urls = parts.flatMap(({ image_url: image }) => image ? [image.url] : [])
+  const sizes = await page.evaluate(urls => Promise.all(urls.map(async (url) => {
+    const { width, height } = await createImageBitmap(await (await fetch(url)).blob())
+    return `${width} × ${height}`
+  })), urls)
+  expect(sizes).toEqual(['4 × 8', '1400 × 1400'])
+  expect(urls.every(url => url.startsWith('data:image/jpeg;') && url.length < 5_000_100 && !atob(url.split(',')[1]!).includes('Exif'))).toBe(true)
+  expect(pageErrors).toEqual([])
 })
 
 it('gives the files of a project to the conversation that is open', async () => {

@@ -1,6 +1,6 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatByteSize } from '#ui/core/i18n/languageFormats.ts'
+import { formatByteSize, formatDate } from '#ui/core/i18n/languageFormats.ts'
 import { clockTime } from '../library/videoContent.ts'
 import { describeGaps } from './describeGaps.ts'
 import { isPlayable } from './useAttachmentPicture.ts'
@@ -38,6 +38,14 @@ export function attachmentDetail(attachment: Pick<AttachmentRow, 'type' | 'metad
   const { gaps } = attachment.metadata ?? {}
   return [gaps ? describeGaps(gaps) : whyUnread(attachment) && t('attachments.noText'), measureOf(attachment)].filter(Boolean).join(' · ')
 }
+
+/** When a file was added, if it has the name of another one beside it: an old and a new price list. */
+export function addedAt(row: NamedRow, beside: readonly NamedRow[], dateStyle: 'short' | 'medium'): string | undefined {
+  const dateOf = ({ createdAt }: NamedRow) => formatDate(createdAt ?? '', { dateStyle, timeStyle: 'short' })
+  const date = dateOf(row)
+  return beside.some(other => other.name === row.name && dateOf(other) !== date) ? date : undefined
+}
+type NamedRow = Pick<AttachmentRow, 'name' | 'createdAt'>
 
 const MAX_NAME_LENGTH = 40
 

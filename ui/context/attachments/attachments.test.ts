@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { attachmentDetail, shortenAttachmentName } from './attachmentKinds.ts'
+import { addedAt, attachmentDetail, shortenAttachmentName } from './attachmentKinds.ts'
 import { webPicturesOf } from './webPictures.ts'
 
 const letters = 'abcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyz'
@@ -22,6 +22,12 @@ it.each([
   [{ type: 'youTubeLink', metadata: { durationInSeconds: 3723, hasText: false } }, 'No text · 1:02:03'],
 ] as const)('says of %o: %s', (attachment, detail) => {
   expect(attachmentDetail(attachment)).toBe(detail)
+})
+
+it('says when a file was added only where another one of its name is of another time', () => {
+  const added = (name: string, createdAt: string) => ({ name, createdAt })
+  const [old, recent, other] = [added('Prices.csv', '2026-12-30T12:05:00'), added('Prices.csv', '2026-12-31T12:05:00'), added('index.ts', '2026-12-30T12:05:00')]
+  expect([old, recent, other].map(row => addedAt(row, [old, recent, other, { ...other }], 'medium'))).toEqual([expect.stringMatching(/^Dec 30, 2026, 12:05\sPM$/), expect.stringMatching(/^Dec 31, 2026, 12:05\sPM$/), undefined])
 })
 
 it.each([

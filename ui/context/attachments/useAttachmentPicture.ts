@@ -1,7 +1,7 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { isPictureType } from '../reading/fileKind.ts'
+import { isPictureType, isPlayableType } from '../reading/fileKind.ts'
 import { useStoredPicture } from './storedPictures.ts'
 import { webPicturesOf } from './webPictures.ts'
 
@@ -11,7 +11,7 @@ export type PicturedAttachment = Pick<AttachmentRow, 'type' | 'metadata' | 'file
 export const isPicture = ({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): boolean => type === 'image' || (type === 'document' && isPictureType(metadata?.type))
 
 /** A video or sound that lies in the library itself. */
-export const isPlayable = ({ metadata }: Pick<AttachmentRow, 'metadata'>): boolean => /^(?:video|audio)\//i.test(metadata?.type ?? '')
+export const isPlayable = ({ metadata }: Pick<AttachmentRow, 'metadata'>): boolean => isPlayableType(metadata?.type)
 
 const TIMEOUT_MS = 15_000
 

@@ -1,6 +1,6 @@
 import type { PicturedAttachment } from '../attachments/useAttachmentPicture.ts'
 import type { SplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
-import { attachmentDetail } from '../attachments/attachmentKinds.ts'
+import { addedAt, attachmentDetail } from '../attachments/attachmentKinds.ts'
 
 /** Something that goes with the next message, or is on its way there. */
 export interface TrayItem extends PicturedAttachment {
@@ -22,7 +22,9 @@ type Source = Pick<SplitAttachmentsStore, 'all' | 'arriving' | 'pictureUrlOf'>
 export function trayItemsOf({ all, arriving, pictureUrlOf }: Source, places: ReadonlyMap<string, number>): TrayItem[] {
   // A page has its address for a name until it is read.
   const placeOf = ({ name, metadata }: TrayItem) => places.get(name) ?? places.get(metadata?.url ?? '') ?? -1
-  const ready = all.filter(({ isSelected }) => isSelected).map((row): TrayItem => ({ ...row, state: 'ready', detail: attachmentDetail(row), pictureUrl: pictureUrlOf(row.id) }))
+  const selected = all.filter(({ isSelected }) => isSelected)
+  const detailOf = (row: typeof selected[number]) => [addedAt(row, selected, 'short'), attachmentDetail(row)].filter(Boolean).join(' · ')
+  const ready = selected.map((row): TrayItem => ({ ...row, state: 'ready', detail: detailOf(row), pictureUrl: pictureUrlOf(row.id) }))
   const onTheirWay = arriving.filter(({ attachmentId }) => !ready.some(({ id }) => id === attachmentId)).map(({ size, error, ...item }): TrayItem => ({ ...item, fileId: '', metadata: { size }, detail: error ?? '' }))
   return [...ready, ...onTheirWay].sort((a, b) => placeOf(a) - placeOf(b))
 }

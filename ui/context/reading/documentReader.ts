@@ -13,6 +13,8 @@ export interface DocumentMetadata {
 export interface TextPiece {
   content: string
   pageNumber?: number
+  /** What is printed on the page, where this is not its number in the file. */
+  printedPage?: string
   totalPages?: number
   sheetName?: string
   rowCount?: number
@@ -30,6 +32,9 @@ export const nameOfPacked = (path: string): TextPiece => ({ content: `File: ${pa
 export const TRUNCATION_NOTE = '\n\n[Conversion truncated for stability]'
 /** Only limits follow the note. */
 export const isCutOff = (text: string): boolean => text.slice(-500).includes(`${TRUNCATION_NOTE}\n- `)
+
+/** A text as one previews it: where only its beginning was read for this, the limits say nothing to the user. */
+export const previewOf = (text: string): string => isCutOff(text) ? `${text.slice(0, text.lastIndexOf(TRUNCATION_NOTE))}…` : text
 
 /** Whether there is anything to read in a piece. */
 export const hasText = ({ content, filePath }: TextPiece): boolean => content.trim() !== '' && (!filePath || content !== nameOfPacked(filePath).content)

@@ -66,6 +66,7 @@ export function kindOf(head: Uint8Array): FileKind {
 
 /** A vector drawing is a text to models; all other pictures go to them as such. */
 export const isPictureType = (type: string | undefined): boolean => /^image\/(?!svg)/i.test(type ?? '')
+export const isPlayableType = (type: string | undefined): boolean => /^(?:video|audio)\//i.test(type ?? '')
 
 /** What programs say of files that they do not know. */
 const isGeneric = (type: string) => /^(?:application\/(?:octet-stream|x-binary|binary|unknown)|binary\/octet-stream)?$/i.test(type)
@@ -73,11 +74,12 @@ const isGeneric = (type: string) => /^(?:application\/(?:octet-stream|x-binary|b
 const EXTENSIONS: Record<string, string> = { 'image/bmp': 'bmp', 'image/x-icon': 'ico', 'image/heic': 'heic', 'video/ogg': 'ogv', 'image/jpeg': 'jpg', 'audio/mpeg': 'mp3' }
 export const extensionOf = (type: string): string => EXTENSIONS[type] ?? type.split('/').at(-1)!.replace(/\+.*$/, '').replace('quicktime', 'mov').replace('plain', 'txt')
 
-/** For pictures the bytes decide: models can read neither wrong types nor files that only pass for pictures. */
+/** For pictures, videos and sounds the bytes decide: models can read neither wrong types nor files that only pass for pictures, and many systems take "lines.ts" for a video. */
 function settleType({ name, type }: { name: string, type: string }, head: Uint8Array): string {
   const sniffed = sniffMimeType(head)
   const declared = isGeneric(type) ? sniffed || mediaTypeOf(name) : type
-  return isPictureType(sniffed) ? sniffed : isPictureType(declared) ? sniffed || 'text/plain' : declared
+  const isWrong = isPictureType(sniffed) || isPictureType(declared) || (isPlayableType(declared) && !isPlayableType(sniffed))
+  return isWrong ? sniffed || 'text/plain' : declared
 }
 
 /** Name and media type of a file that came with none of its own. */

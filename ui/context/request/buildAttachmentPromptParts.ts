@@ -6,6 +6,7 @@ import { logError, logWarn } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { buildYouTubeAttachmentsPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { addedAt } from '../attachments/attachmentKinds.ts'
 import { isPicture, isPlayable } from '../attachments/useAttachmentPicture.ts'
 import { isCutOff } from '../reading/documentReader.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
@@ -18,7 +19,8 @@ interface ReadText { name: string, text: string }
 
 /** Texts that cannot be read are left out; the rest of the prompt is sent. */
 async function readTexts(rows: AttachmentRow[], attachmentsPath: string, signal?: AbortSignal): Promise<ReadText[]> {
-  const texts = await Promise.all(rows.map(async ({ id, name, fileId, metadata }): Promise<ReadText[]> => {
+  const texts = await Promise.all(rows.map(async (row): Promise<ReadText[]> => {
+    const { id, name, fileId, metadata } = row
     try {
       const text = await readAttachmentText({ attachmentsPath, fileId, signal })
       // A crash of the computer may have emptied the file. If the file never had a text, the user knows.
@@ -26,7 +28,8 @@ async function readTexts(rows: AttachmentRow[], attachmentsPath: string, signal?
         tellUnread({ id, name })
       else if (isCutOff(text))
         tellUnread({ id, name }, 'modelGotBeginning')
-      return [{ name, text }]
+      const added = addedAt(row, rows, 'medium')
+      return [{ name: added ? `${name} (added ${added})` : name, text }]
     }
     catch (error) {
       signal?.throwIfAborted()

@@ -21,10 +21,10 @@ export interface MediaGenerationInput {
   pictures: ContextPicture[]
 }
 
-/** Fails when a picture cannot be read: without it the output would be wrong, and cost money all the same. */
+/** The picture in its full size, however large. Fails when it cannot be read: without it the output would be wrong, and cost money all the same. */
 async function readPicture({ id, name, fileId, metadata }: AttachmentRow, slug: string): Promise<ContextPicture> {
   try {
-    return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), metadata?.type)) }
+    return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), metadata?.type, Infinity)) }
   }
   catch (cause) {
     throw new Error(t('mediaStudio.errors.unreadablePicture', { name }), { cause })
