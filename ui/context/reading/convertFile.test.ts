@@ -1,6 +1,6 @@
 import type { PDFPage } from 'pdf-lib'
 import { utils, write } from '@e965/xlsx'
-import { AlignmentType, CheckBox, Document, FootnoteReferenceRun, Math as Formula, LevelFormat, MathFraction, MathRun, Packer, Paragraph, SymbolRun, Table, TableCell, TableRow, TextRun } from 'docx'
+import { AlignmentType, CheckBox, Document, FootnoteReferenceRun, Math as Formula, Header, LevelFormat, MathFraction, MathRun, Packer, Paragraph, SymbolRun, Table, TableCell, TableRow, TextRun } from 'docx'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { PDFDocument, PDFString, StandardFonts } from 'pdf-lib'
 import PptxGenJS from 'pptxgenjs'
@@ -128,7 +128,7 @@ async function makeSlides(): Promise<Uint8Array> {
 function makeWordWithNotes(): Promise<Uint8Array> {
   return Packer.toBuffer(new Document({
     footnotes: { 1: { children: [new Paragraph('Smith 2020,'), new Paragraph('p. 12')] } },
-    sections: [{ children: [new Paragraph({ children: [new TextRun('Parrots eat seeds'), new FootnoteReferenceRun(1), new TextRun(' and nuts '), new CheckBox({ checked: true })] })] }],
+    sections: [{ children: [new Paragraph({ children: [new TextRun('Parrots eat 10'), new TextRun({ text: '2', superScript: true }), new FootnoteReferenceRun(1), new TextRun({ text: ' seeds', strike: true }), new TextRun({ text: ' and', strike: true, bold: true }), new TextRun(' nuts '), new CheckBox({ checked: true })] })] }],
   }))
 }
 
@@ -164,7 +164,10 @@ function makeBook(): Uint8Array {
 async function makeSlidesWithNotes(): Promise<Uint8Array> {
   const slides = new PptxGenJS()
   slides.addSlide().addText('Parrots', { x: 1, y: 1 })
-  slides.addSlide().addText('Seeds', { x: 1, y: 1 }).addNotes('Pass some round')
+  slides.addSlide()
+  const hidden = slides.addSlide().addText('Seeds', { x: 1, y: 1 }).addNotes('Pass some round')
+  hidden.addChart('bar', [{ name: 'Grey', labels: ['May', 'June'], values: [0.1 + 0.2, 2] }], { x: 1, y: 2, showTitle: true, title: 'Eaten', showValAxisTitle: true, valAxisTitle: 'kg' })
+  hidden.hidden = true
   return await slides.write({ outputType: 'uint8array' }) as Uint8Array
 }
 
@@ -186,6 +189,19 @@ function makePriceList(): Uint8Array {
   const files = unzipSync(new Uint8Array(write({ SheetNames: ['Prices'], Sheets: { Prices: sheet } }, { type: 'array', bookType: 'xlsx' })))
   const path = 'xl/worksheets/sheet1.xml'
   return zipSync({ ...files, [path]: strToU8(strFromU8(files[path]!).replace('<c r="C3"><v>0</v>', '<c r="C3"><f>SUM(C1:C2)</f>')) })
+}
+
+/** Its formats say more than they show, and its second row and sheet are hidden. */
+function makeAccounts(): Uint8Array {
+  const typed = (v: number, z: string) => ({ t: 'n', v, z })
+  const sheet = utils.aoa_to_sheet([
+    [typed(46188.484, 'dd.mm.yyyy hh:mm'), typed(46085, 'd/m/yy'), typed(46188.484, 'm/d/yy h:mm'), typed(-0.0625, '+[h]:mm;-[h]:mm'), typed(-0.0625, '[h]:mm;;')],
+    [typed(-1234.5, '#,##0.00;[Red]#,##0.00'), typed(-12, '0" Cr";[Red]0" Dr"'), typed(-3, '0;0'), typed(0.125, '0%'), typed(38744.93, '#,##0 "€"'), typed(2 / 3, '0.00'), typed(7.5, ';;;')],
+    [typed(1067, '[$-407]00000'), typed(4111111111111111, '@')],
+  ])
+  sheet['!rows'] = [{}, { hidden: true }]
+  utils.cell_add_comment(sheet.A3, 'Here?', 'Müller')
+  return write({ SheetNames: ['Year', 'Old'], Sheets: { Year: sheet, Old: utils.aoa_to_sheet([[1]]) }, Workbook: { Sheets: [{}, { Hidden: 1 }] } }, { type: 'array', bookType: 'xlsx' }) as Uint8Array
 }
 
 /** With other markup for its rows. */
@@ -214,6 +230,8 @@ const mail = `Received: from a.org
  by Jörg
 Subject: =?utf-8?Q?Gr=C3=BC?= =?utf-8?B?w59l?=
 MIME-Version: 1.0
+DKIM-Signature: v=1;
+ b=eW2Q
 Content-Type: multipart/mixed; boundary="=a"
 
 --=a
@@ -253,15 +271,16 @@ auch
 describe('files become text', () => {
   it.each([
     ['Word', makeWord, 'a.docx', /^Parrots eat seeds\n\nGrey\t\t12 seeds\n\t\t7\nGreen\t\t3$/],
-    ['Word with a footnote and a ticked box', makeWordWithNotes, 'a.docx', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts ☒$/],
+    ['Word with a power, a footnote, crossed-out words and a ticked box', makeWordWithNotes, 'a.docx', /^Parrots eat 10² \[Smith 2020, p\. 12\]~~ seeds and~~ nuts ☒$/],
     ['Word with numbered clauses, a formula and a sign', makeContract, 'a.docx', /^1\. Rent\n2\. Pets\n {2}2\.1\. Parrots\n\nThe area is \$\\frac\{a\+b\}\{2\}\$ ✓$/],
     ['Word with a word and how it is read', () => makeWordOf('<w:r><w:ruby><w:rt><w:r><w:t>かん</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>漢</w:t></w:r></w:rubyBase></w:ruby></w:r><w:r><w:t>字</w:t></w:r>'), 'a.docx', /^漢\(かん\)字$/],
     ['a book, in its order', makeBook, 'a.epub', /^One\n\nOne 種\n\nTwo\n\nTwo 種$/],
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
-    ['slides with what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 2\s+Seeds\nNotes:\nPass some round$/],
+    ['slides with a chart and what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 3 \(hidden\)\s+Seeds\nChart: Eaten, kg\n\tGrey\nMay\t0\.3\nJune\t2\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['Excel with bar codes, formulas and a comment', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50 \[Comment by Ben: Too much\?\]\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
+    ['Excel with formats that hide a part of a date or a number', makeAccounts, 'a.xlsx', /^Sheet: Year\n15\.06\.2026 11:36\t4\.3\.26\t2026-06-15 11:36\t-1:30\n-1,234\.50\t12 Dr\t3\t13% \[0\.125\]\t38,745 € \[38744\.93\]\t0\.67 \[hidden row\]\n01067 \[Comment by Müller: Here\?\]\t4111111111111111\n\nSheet: Old \(hidden\)\n1$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument table with more blanks than a text can hold', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="string"><text:p>a<text:s text:c="2000000000"/>b</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\na b$/],
     ['an OpenDocument table that ends with equal values', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="float" office:value="7" table:number-columns-repeated="3"><text:p>7</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\n7\t7\t7$/],
@@ -276,6 +295,7 @@ describe('files become text', () => {
     ['rich text of Word', () => Buffer.from(wordRtf, 'latin1'), 'a.rtf', /^Größe “groß” – 日本, x\u00B2\nGrey\t\t12 seeds\nGreen\t\t3\nEnd note$/],
     ['rich text of TextEdit', () => Buffer.from(textEditRtf, 'latin1'), 'a.rtf', /^Grüße an \{Ann\}\nこ😀$/],
     ['rich text with a footnote of LibreOffice', () => Buffer.from(String.raw`{\rtf1\ansi Parrots eat seeds{{\super \chftn{\*\footnote \chftn\pard\plain {\tab Smith 2020,\par p. 12}}}} and nuts}`, 'latin1'), 'a.rtf', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
+    ['rich text with powers and signs of a symbol font', () => Buffer.from(String.raw`{\rtf1\ansi{\fonttbl{\f0\fcharset0 Arial;}{\f3\fcharset2{\*\panose 05}Symbol;}{\f4\fcharset2 Shusha;}}\f0 98 {\f3 m}mol, 10{\super\u8722 -3} m{\super 2\plain 3}, 1{\super st}, {\f3\u-3917 ?} {\field{\*\fldinst { SYMBOL 163 \\f "Symbol" \\s 12}}{\fldrslt\f3 x}} {\f4 m}}`, 'latin1'), 'a.rtf', /^98 μmol, 10⁻³ m²3, 1st, ≥ ≤ m$/],
     ['rich text in an old Japanese encoding', () => Buffer.from(String.raw`{\rtf1\ansi\deff0{\fonttbl{\f0\fcharset128 \'82\'6c;}{\f1\fcharset204 Arial;}}\'93\'fa\'96\'7b\'83A {\f1 \'cf\'f0\'e8}}`, 'latin1'), 'a.rtf', /^日本ア При$/],
     ['a table in the encoding of old Windows', () => Buffer.from('Größe;1', 'latin1'), 'a.csv', /^Größe;1$/],
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],
@@ -288,7 +308,7 @@ describe('files become text', () => {
     ['a web page that was saved as one file', () => Buffer.from('From: <Saved by a browser>\nMIME-Version: 1.0\nContent-Type: multipart/related; boundary=a\n\n--a\nContent-Type: text/html\n\n<p>Nuts</p>\n--a\nContent-Type: text/css\n\np { color: red }\n--a--\n'), 'a.mhtml', /^From: <Saved by a browser>\n\nNuts$/],
     ['a file of many mails', () => Buffer.from(`From b Fri Dec 25 09:05:00 2026\nSubject: Hi\n\nPlain\n\nFrom a Fri Dec 25 09:10:00 2026\n${mail}`), 'a.mbox', /^Subject: Hi\n\nPlain\s+Received[\s\S]*Grüße\n\nParrots mögen[\s\S]*Nüsse auch$/],
     ['a note that begins like a mail', () => Buffer.from('From Rome to Bari\nTrain: 12\n'), 'a.txt', /^From Rome to Bari\nTrain: 12\n$/],
-    ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
+    ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), '.env': strToU8('KEY=1'), '.github/.env': strToU8('KEY=1'), '.github/ci.yml': strToU8('on: push'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: \.github\/ci\.yml\non: push\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
     ['a packed folder with a name of old China', () => makeZipWithOldName('\xBA\xCF\xCD\xAC\xCB\xB5\xC3\xF7'), 'a.zip', /^File: 合同说明\nseeds$/],
     ['a packed folder with a name of DOS', () => makeZipWithOldName('\x9Abergr\x94\xE1e'), 'a.zip', /^File: Übergröße\nseeds$/],
     ['a folder that Windows packed in its own way', () => Uint8Array.fromBase64('UEsDBBUAAAAJAAAAIQCXrAQ/CgAAAB0AAAABAAAAYitOTU0pVsBBAgBQSwECPwMVAAAACQAAACEAl6wEPwoAAAAdAAAAAQAAAAAAAAAAACCApIEAAAAAYlBLBQYAAAAAAQABAC8AAAApAAAAAAA='), 'a.zip', /^File: b\nseeds seeds/],
@@ -312,6 +332,20 @@ describe('files become text', () => {
   })
 })
 
+it('writes the page header of a Word file where it belongs to the whole text', async () => {
+  const make = (body: string, ...headers: string[]): Promise<Uint8Array> => Packer.toBuffer(new Document({ sections: headers.map(header => ({
+    // Word shows no header of its own on the first page.
+    headers: { default: new Header({ children: [new Paragraph(header)] }), first: new Header({ children: [new Paragraph('Patient: Old')] }) },
+    children: [new Paragraph(body)],
+  })) }))
+  const read = async (file: Uint8Array) => convert(fileOf('a.docx', file))
+  const letter = await make('Dear Ben', 'Patient: Ann')
+  expect(await read(letter)).toBe('Patient: Ann\n\nDear Ben')
+  expect(await read(zipSync({ ...unzipSync(letter), 'word/header1.xml': strToU8('<w:hdr>') }))).toBe('Dear Ben')
+  expect(await read(await make('Dear Ben', 'Patient: Ann', 'Patient: Zoe'))).toBe('Dear Ben\n\nDear Ben')
+  expect(await read(await make('', 'Patient: Ann'))).toBe('')
+})
+
 it('reads rows of a table as far as they hold something, though one is coloured over all columns', async () => {
   const files = unzipSync(new Uint8Array(makeWorkbook('xlsx')))
   const path = 'xl/worksheets/sheet1.xml'
@@ -332,6 +366,13 @@ it('names packed files that should have a text, but not fonts and pictures', asy
   expect(await convertFile(fileOf('all.zip', zipSync({ 'b.zip': zipSync({ 'c.txt': strToU8('nuts') }) })))).toMatchObject({ content: expect.stringMatching(/^File: b\.zip\s+\[.*: b\.zip\]$/), hasText: false })
 })
 
+it('opens an archive that came with a mail, but none within it', async () => {
+  const bills = zipSync({ 'a.txt': strToU8('12 €'), 'scan.pdf': await makePdf(1, [1]), 'old.zip': zipSync({ 'b.txt': strToU8('7 €') }) })
+  const part = (name: string) => `--a\nContent-Disposition: attachment; filename=${name}\nContent-Transfer-Encoding: base64\n\n${bills.toBase64()}\n`
+  const text = await convert(fileOf('a.eml', `Subject: Hi\nMIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=a\n\n${part('bills.zip')}${part('tool.jar')}--a--\n`))
+  expect(text).toMatch(/^Subject: Hi\s+File: bills\.zip\nFile: a\.txt\n12 €\s+File: scan\.pdf\s+File: old\.zip\s+File: tool\.jar\s+\[.*scans: bills\.zip\/scan\.pdf 1\]\s+\[.*: bills\.zip\/old\.zip, tool\.jar\]$/)
+})
+
 it('reads mails in mails, but not without end', async () => {
   const nested = (depth: number): string => depth === 0 ? 'Subject: Nuts\n\nseeds' : `Subject: ${depth}\nMIME-Version: 1.0\nContent-Type: message/rfc822\n\n${nested(depth - 1)}`
   expect(await convert(fileOf('a.eml', nested(10)))).toMatch(/Subject: Nuts\n\nseeds$/)
@@ -342,12 +383,13 @@ describe('files that stay as they are', () => {
   it.each([
     ['a text', 'notes.txt', 'Parrots', 'text/plain'],
     ['a text under the name of a picture', 'notes.png', 'Parrots', 'text/plain'],
+    ['a text that the system takes for a video', 'lines.ts', 'Parrots', 'text/plain'],
     ['a picture without a name of its own', 'attachment.bin', '\x89PNG\r\n\x1A\n', 'image/png'],
     ['a picture under the name of a text', 'notes.txt', '\x89PNG\r\n\x1A\n', 'image/png'],
     ['a video of any size', 'film.webm', '\x1A\x45\xDF\xA3', 'video/webm', 2 ** 31],
   ])('%s', async (_, name, content, type, size?: number) => {
     vi.stubGlobal('createImageBitmap', async () => ({ close() {} }))
-    const file = fileOf(name, Buffer.from(content, 'latin1'), name.endsWith('.png') ? 'image/png' : '')
+    const file = fileOf(name, Buffer.from(content, 'latin1'), ({ png: 'image/png', ts: 'video/mp2t' })[name.split('.')[1]!])
     if (size)
       Object.defineProperty(file, 'size', { value: size })
     expect(await convertFile(file)).toMatchObject({ content: file, type, name: name.replace('.bin', '.png') })

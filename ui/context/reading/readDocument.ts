@@ -12,10 +12,12 @@ const MAX_DEPTH = 20
 
 /** Pictures within office files are large and have no text. */
 const isOfficeText = (path: string) => !/\/(?:media|embeddings|Pictures)\/|^Pictures\/|\.(?:jpe?g|png|gif|webp|[ot]tf|woff2?|mp[34])$/i.test(path)
-const isHidden = (path: string) => path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.'))
+/** Files and folders that say how a project is built. Others with a dot hold passwords (".env"), or thousands of files (".git"). */
+const SHOWN = new Set(['.github', '.gitlab', '.circleci', '.gitlab-ci.yml', '.gitignore', '.gitattributes', '.dockerignore', '.editorconfig', '.env.example', '.env.sample', '.env.template'])
+const isHidden = (path: string) => path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.') && !SHOWN.has(name))
 
 /** What lies in a packed folder or came with a mail, each file under its path; what has no text is only named. */
-async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], options: ReadingOptions, depth: number): AsyncGenerator<TextPiece> {
+async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], options: ReadingOptions, depth: number, canUnpack = false): AsyncGenerator<TextPiece> {
   for (const [path, bytes] of files) {
     options.signal?.throwIfAborted()
     const kind = kindOf(bytes.subarray(0, HEAD_LENGTH))
@@ -23,8 +25,10 @@ async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], opti
     if (kind === 'picture' || kind === 'media')
       continue
     try {
-      for await (const piece of (await readDocument(bytes, path, { ...options, startPage: 1, onProgress: undefined }, depth + 1)).pieces)
-        yield { ...piece, filePath: path }
+      // Drawings and programs are archives, too, and would fill the prompt.
+      const { pieces } = await readDocument(bytes, path, { ...options, startPage: 1, onProgress: undefined }, depth + 1, canUnpack && /\.zip$/i.test(path))
+      for await (const piece of pieces)
+        yield { ...piece, filePath: piece.filePath ? `${path}/${piece.filePath}` : path }
     }
     catch (error) {
       if (!(error instanceof UnreadableFile))
@@ -41,11 +45,11 @@ async function* readWholeMails(bytes: Uint8Array, options: ReadingOptions, depth
   const { readMails } = await import('./readMail.ts')
   for await (const { text, files } of readMails(bytes, options.onProgress)) {
     yield { content: `${text}\n\n` }
-    yield* readPackedFiles(files, options, depth)
+    yield* readPackedFiles(files, options, depth, depth < 2)
   }
 }
 
-async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOptions, depth: number): Promise<ReadDocument> {
+async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOptions, depth: number, canUnpack: boolean): Promise<ReadDocument> {
   const paths = new Set<string>()
   await unpack(bytes, path => !paths.add(path))
   const has = (path: string) => paths.has(path)
@@ -70,7 +74,7 @@ async function readZip(bytes: Uint8Array, fileName: string, options: ReadingOpti
   if (has('mimetype') && has('META-INF/container.xml'))
     return readOffice('epub')
   // Archives in archives are not opened: each could hold the next. The texts of Pages, Numbers and Keynote have a format of their own.
-  if (depth > 0 || has('Index/Document.iwa') || has('Index.zip'))
+  if (!canUnpack || has('Index/Document.iwa') || has('Index.zip'))
     throw new UnreadableFile('unknownFormat')
   return { pieces: readPackedFiles(Object.entries(await unpack(bytes, path => !isHidden(path))), options, depth) }
 }
@@ -80,13 +84,13 @@ async function readText(bytes: Uint8Array, fileName: string, { asShown }: Readin
   return asShown && isWebPage(fileName, bytes.length) ? (await import('./readWebPage.ts')).readWebPage(bytes) : decodeText(bytes)
 }
 
-/** The text of any file that has one. `depth` grows with each file around it. */
-export async function readDocument(bytes: Uint8Array, fileName: string, options: ReadingOptions = {}, depth = 0): Promise<ReadDocument> {
+/** The text of any file that has one. `depth` grows with each file around it. `canUnpack` opens archives: those that were added, or came with a mail. */
+export async function readDocument(bytes: Uint8Array, fileName: string, options: ReadingOptions = {}, depth = 0, canUnpack = depth === 0): Promise<ReadDocument> {
   if (depth > MAX_DEPTH)
     throw new UnreadableFile('damaged')
   switch (kindOf(bytes.subarray(0, HEAD_LENGTH))) {
     case 'pdf': return (await import('./pdf/readPdf.ts')).readPdf(bytes, options)
-    case 'zip': return readZip(bytes, fileName, options, depth)
+    case 'zip': return readZip(bytes, fileName, options, depth, canUnpack)
     case 'oldOffice': return (await import('./spreadsheets/readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
     case 'rtf': return { pieces: [{ content: (await import('./office/readRtf.ts')).readRtf(bytes) }] }
     case 'text': return { pieces: isMail(bytes) ? readWholeMails(bytes, options, depth) : [{ content: await readText(bytes, fileName, options) }] }

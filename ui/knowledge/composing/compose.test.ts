@@ -559,9 +559,10 @@ it('finds the shortest texts, and makes no chunk for every letter when all of a 
   expect(await stack.documents()).toEqual({ '': 1, 'pier': 8 })
 })
 
-it('keeps each chunk to one sheet or packed file, which it names', async () => {
+it('keeps each chunk to one sheet, page or packed file, which it names', async () => {
   const sheets = ['Blood', 'Urine'].map(sheetName => ({ content: `Sheet: ${sheetName}\niron\t12`, sheetName, filePath: 'labs/ann.xlsx' }))
-  readPieces.mockReturnValue([...sheets, { content: 'File: notes.txt\n', filePath: 'notes.txt' }, { content: 'All is well with her.', filePath: 'notes.txt' }])
+  const page = { pageNumber: 3, printedPage: '41', filePath: 'letter.pdf' }
+  readPieces.mockReturnValue([...sheets, { ...page, content: 'She may travel.' }, { content: 'File: notes.txt\n', filePath: 'notes.txt' }, { content: 'All is well with her.', filePath: 'notes.txt' }])
   await writeFile(join(folder, 'a.zip'), 'PK')
   const stack = await makeStack({ files: [{ ...pending, id: 'zip', name: 'a.zip', path: join(folder, 'a.zip') }] })
   await stack.compose()
@@ -569,6 +570,7 @@ it('keeps each chunk to one sheet or packed file, which it names', async () => {
   expect(chunks.map(({ chunkText, metadata }) => [chunkText.trim(), metadata])).toEqual([
     ['Sheet: Blood\niron\t12', { sheetName: 'Blood', filePath: 'labs/ann.xlsx' }],
     ['Sheet: Urine\niron\t12', { sheetName: 'Urine', filePath: 'labs/ann.xlsx' }],
+    ['She may travel.', page],
     ['File: notes.txt\nAll is well with her.', { filePath: 'notes.txt' }],
   ])
 })

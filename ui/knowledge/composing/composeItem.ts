@@ -230,7 +230,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   const pieces = streamItemContent(item, { signal, streamingThresholdBytes: advanced.sentenceStreamingThresholdBytes, lastCompletedPage })
   for await (const piece of timedPieces(timings, 'fileReadingMs', pieces)) {
     signal.throwIfAborted()
-    const { content, pageNumber, sheetName, rowCount, columnCount, filePath } = piece
+    const { content, pageNumber, printedPage, sheetName, rowCount, columnCount, filePath } = piece
     countText(piece)
     if (!chunker) {
       whole.push(content)
@@ -238,7 +238,7 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
     }
     if (filePath !== place.filePath)
       await endSection()
-    const known = Object.entries({ pageNumber, sheetName, rowCount, columnCount, filePath }).filter(([, value]) => value !== undefined)
+    const known = Object.entries({ pageNumber, printedPage, sheetName, rowCount, columnCount, filePath }).filter(([, value]) => value !== undefined)
     place = { filePath, metadata: known.length ? Object.fromEntries(known) : undefined }
     await takeText(() => chunker!.push(pageNumber || sheetName ? `${content}\n` : content))
     if (pageNumber || sheetName)

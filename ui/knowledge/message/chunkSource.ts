@@ -41,9 +41,10 @@ export function getChunkSourceLabel({ metadata = {} }: StoredChunk): string {
   if (note)
     return note
   // The place within a document is the chunk's own.
-  const { lineNumber, pageNumber } = { ...of, ...metadata.chunkMetadata } as { lineNumber?: number, pageNumber?: number }
+  const { lineNumber, pageNumber, printedPage } = { ...of, ...metadata.chunkMetadata } as { lineNumber?: number, pageNumber?: number, printedPage?: string }
+  const page = printedPage && pageNumber ? t('noted', { text: printedPage, note: pageNumber }) : pageNumber
   const packedFile = lastSegment(firstText(metadata.chunkMetadata?.filePath))
-  const place = lineNumber ? t('knowledgeStack.sources.line', { number: lineNumber }) : pageNumber ? t('knowledgeStack.sources.page', { number: pageNumber }) : undefined
+  const place = lineNumber ? t('knowledgeStack.sources.line', { number: lineNumber }) : page ? t('knowledgeStack.sources.page', { number: page }) : undefined
   return joined(firstText(of.fileName) ?? lastSegment(firstText(of.filePath)), packedFile, place) || t('knowledgeStack.sources.unknownSource')
 }
 

@@ -1,45 +1,42 @@
 import type { OfficeContentNode, OfficeError, OfficeMetadata } from 'officeparser/slim'
-import type { DocumentMetadata, ReadDocument } from '../documentReader.ts'
+import type { DocumentMetadata, ReadDocument, TextPiece } from '../documentReader.ts'
 import type { ArchiveFiles } from '../unpack.ts'
 import { parseOffice } from 'officeparser/slim'
-import { commentInText, noteInText, onOneLine } from '../tableText.ts'
 import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
+import { chartTable } from './chartTable.ts'
 import { prepareMarkup } from './markup/prepareMarkup.ts'
+import { textOfAll, textOfNote, tidy } from './officeText.ts'
 
-/** Each value stays in its column, also beside cells that reach over several columns or rows. */
-function textOfRow({ children = [] }: OfficeContentNode): string {
-  const cells: string[] = []
-  for (const cell of children)
-    cells[(cell.type === 'cell' ? cell.metadata?.col : undefined) ?? cells.length] = onOneLine(textOfAll(cell.children))
-  return `${Array.from(cells, cell => cell ?? '').join('\t').trimEnd()}\n`
+/** The package has no text for charts, or one long list of all that stands in them. */
+function writeCharts(nodes: OfficeContentNode[] = [], texts: Map<string, string>): void {
+  for (const node of nodes) {
+    if (node.type === 'chart')
+      node.text = texts.get(node.metadata!.attachmentName) ?? node.text
+    for (const inner of [node.children, node.notes, node.comments])
+      writeCharts(inner, texts)
+  }
 }
 
-const textOfAll = (nodes: OfficeContentNode[] = []): string => nodes.map(textOf).join('')
+/** What stands above all pages, such as whose letter it is. A header that only later sections have belongs to a chapter, or to one of many letters: then none is sure to hold for the whole text. */
+function textOfHeaders(headers: OfficeContentNode[] = []): string {
+  const shown = headers
+    .flatMap(header => header.type !== 'header' || header.metadata?.hidden ? [] : [{ text: tidy(textOfAll(header.children), '\n'), section: header.metadata?.section }])
+    .filter(({ text }) => /\p{L}/u.test(text))
+  const first = new Set(shown.filter(({ section }) => !section).map(({ text }) => text))
+  return shown.every(({ text }) => first.has(text)) ? [...first].join('\n') : ''
+}
 
-const textOfNote = ({ type, metadata, children }: OfficeContentNode): string => type === 'comment' ? commentInText(textOfAll(children), metadata?.author) : noteInText(textOfAll(children))
+type Slide = Extract<OfficeContentNode, { type: 'slide' }>
+/** Empty slides are left out, but count. */
+const numberOf = ({ metadata }: Slide) => metadata!.slideNumber
 
-/** Paragraphs with a blank line between them, entries of lists and rows of tables with one line for each. */
-function textOf(node: OfficeContentNode): string {
-  const { type, metadata, children, notes = [], comments = [] } = node
-  if (type === 'row')
-    return textOfRow(node)
-  const said = [...notes, ...comments].map(textOfNote).join('')
-  const text = (children?.length ? textOfAll(children) : node.text ?? '') + said
-  switch (type) {
-    case 'image': return said
-    case 'break': return /^(?:textWrapping|carriageReturn|page|column)$/.test(metadata?.breakType ?? '') ? '\n' : ''
-    case 'code': return metadata?.math ? `$${text}$` : `\n${text}\n\n`
-    case 'list': {
-      const { indentation = 0, marker, listType, itemIndex = 0 } = metadata ?? {}
-      const shownMarker = marker ?? (listType === 'ordered' ? `${itemIndex + 1}.` : '-')
-      return `${'  '.repeat(indentation)}${shownMarker && `${shownMarker} `}${text.trim()}\n`
-    }
-    case 'table': return `\n${text}\n`
-    // Slides have their own number as a text.
-    case 'text': return metadata?.field ? '' : text
-    default: return `\n${text}\n\n`
-  }
+function readSlide(slide: Slide, totalPages: number): TextPiece {
+  const { metadata, children, notes, comments = [] } = slide
+  const pageNumber = numberOf(slide)
+  const shown = [textOfAll(children), ...comments.map(comment => textOfNote(comment).trim())].join('\n')
+  const said = tidy(textOfAll(notes), '\n')
+  return { content: `\n---\nSlide ${pageNumber}${metadata?.hidden ? ' (hidden)' : ''}\n${tidy(shown, '\n')}\n${said && `Notes:\n${said}\n`}`, pageNumber, totalPages }
 }
 
 function describe({ title, author, subject, keywords, created, modified }: OfficeMetadata): DocumentMetadata {
@@ -49,22 +46,25 @@ function describe({ title, author, subject, keywords, created, modified }: Offic
 
 export type OfficeFileType = 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'
 
-/** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams. */
+/** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams and charts. */
 export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileType): Promise<ReadDocument> {
   const archive = packPlainly(prepareMarkup(files))
-  const { content, metadata } = await parseOffice(archive.buffer, { fileType, ignoreHeadersAndFooters: true, ignoreSlideMasters: true, allowRemoteAssets: false }).catch((error: OfficeError) => {
+  const parse = (isWhole: boolean) => parseOffice(archive.buffer, {
+    fileType,
+    ignoreHeadersAndFooters: !isWhole || fileType !== 'docx',
+    ignoreSlideMasters: true,
+    // These are charts alone: pictures have been left out before.
+    extractAttachments: isWhole && fileType !== 'epub',
+    allowRemoteAssets: false,
+  })
+  // A damaged page header or a chart with millions of values must not keep the text from being read.
+  const { content, auxiliary, attachments, metadata } = await parse(true).catch(() => parse(false)).catch((error: OfficeError) => {
     throw new UnreadableFile((error.officeIssue?.code ?? '').startsWith('PASSWORD') ? 'protected' : 'damaged', { cause: error })
   })
-  const slides = content.filter(({ type }) => type === 'slide')
-  const tidy = (text: string, gap: string) => text.replace(/\n{2,}/g, gap).trim()
-  return {
-    metadata: describe(metadata),
-    pieces: slides.length === 0
-      ? [{ content: tidy(textOfAll(content), '\n\n') }]
-      : slides.map(({ children, notes, comments = [] }, index) => {
-          const shown = [textOfAll(children), ...comments.map(comment => textOfNote(comment).trim())].join('\n')
-          const said = tidy(textOfAll(notes), '\n')
-          return { content: `\n---\nSlide ${index + 1}\n${tidy(shown, '\n')}\n${said && `Notes:\n${said}\n`}`, pageNumber: index + 1, totalPages: slides.length }
-        }),
-  }
+  writeCharts(content, new Map(attachments.flatMap(({ name, chartData }) => chartData ? [[name, chartTable(chartData)]] : [])))
+  const slides = content.filter(node => node.type === 'slide')
+  if (slides.length > 0)
+    return { metadata: describe(metadata), pieces: slides.map(slide => readSlide(slide, numberOf(slides.at(-1)!))) }
+  const text = tidy(textOfAll(content), '\n\n')
+  return { metadata: describe(metadata), pieces: [{ content: text && [textOfHeaders(auxiliary?.headers), text].filter(Boolean).join('\n\n') }] }
 }

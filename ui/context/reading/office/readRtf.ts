@@ -1,4 +1,6 @@
+import { raise } from '../raisedText.ts'
 import { noteInText, onOneLine } from '../tableText.ts'
+import { signAt } from './markup/symbolFonts.ts'
 
 /** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
 const CODE_PAGES: Record<number, string> = { 874: 'windows-874', 932: 'shift_jis', 936: 'gb18030', 949: 'euc-kr', 950: 'big5', 10000: 'macintosh', 10007: 'x-mac-cyrillic', 65001: 'utf-8' }
@@ -28,6 +30,8 @@ const TEXTS: Record<string, string> = {
   ldblquote: '“',
   rdblquote: '”',
 }
+/** What Word keeps of a sign that was chosen from its table. The field mostly shows no text. */
+const SYMBOL_FIELD = /^[^}]*?\bSYMBOL (\d+) [^}]*?\\\\f "([^"]+)"/
 const SYMBOLS: Record<string, string> = { '~': '\u00A0', '_': '-' }
 
 interface Group {
@@ -35,6 +39,7 @@ interface Group {
   isHidden: boolean
   isFontTable: boolean
   isInTable: boolean
+  isRaised: boolean
   /** The group's first word, which tells its kind, comes next. */
   isNew: boolean
   /** Marked with a star before that word. */
@@ -53,8 +58,10 @@ export function readRtf(bytes: Uint8Array): string {
   // Each byte becomes one character, whose lower half is the byte.
   const source = new TextDecoder('x-user-defined').decode(bytes)
   const fonts = new Map<number, number>()
+  /** Names of the fonts that may have signs at the places of letters. */
+  const symbolFonts = new Map<number, string>()
   const outer: Group[] = []
-  let group: Group = { isSkipped: false, isHidden: false, isFontTable: false, isInTable: false, isNew: false, isOptional: false, replacements: 1 }
+  let group: Group = { isSkipped: false, isHidden: false, isFontTable: false, isInTable: false, isRaised: false, isNew: false, isOptional: false, replacements: 1 }
   let codePage = 1252
   let defaultFont: number | undefined
   const lines: string[] = []
@@ -65,15 +72,22 @@ export function readRtf(bytes: Uint8Array): string {
   let toSkip = 0
   let cellStart = 0
 
+  const fontNow = () => group.font ?? defaultFont ?? -1
+  const symbolAt = (place: number) => signAt(symbolFonts.get(fontNow()) ?? '', place)
+  const asShown = (written: string) => group.isRaised ? raise(written, text.slice(-2)) : written
+
   function flush(): void {
-    if (encoded.length > 0)
-      text += new TextDecoder(encodingOf(fonts.get(group.font ?? defaultFont ?? -1) ?? codePage)).decode(Uint8Array.from(encoded))
+    if (encoded.length > 0) {
+      const decoder = new TextDecoder(encodingOf(fonts.get(fontNow()) ?? codePage))
+      const isOfSymbols = symbolFonts.has(fontNow()) && encoded.some(symbolAt)
+      text += asShown(isOfSymbols ? encoded.map(place => symbolAt(place) ?? decoder.decode(Uint8Array.of(place))).join('') : decoder.decode(Uint8Array.from(encoded)))
+    }
     encoded = []
   }
   function write(written: string): void {
     flush()
     if (!group.isSkipped && !group.isHidden)
-      text += written
+      text += asShown(written)
   }
   function take(byte: number): void {
     if (toSkip > 0)
@@ -82,11 +96,23 @@ export function readRtf(bytes: Uint8Array): string {
       encoded.push(byte)
   }
 
+  /** Writes the sign in place of the whole field. */
+  function writeSymbolField(field?: Group): void {
+    const [, place, font] = SYMBOL_FIELD.exec(source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300)) ?? []
+    const sign = font && signAt(font, Number(place))
+    if (!sign || !field || field.isSkipped || field.isHidden)
+      return
+    text += sign
+    field.isSkipped = true
+  }
+
   function obey(word: string, value: number | undefined): void {
     if (word === 'f')
       group.font = value
     else if (word === 'deff')
       defaultFont = value
+    else if (word === 'fcharset' && group.isFontTable && value === 2)
+      symbolFonts.set(group.font!, '')
     else if (word === 'fcharset' && group.isFontTable && CHARACTER_SETS[value!])
       fonts.set(group.font!, CHARACTER_SETS[value!]!)
     else if (word === 'ansicpg')
@@ -94,11 +120,15 @@ export function readRtf(bytes: Uint8Array): string {
     else if (word === 'mac')
       codePage = 10000
     else if (word === 'plain')
-      Object.assign(group, { font: undefined, isHidden: false })
+      Object.assign(group, { font: undefined, isHidden: false, isRaised: false })
+    else if (word === 'super' || word === 'sub' || word === 'nosupersub')
+      group.isRaised = word === 'super' && value !== 0
     else if (word === 'v' || word === 'deleted')
       group.isHidden = value !== 0
     else if (word === 'uc')
       group.replacements = value ?? 1
+    else if (word === 'fldinst')
+      writeSymbolField(outer.at(-1))
     else if (word === 'footnote')
       group.noteStart = text.length
     else if (word === 'pard' || word === 'intbl')
@@ -142,7 +172,7 @@ export function readRtf(bytes: Uint8Array): string {
       if (word === 'u') {
         const unit = value! & 0xFFFF
         // Symbol fonts number their signs from F000 on.
-        write(String.fromCharCode(unit >> 8 === 0xF0 ? unit & 0xFF : unit))
+        write(unit >> 8 === 0xF0 ? symbolAt(unit) ?? String.fromCharCode(unit & 0xFF) : String.fromCharCode(unit))
         toSkip = group.replacements
       }
       else {
@@ -166,6 +196,9 @@ export function readRtf(bytes: Uint8Array): string {
     }
     else if (symbol) {
       write(SYMBOLS[symbol] ?? '')
+    }
+    else if (group.isFontTable && !group.isOptional && symbolFonts.has(group.font!)) {
+      symbolFonts.set(group.font!, symbolFonts.get(group.font!)! + /^[^;\r\n]*/.exec(whole)![0])
     }
     else if (!group.isSkipped && !/^[\r\n]/.test(whole)) {
       for (let index = 0; index < whole.length; index++)

@@ -11,18 +11,34 @@ type Line = readonly TextItem[]
 const leftOf = ({ transform }: TextItem): number => transform[4]
 const heightOf = ({ transform }: TextItem): number => transform[5]
 
+/** 1 for a text that runs upwards, -1 for one that runs downwards. */
+const turnOf = ({ transform: [a, b] }: TextItem): number => Math.abs(a) < Math.abs(b) / 100 ? Math.sign(b) : 0
+
+/** Wide tables are set on their side. Their texts get the places that they have once the page is turned. */
+export function levelled(text: TextItem): TextItem {
+  const [, b,,, x, y] = text.transform
+  const turn = turnOf(text)
+  return turn === 0 ? text : { ...text, transform: [Math.abs(b), 0, 0, Math.abs(b), y * turn, -x * turn] }
+}
+
 /** How wide a letter usually is. */
 function usualLetterOf(texts: readonly TextItem[]): number {
   const widths = texts.filter(({ str }) => str.trim()).map(({ width, str }) => width / str.length).sort((a, b) => a - b)
   return widths[Math.floor(widths.length / 2)] ?? 0
 }
 
+const lettersIn = (texts: readonly TextItem[]) => texts.reduce((sum, { str }) => sum + str.length, 0)
+/** On other pages turned texts are labels within an upright table or chart. */
+const isOnSide = (texts: readonly TextItem[]) => lettersIn(texts.filter(turnOf)) > lettersIn(texts) / 2
+
 /** The lines of a page, by the columns in which they are set. */
 function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
   const columns: TextItem[][][] = []
-  texts.forEach((text, index) => {
-    const before = texts[index - 1]
-    if (!before || (before.hasEOL && heightOf(text) > heightOf(before) + NEXT_COLUMN * letter))
+  const isTurned = isOnSide(texts)
+  const level = isTurned ? texts.map(levelled) : texts
+  level.forEach((text, index) => {
+    const before = level[index - 1]
+    if (!before || (isTurned && turnOf(texts[index]!) !== turnOf(texts[index - 1]!)) || (before.hasEOL && heightOf(text) > heightOf(before) + NEXT_COLUMN * letter))
       columns.push([[]])
     else if (before.hasEOL)
       columns.at(-1)!.push([])

@@ -2,6 +2,7 @@ import type { PageViewport } from 'pdfjs-dist'
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { onOneLine } from '../tableText.ts'
 import { keepColumns } from './pdfColumns.ts'
+import { raiseNumbers } from './raiseNumbers.ts'
 
 /** A field of a form, as the reader of PDFs gives it among other things that lie on a page. */
 export interface PdfField {
@@ -65,7 +66,7 @@ export function textOfPage(texts: readonly TextItem[], fields: readonly PdfField
     const [[left, top], [right, bottom]] = [viewport.convertToViewportPoint(x1!, y1!), viewport.convertToViewportPoint(x2!, y2!)] as [[number, number], [number, number]]
     return { left: Math.min(left, right), top: Math.min(top, bottom), right: Math.max(left, right), bottom: Math.max(top, bottom) }
   }
-  const parts = keepColumns(texts).map(partOf)
+  const parts = keepColumns(raiseNumbers(texts)).map(partOf)
   /** Answers above all texts. */
   const head = partOf('')
   const answers = fields.filter(({ fieldType, pushButton }) => fieldType && !pushButton).map(field => ({ ...boxOf(field.rect), answer: answerOf(field), isTick: field.fieldType === 'Btn' }))

@@ -5,16 +5,17 @@ import * as pdfjs from 'pdfjs-dist'
 import { logWarn } from '#ui/core/log/log.ts'
 import { commentInText } from '../tableText.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
+import { joinAccents } from './joinAccents.ts'
 import { textOfPage } from './pdfForm.ts'
 // The half of the package that reads. With it loaded here, the other half starts no worker of its own.
 import 'pdfjs-dist/build/pdf.worker.mjs'
 
 /** How old fonts, above all Chinese and Japanese ones, name their characters. */
-const characterMaps = import.meta.glob<string>('../../../node_modules/pdfjs-dist/cmaps/*.bcmap', { query: '?url&no-inline', import: 'default' })
+const characterMaps = import.meta.glob<string>('../../../../node_modules/pdfjs-dist/cmaps/*.bcmap', { query: '?url&no-inline', import: 'default' })
 
 class CharacterMaps {
   async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
-    const address = await characterMaps[`../../../node_modules/pdfjs-dist/cmaps/${filename}`]?.()
+    const address = await characterMaps[`../../../../node_modules/pdfjs-dist/cmaps/${filename}`]?.()
     if (!address)
       throw new Error(`Unknown character map ${filename}`)
     return new Uint8Array(await (await fetch(new URL(address, import.meta.url))).arrayBuffer())
@@ -97,28 +98,31 @@ async function readFields(page: pdfjs.PDFPageProxy, isScan: boolean): Promise<Pd
   return notes.filter(({ subtype = '' }) => !isScan || !COMMENT_KINDS.has(subtype)).map(asField)
 }
 
-async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
+async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, isFromTex: boolean, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
   const texts = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
   const fields = await readFields(page, !texts.some(({ str }) => str.trim()))
   page.cleanup()
   // Some fonts have the null character for their blank.
-  return joinWords(textOfPage(texts, fields, page.getViewport({ scale: 1 })).replaceAll('\0', ' ')).trimEnd().slice(0, maxCharsPerPage || undefined)
+  const text = textOfPage(texts, fields, page.getViewport({ scale: 1 })).replaceAll('\0', ' ')
+  return joinWords(isFromTex ? joinAccents(text) : text).trimEnd().slice(0, maxCharsPerPage || undefined)
 }
 
-async function* readPages(document: pdfjs.PDFDocumentProxy, options: ReadingOptions): AsyncGenerator<TextPiece> {
+async function* readPages(document: pdfjs.PDFDocumentProxy, isFromTex: boolean, options: ReadingOptions): AsyncGenerator<TextPiece> {
   const { startPage = 1, signal } = options
   const totalPages = document.numPages
   try {
+    const labels = await document.getPageLabels().catch(() => null)
     for (let pageNumber = Math.max(1, startPage); pageNumber <= totalPages; pageNumber++) {
       signal?.throwIfAborted()
       // The other pages are still read.
-      const content = await readPage(document, pageNumber, options).catch((error) => {
+      const content = await readPage(document, pageNumber, isFromTex, options).catch((error) => {
         logWarn('A page of a PDF cannot be read', pageNumber, error)
         return ''
       })
-      yield { content: `${content}\n`, pageNumber, totalPages }
+      const label = labels?.[pageNumber - 1]?.trim()
+      yield { content: `${content}\n`, pageNumber, totalPages, ...label && label !== String(pageNumber) && { printedPage: label } }
     }
   }
   finally {
@@ -128,5 +132,7 @@ async function* readPages(document: pdfjs.PDFDocumentProxy, options: ReadingOpti
 
 export async function readPdf(bytes: Uint8Array, options: ReadingOptions = {}): Promise<ReadDocument> {
   const document = await openPdf(bytes)
-  return { metadata: await readMetadata(document), pieces: readPages(document, options) }
+  const metadata = await readMetadata(document)
+  const isFromTex = /TeX|dvips|tex2pdf/.test(`${metadata?.creator} ${metadata?.producer}`)
+  return { metadata, pieces: readPages(document, isFromTex, options) }
 }

@@ -6,33 +6,43 @@ import { CFB, read, utils } from '@e965/xlsx'
 import { commentInText, onOneLine } from '../tableText.ts'
 import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
+import { showWhole } from './cellText.ts'
 
-/** A narrow column shows bar codes and account numbers as "4.00638E+12", what a program has written nobody may have calculated yet, and "#N/A" counts as nothing. */
-function showWhole(cell: CellObject): void {
-  if (cell.t === 'n' && cell.z === 'General')
-    cell.w = String(Number(Number(cell.v).toPrecision(15)))
-  else if (cell.t === 'z' && cell.f)
-    Object.assign(cell, { t: 's', v: `=${cell.f}` })
-  else if (cell.t === 'e')
-    Object.assign(cell, { t: 's', v: cell.w })
+/** The package gives the names in .xlsx as bytes, those in .xls as text. */
+function authorOf(name = ''): string {
+  try {
+    return /^[\0-\xFF]*$/.test(name) ? new TextDecoder('utf-8', { fatal: true }).decode(Uint8Array.from(name, letter => letter.charCodeAt(0))) : name
+  }
+  catch {
+    return name
+  }
 }
 
 function addComments(cell: CellObject): void {
-  const comments = cell.c?.map(({ t, a }) => commentInText(t, a)).join('')
+  const comments = cell.c?.map(({ t, a }) => commentInText(t, authorOf(a))).join('')
   if (comments)
     Object.assign(cell, { t: 's', v: `${cell.w ?? cell.v ?? ''}${comments}`, w: undefined })
 }
 
+/** A list may have been filtered for what counts, but many people forget a filter: a model gets all rows, and learns which ones the sheet does not show. */
+function markHidden(cells: CellObject[] = []): void {
+  const last = cells.findLast(cell => cell && utils.format_cell(cell).trim())
+  if (last)
+    Object.assign(last, { t: 's', v: `${utils.format_cell(last)} [hidden row]`, w: undefined })
+}
+
 /** Takes the columns that hold something. One row may be coloured over all that there are, and OpenDocument writes equal cells only once. */
-function showFilled(sheet: WorkSheet): void {
+function showFilled(sheet: WorkSheet, date1904?: boolean): void {
   const filled = new Set<number>()
-  for (const cells of sheet['!data'] ?? []) {
+  for (const [row, cells] of (sheet['!data'] ?? []).entries()) {
     cells?.forEach((cell, column) => {
-      showWhole(cell)
+      showWhole(cell, date1904)
       addComments(cell)
       if (cell.t !== 'z')
         filled.add(column)
     })
+    if (sheet['!rows']?.[row]?.hidden)
+      markHidden(cells)
   }
   const { s: start, e: end } = utils.decode_range(sheet['!ref'] ?? 'A1')
   sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled) }, { ...end, c: Math.max(...filled) }) : undefined
@@ -40,14 +50,16 @@ function showFilled(sheet: WorkSheet): void {
 
 function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
   try {
-    const { SheetNames, Sheets } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, sheetStubs: true })
-    const pieces = SheetNames.map((sheetName): TextPiece => {
+    // Only with the styles come the rows that are hidden.
+    const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles: true, sheetStubs: true })
+    const pieces = SheetNames.map((sheetName, index): TextPiece => {
       const sheet = Sheets[sheetName]!
-      showFilled(sheet)
+      showFilled(sheet, Workbook?.WBProps?.date1904)
       // As a person sees them, formats included.
       const rows = utils.sheet_to_json<string[]>(sheet, { header: 1, raw: false, defval: '', blankrows: false })
       const lines = rows.map(cells => cells.map(onOneLine).join('\t').trimEnd())
-      return { content: `${[`Sheet: ${sheetName}`, ...lines].join('\n')}\n\n`, sheetName, rowCount: rows.length, columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0) }
+      const title = `Sheet: ${sheetName}${Workbook?.Sheets?.[index]?.Hidden ? ' (hidden)' : ''}`
+      return { content: `${[title, ...lines].join('\n')}\n\n`, sheetName, rowCount: rows.length, columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0) }
     })
     return { metadata: { title: fileName.replace(/\.(?:xlsx?|ods)$/i, '') }, pieces }
   }

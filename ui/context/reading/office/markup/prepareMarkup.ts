@@ -1,24 +1,37 @@
 import type { ArchiveFiles } from '../../unpack.ts'
-import { hex as findDingbat } from 'dingbat-to-unicode'
-
-/** Word keeps ticked boxes and arrows as places in a font of symbols. In fonts with letters the place is the letter's code. */
-function nameSymbol(symbol: string): string {
-  const valueOf = (name: string) => new RegExp(`w:${name}="([^"]*)"`).exec(symbol)?.[1] ?? ''
-  const [font, place] = [valueOf('font'), valueOf('char')]
-  const sign = findDingbat(font, place)?.string ?? findDingbat(font, place.replace(/^F0/i, ''))?.string
-  return `<w:t>${sign ?? (/^(?!F0)[\dA-F]{4}$/i.test(place) ? `&#x${place};` : '')}</w:t>`
-}
+import { markFormulas } from './formulaSigns.ts'
+import { nameSymbols } from './symbolFonts.ts'
+import { nameRaisedLooks, raiseRuns, withoutFormerLooks } from './textLooks.ts'
+import { numberParagraphs } from './wordNumbers.ts'
 
 const textIn = (markup: string) => Array.from(markup.matchAll(/<w:t(?: [^<>]*)?>([^<]*)/g), ([, text]) => text).join('')
 
 /** Above Japanese words Word writes how they are read: "漢(かん)". */
 const nameReading = (_: string, reading: string, word: string) => `<w:t>${textIn(word)}(${textIn(reading)})</w:t>`
+const nameReadings = (markup: string) => markup.replace(/<w:ruby>([\s\S]*?)<w:rubyBase>([\s\S]*?)<\/w:ruby>/g, nameReading)
 
-/** Makes plain text of Word's symbols and readings, which the package passes over, and takes the readings out of books, where it would add them to the word. */
+/** In books the package would add the reading to the word. */
+const withoutReadings = (markup: string) => markup.replace(/<(rt|rp)\b[^<>]*>[^<]*<\/\1>/g, '')
+
+/** In cells of slides the package reads nothing but runs, so that "10⏎15" would become 1015, and a date would be missing. */
+function nameCellParts(markup: string): string {
+  const nameParts = (cell: string) => cell
+    .replace(/<a:br\b[^<>]*?(?:\/>|>[\s\S]*?<\/a:br>)/g, '<a:r><a:t> </a:t></a:r>')
+    .replace(/(<\/?)a:fld\b/g, '$1a:r')
+  return markup.split(/(?=<\/?a:tc[\s>])/).map(part => part.startsWith('<a:tc') ? nameParts(part) : part).join('')
+}
+
+const CHANGES: [RegExp, (markup: string) => string][] = [
+  [/^word\/[^/]+\.xml$/, markup => nameReadings(markFormulas(nameSymbols(withoutFormerLooks(markup))))],
+  [/^ppt\/slides\/[^/]+\.xml$/, markup => nameCellParts(raiseRuns(markFormulas(nameSymbols(markup))))],
+  [/^(?:content|styles)\.xml$/, nameRaisedLooks],
+  [/\.x?html?$/, withoutReadings],
+]
+
+/** Writes what the package passes over or mistakes so that it reads it as it is shown. */
 export function prepareMarkup(files: ArchiveFiles): ArchiveFiles {
-  return Object.fromEntries(Object.entries(files).map(([path, bytes]) => {
-    const text = /^word\/[^/]+\.xml$|\.x?html?$/.test(path) ? new TextDecoder().decode(bytes) : ''
-    const whole = text.replace(/<w:sym [^<>]*\/>/g, nameSymbol).replace(/<w:ruby>([\s\S]*?)<w:rubyBase>([\s\S]*?)<\/w:ruby>/g, nameReading).replace(/<(rt|rp)\b[^<>]*>[^<]*<\/\1>/g, '')
-    return [path, whole === text ? bytes : new TextEncoder().encode(whole)]
-  }))
+  const changeOf = (path: string) => CHANGES.find(([paths]) => paths.test(path))?.[1]
+  const texts = Object.fromEntries(Object.entries(files).filter(([path]) => changeOf(path)).map(([path, bytes]) => [path, new TextDecoder().decode(bytes)]))
+  const changed = Object.entries(numberParagraphs(texts)).map(([path, text]) => [path, changeOf(path)!(text)] as const).filter(([path, text]) => text !== texts[path])
+  return { ...files, ...Object.fromEntries(changed.map(([path, text]) => [path, new TextEncoder().encode(text)])) }
 }

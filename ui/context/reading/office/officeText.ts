@@ -1,0 +1,50 @@
+import type { OfficeContentNode } from 'officeparser/slim'
+import { raise } from '../raisedText.ts'
+import { commentInText, noteInText, onOneLine } from '../tableText.ts'
+import { nameFormulas } from './markup/formulaSigns.ts'
+
+/** Stands at both ends of a crossed-out text, until `tidy` knows which of them belong together. */
+const STRUCK = '\uFDD0'
+
+/** Each value stays in its column, also beside cells that reach over several columns or rows. */
+function textOfRow({ children = [] }: OfficeContentNode): string {
+  const cells: string[] = []
+  for (const cell of children)
+    cells[(cell.type === 'cell' ? cell.metadata?.col : undefined) ?? cells.length] = onOneLine(textOfAll(cell.children))
+  return `${Array.from(cells, cell => cell ?? '').join('\t').trimEnd()}\n`
+}
+
+export const textOfAll = (nodes: OfficeContentNode[] = []): string => nodes.map((node, index) => textOf(node, nodes[index - 1]?.text)).join('')
+
+export const textOfNote = ({ type, metadata, children }: OfficeContentNode): string => type === 'comment' ? commentInText(textOfAll(children), metadata?.author) : noteInText(textOfAll(children))
+
+function textOfRun({ text = '', formatting }: OfficeContentNode, before?: string): string {
+  const shown = formatting?.superscript ? raise(text, before) : text
+  return formatting?.strikethrough && text.trim() ? `${STRUCK}${shown}${STRUCK}` : shown
+}
+
+/** Paragraphs with a blank line between them, entries of lists and rows of tables with one line for each. */
+function textOf(node: OfficeContentNode, before?: string): string {
+  const { type, metadata, children, notes = [], comments = [] } = node
+  if (type === 'row')
+    return textOfRow(node)
+  const said = [...notes, ...comments].map(textOfNote).join('')
+  const text = (children?.length ? textOfAll(children) : node.text ?? '') + said
+  switch (type) {
+    case 'image': return said
+    case 'break': return /^(?:textWrapping|carriageReturn|page|column)$/.test(metadata?.breakType ?? '') ? '\n' : ''
+    case 'code': return metadata?.math ? `$${nameFormulas(text)}$` : `\n${text}\n\n`
+    case 'list': {
+      const { indentation = 0, marker, listType, itemIndex = 0 } = metadata ?? {}
+      const shownMarker = marker ?? (listType === 'ordered' ? `${itemIndex + 1}.` : '-')
+      return `${'  '.repeat(indentation)}${shownMarker && `${shownMarker} `}${text.trim()}\n`
+    }
+    case 'table': return `\n${text}\n`
+    // Slides have their own number as a text.
+    case 'text': return metadata?.field ? '' : `${textOfRun(node, before)}${said}`
+    default: return `\n${text}\n\n`
+  }
+}
+
+/** Words in several looks may have been crossed out together. */
+export const tidy = (text: string, gap: string): string => text.replace(/\uFDD0( *)\uFDD0/g, '$1').replaceAll(STRUCK, '~~').replace(/\n{2,}/g, gap).trim()

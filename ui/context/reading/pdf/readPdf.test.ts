@@ -1,0 +1,64 @@
+import type { PDFFont, PDFPage } from 'pdf-lib'
+import { degrees, PDFDocument, PDFName, StandardFonts } from 'pdf-lib'
+import { expect, it } from 'vitest'
+import { joinAccents } from './joinAccents.ts'
+import { readPdf } from './readPdf.ts'
+
+type Draw = (page: PDFPage, font: PDFFont) => void
+
+async function makePdf(draws: Draw[], change?: (document: PDFDocument) => void): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const font = await document.embedFont(StandardFonts.Helvetica)
+  draws.forEach(draw => draw(document.addPage(), font))
+  change?.(document)
+  return document.save()
+}
+
+const piecesOf = async (pdf: Uint8Array) => Array.fromAsync((await readPdf(pdf)).pieces)
+const textOf = async (pdf: Uint8Array) => (await piecesOf(pdf)).map(({ content }) => content).join('').trim()
+
+/** In a line, each second text stands above the line. */
+const LINES = [
+  [['10', '2', ' m, 10', '-', '', '3', ' g, m', '2', '/h'], '10² m, 10⁻³ g, m²/h'],
+  [['', '14', 'C is old, as in 2008', '1'], '¹⁴C is old, as in 2008¹'],
+  [['The 1', 'st', ' of 12', 'a', '', '2', ' and 2', '1', '/2 or ', '1', '/2'], 'The 1st of 12a2 and 2¹/2 or 1/2'],
+  [['Only 9.', '99', ' or 9', ',99', ' or 9', '99', ' for it'], 'Only 9.99 or 9,99 or 9⁹⁹ for it'],
+  [['Total ', '300'], 'Total 300'],
+] as const
+
+it('keeps powers and the marks of notes apart from the number before them', async () => {
+  const draw: Draw = (page, font) => LINES.forEach(([texts], line) => {
+    let x = 50
+    texts.forEach((text, index) => {
+      const size = index % 2 ? 8 : 12
+      page.drawText(text, { x, y: 700 - 40 * line + (index % 2 ? 5 : 0), size, font })
+      x += font.widthOfTextAtSize(text, size)
+    })
+  })
+  expect((await textOf(await makePdf([draw]))).split('\n')).toEqual(LINES.map(([, read]) => read))
+})
+
+it('keeps the empty cells of a table that stands on its side', async () => {
+  const draw: Draw = (page, font) => [['Cage', 'red', '99'], ['Perch', '', '5']].forEach((cells, row) =>
+    cells.forEach((text, column) => page.drawText(text, { x: 100 + 20 * row, y: 50 + 100 * column, size: 10, font, rotate: degrees(90) })))
+  expect(await textOf(await makePdf([draw]))).toMatch(/^Cage {10,}red {10,}99\nPerch {30,}5$/)
+})
+
+it('names the number that is printed on a page, where it is not its place in the file', async () => {
+  const labels = { Nums: [0, { S: 'r' }, 1, { S: 'D', St: 2 }, 2, { S: 'D', St: 361 }] }
+  const pdf = await makePdf([() => {}, () => {}, () => {}], ({ catalog, context }) => catalog.set(PDFName.of('PageLabels'), context.obj(labels)))
+  expect((await piecesOf(pdf)).map(({ printedPage }) => printedPage)).toEqual(['i', undefined, '361'])
+})
+
+it('joins accents only in files of TeX', async () => {
+  const draw: Draw = (page, font) => page.drawText('Schr¨odinger', { x: 50, y: 700, size: 12, font })
+  expect(await textOf(await makePdf([draw]))).toBe('Schr¨odinger')
+  expect(await textOf(await makePdf([draw], document => document.setProducer('pdfTeX-1.40')))).toBe('Schrödinger')
+})
+
+it.each([
+  ['Schr¨odinger, na¨ıve, d´ej`a, fa¸cade, S¸elik, C¸ etin, espa˜nol, rˆole', 'Schrödinger, naïve, déjà, façade, Şelik, Çetin, español, rôle'],
+  ['xˆn + eˆa, /˜nora, `as it is\', it´s', 'xˆn + eˆa, /˜nora, `as it is\', it´s'],
+])('joins accents with their letters: %s', (text, joined) => {
+  expect(joinAccents(text)).toBe(joined)
+})

@@ -1,0 +1,77 @@
+import type { CellObject } from '@e965/xlsx'
+import { SSF } from '@e965/xlsx'
+
+/** Nothing where the package does not know the format. */
+function write(value: number, format: string, date1904?: boolean): string {
+  try {
+    return SSF.format(format, value, { date1904 })
+  }
+  catch {
+    return ''
+  }
+}
+
+const digitsOf = (text: string) => text.replace(/\D/g, '')
+
+const DAY_AND_MONTH = /(?<!d)(d{1,2})(?:\\?[/. -])+(m{1,2})(?!m)(?:(?:\\?[/. -])+(?=y)|\\?[./])?/gi
+
+/** Models read "04/03/2026" as April 3: where the day comes first, points say so. The package wants a "\" before each point, but not before parts of a second. */
+function clearDateFormat(format: string): string {
+  // It stands for the settings of the reader's computer.
+  if (format === 'm/d/yy h:mm')
+    return 'yyyy-mm-dd hh:mm'
+  return format.replace(DAY_AND_MONTH, '$1\\.$2\\.').replace(/(?<![\\_*])\.(?!0)/g, '\\.')
+}
+
+function dateText(text: string, value: number, format: string, date1904?: boolean): string {
+  // A "\" before each sign says the same as quotes around all.
+  const given = format.replace(/\\.|"([^"]*)"/g, (sign, quoted?: string) => quoted?.replace(/[\s\S]/g, '\\$&') ?? sign)
+  const clear = clearDateFormat(given)
+  const shown = clear === given ? text : write(value, clear, date1904)
+  // The package writes no time below zero. "[h]:mm;;" hides such times on purpose.
+  const isLost = value < 0 && !shown && /[hs]/i.test(clear) && !/y|^[^;]*;(?:;|$)/i.test(clear)
+  return isLost ? write(-value, clear, date1904).replace(/\+?(?=\d)/, '-') : shown
+}
+
+/** Whether a colour alone says that the number is below zero. */
+function hasLostSign(text: string, value: number, format: string): boolean {
+  return value < 0 && /\[(?:red|color)/i.test(format) && /[1-9]/.test(text) && !/[-(]/.test(text) && write(-value, format) === text
+}
+
+/** The number that somebody has typed, where the text shows only a part of it. One with more decimals is a result, which its author has rounded. */
+function hiddenNumber(text: string, value: number): string | undefined {
+  const typed = String(Number(value.toFixed(5)))
+  const digits = digitsOf(typed.replace(/e.*/, '')).replace(/^0+|0+$/g, '')
+  return typed === String(Number(value.toPrecision(15))) && /\d/.test(text) && !digitsOf(text).includes(digits) ? typed : undefined
+}
+
+function numberText(text: string, value: number, format: string, isResult: boolean): string {
+  // The package takes a language for a currency.
+  if (format.includes('[$-')) {
+    const plain = format.replace(/\[\$-[^\]]*\]/g, '')
+    return numberText(write(value, plain), value, plain, isResult)
+  }
+  // A narrow column shows bar codes and account numbers as "4.00638E+12".
+  if (['General', 'GENERAL', '@'].includes(format))
+    return String(Number.isSafeInteger(value) ? value : Number(value.toPrecision(15)))
+  const typed = isResult ? undefined : hiddenNumber(text, value)
+  return `${hasLostSign(text, value, format) ? '-' : ''}${text}${typed ? ` [${typed}]` : ''}`
+}
+
+/** Writes into a cell what a person sees there, and what its format hides of a date or a number. What a program has written nobody may have calculated yet, and "#N/A" counts as nothing. */
+export function showWhole(cell: CellObject, date1904?: boolean): void {
+  const { t: type, f: formula, F: formulaRange, z: format, w: text = '' } = cell
+  if (type === 'n' && typeof format === 'string') {
+    const value = Number(cell.v)
+    const whole = SSF.is_date(format) ? dateText(text, value, format, date1904) : numberText(text, value, format, Boolean(formula ?? formulaRange))
+    // Of OpenDocument formats the package may know only a part: then the text says more than the format.
+    if (whole && whole !== text && digitsOf(write(value, format, date1904)) === digitsOf(text))
+      cell.w = whole
+  }
+  else if (type === 'z' && formula) {
+    Object.assign(cell, { t: 's', v: `=${formula}` })
+  }
+  else if (type === 'e') {
+    Object.assign(cell, { t: 's', v: text })
+  }
+}
