@@ -20,6 +20,9 @@ const BREAKS = ['br', 'hr', 'wbr']
 /** Within markup these tags end where the next one begins. */
 const SELF_ENDING = ['colgroup', 'dd', 'dt', 'li', 'p', 'tbody', 'td', 'tfoot', 'th', 'thead', 'tr']
 
+/** Parts of a drawing. Elsewhere, files for translators mark pieces of a sentence so. */
+const DRAWN_TAGS = ['g', 'path']
+
 const hasBareWords = (attributes: string) => attributes.replace(VALUE, ' ').match(/[^\s/]+/g)?.some(word => !BARE_ATTRIBUTES.includes(word.toLowerCase())) === true
 
 /** The places of tags that somebody only wrote about: "if a<b and c>d", "an <img> tag", "a <p> that nothing ends". */
@@ -32,6 +35,10 @@ function findMentionedTags(pieces: readonly { value: string }[], isGrowing: bool
       const name = written!.toLowerCase()
       if (COLLAPSING_TAG_NAMES.includes(name))
         continue
+      if (DRAWN_TAGS.includes(name) && !open.some(tag => tag.name === 'svg')) {
+        mentioned[piece]!.add(at)
+        continue
+      }
       const opening = open.findLastIndex(tag => tag.name === name)
       if (closing)
         open.splice(opening, opening < 0 ? 0 : 1)

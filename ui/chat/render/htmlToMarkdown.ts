@@ -57,6 +57,43 @@ function readFormulas() {
   })
 }
 
+/** Formulas may stand in tables, which need them in one line. A comment would hide the rest of that line. */
+const joinLines = (formula: string): string => formula.replace(/(?<!\\)%.*\n\s*/g, '').replace(/\s+/g, ' ').trim()
+
+/** The TeX source that a web page keeps with a formula, or "". */
+function sourceOf(math: Element): string {
+  let source = ''
+  visit(math, 'element', (part) => {
+    if (part.tagName === 'annotation' && /tex$/i.test(String(part.properties.encoding)))
+      source = toString(part)
+  })
+  return joinLines(source || String(math.properties.alttext ?? ''))
+}
+
+/** Reads the formulas of web pages. One without a source stays left out: the bare text of 10² is "102". */
+function readPageFormulas() {
+  return (tree: Root): void => {
+    let formula = ''
+    visit(tree, 'element', (node, index, parent) => {
+      if (node.tagName === 'math') {
+        formula = sourceOf(node)
+        if (formula)
+          Object.assign(node, { tagName: 'span', properties: { formula }, children: [{ type: 'text', value: formula }] })
+        return SKIP
+      }
+      if (node.tagName !== 'img' || !formula)
+        return
+      // Wikipedia also has a picture of each formula.
+      const isSame = joinLines(String(node.properties.alt)) === formula
+      formula = ''
+      if (isSame) {
+        parent!.children.splice(index!, 1)
+        return [SKIP, index!]
+      }
+    })
+  }
+}
+
 const isBreak = (node: ElementContent): boolean => node.type === 'element' && node.tagName === 'br'
 const isBlank = (node: ElementContent): boolean => isBreak(node) || (node.type === 'text' && !/[^ \t\n]/.test(node.value))
 const isDisplay = (node: ElementContent): boolean => node.type === 'element' && hasClass(node, 'katex-display')
@@ -112,8 +149,11 @@ const button: Handle = (state, node: Element) => hasClass(node, 'remote-picture'
   ? { type: 'image', url: String(node.properties.dataPicture), alt: String(node.properties.dataAlt ?? '') }
   : state.all({ ...node, children: node.children as ElementContent[] })
 
-/** Keeps tags for which markdown has no sign. */
-const asMarkup: Handle = (state, node: Element) => [{ type: 'html', value: `<${node.tagName}>` }, ...state.all(node), { type: 'html', value: `</${node.tagName}>` }]
+/** Keeps tags for which markdown has no sign. The name `span` tells the package that no paragraph ends there. */
+const asMarkup: Handle = (state, node: Element) => {
+  const tag = (value: string) => ({ type: 'html' as const, value, data: { hName: 'span' } })
+  return [tag(`<${node.tagName}>`), ...state.all(node), tag(`</${node.tagName}>`)]
+}
 
 /** An edited document keeps the readings of its words as markup; a page or mail keeps only their text. */
 const reading: Handle = (state, node: Element, parent) => node.properties.dataMarkup === undefined ? state.all(node) : asMarkup(state, node, parent)
@@ -154,15 +194,16 @@ const li: Handle = (state, node: Element, parent) => {
   const item = state.handlers.dd!(state, node, parent) as ListItem
   // No blank line between a paragraph and the lists below it.
   const isShort = item.children.every(({ type }, index) => type === (index === 0 ? 'paragraph' : 'list'))
-  return { ...item, spread: item.spread && !isShort, data: { number: Number(node.properties.value) || undefined } as ListItem['data'] }
+  const number = Number.parseInt(String(node.properties.value))
+  return { ...item, spread: item.spread && !isShort, data: { number: number >= 0 ? number : undefined } as ListItem['data'] }
 }
 
-/** Lists may leave out numbers, while the writer counts on from the first. */
+/** Items may have numbers of their own, while the writer counts on from the first. */
 function numbersStep() {
   return (tree: MarkdownRoot): void => visit(tree, 'list', ({ ordered, start, children }: List) => {
     let number = (start ?? 1) - 1
     for (const [index, item] of ordered ? children.entries() : []) {
-      number = Math.max(number + 1, (item.data as { number?: number } | undefined)?.number ?? 0)
+      number = (item.data as { number?: number } | undefined)?.number ?? number + 1
       if (number !== (start ?? 1) + index)
         Object.assign(item, { type: 'numberedItem', number })
     }
@@ -184,6 +225,7 @@ const converter = unified()
   .use(rehypeParse, { fragment: true })
   .use(withoutAdditions)
   .use(readFormulas)
+  .use(readPageFormulas)
   .use(displaysApart)
   .use(blanksOutside)
   .use(tightItems)

@@ -8,8 +8,10 @@ function matchAt(pattern: RegExp, text: string, at: number): string | undefined 
 }
 
 const DOLLARS = /\$+/y
-/** No space inside at its ends and no digit behind it: "$5 and $10" are prices. */
-const INLINE_FORMULA = /\$(?!\s)(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?![\d$])/y
+/** A cell, row or column of a sheet that leads to another one: "$A$1:$A$10", "$A:$A". */
+const CELLS = /[A-Z]{0,3}\d[^$]*[^\w$}]\$[A-Z]{1,3}(?:\$?\d|:\$)|[A-Z]{1,3}:\$[A-Z]/
+/** No space inside at its ends, and behind it neither a digit nor a name: "$5 and $10" are prices, "${done}/${all}" are variables. */
+const INLINE_FORMULA = new RegExp(String.raw`(?<!\$[A-Z]{1,3}:)\$(?!\s|${CELLS.source})(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?![\d$]|\{(?!\}))`, 'y')
 
 /** What stands at a dollar sign that opens no pair: a formula before the next code, a row of signs as it is, or one sign of money. */
 function readDollar(text: string, at: number, codeStart = text.length): { source: string, isMoney: boolean } {

@@ -19,6 +19,11 @@ it.each([
   ['a tag of thoughts in a sentence as a word', 'Look for the <think> tag. Then </think> ends it.', /<p[^>]*>Look for the &#x3C;think> tag\. Then &#x3C;\/think> ends it\.<\/p>/],
   ['a tag of thoughts in a heading and in bold as a word', '## The <think> tag\n\n**<think>** begins it', /The &#x3C;think> tag<[\s\S]*<strong>&#x3C;think><\/strong>/],
   ['headings below those of the page and the message', '# One\n\n###### Six', /<h1[^>]* aria-level="3"[^>]*>One<\/h1>\s*<h6[^>]* aria-level="6"/],
+  ['the lines of an address, each with one end', 'Ann Lee\nPark Lane 5<br>\nLeeds', /^<p[^>]*>Ann Lee<br>\s*Park Lane 5<br>\s*Leeds<\/p>$/],
+  ['stars within words', 'Kolleg*innen und Kund*innen, 5*3*2, *so* a*b*', />Kolleg\*innen und Kund\*innen, 5\*3\*2, <em>so<\/em> a<em>b<\/em></],
+  ['limits in a list, and quotes', '- > 30: obese\n- > ca. 5\n- > 5 words\n  > and more\n- > So it is', /<li>> 30: obese<\/li>\s*<li>> ca\. 5<\/li>\s*<li>\s*<blockquote>[\s\S]*<li>\s*<blockquote>/],
+  ['French in an Arabic list in its own direction', '- مرحبًا!\n- Salut !\n- Python: لغة\n- 2 000\n- 2 – 1', /^<ul[^>]*>\s*<li>.*<\/li>\s*<li class="one-script">Salut !<\/li>\s*<li>.*<\/li>\s*<li class="one-script">2 000<\/li>\s*<li>2 – 1</],
+  ['names of sheets, scripts and translators as they were written', `Open <g id="1">File</g>: \${done}/\${all}\n\n=SUM($A$1:$A$10;$D:$D)\n\n=$B2*$C2*$D2`, /Open &#x3C;g id="1">File&#x3C;\/g>: \$\{done\}\/\$\{all\}<[\s\S]*>=SUM\(\$A\$1:\$A\$10;\$D:\$D\)<[\s\S]*>=\$B2\*\$C2\*\$D2</],
   ['code about asides as it was written', '```html\n</think>\nend\n```', /&#x3C;\/think>\nend/],
 ])('shows %s', async (_, markdown, html) => {
   expect(await render(markdown)).toMatch(html)

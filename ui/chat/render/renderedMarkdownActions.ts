@@ -8,7 +8,9 @@ const COPIED_MS = 3000
 const contentOf = (pre: Element | null | undefined) => pre?.querySelector<HTMLElement>('[data-code-content]')
 
 async function copyCode(pre: Element | null | undefined, button?: Element): Promise<void> {
-  if (!await copyOrTell(contentOf(pre)?.textContent ?? ''))
+  // Git refuses a patch whose last line does not end. A command would run when it is pasted.
+  const end = pre?.querySelector('.language-diff, .language-patch') ? '\n' : ''
+  if (!await copyOrTell((contentOf(pre)?.textContent ?? '') + end))
     return
   spokenNews.value = t('copiedToClipboard.summary')
   button?.classList.add('copied')

@@ -40,3 +40,16 @@ it('shows a block that cannot be rendered as text', async () => {
   })
   expect(await streaming.finalize('one\n\n<b>\n\ntwo')).toBe('one<p class="plain-text" dir="auto">&lt;b&gt;\n\ntwo</p>')
 })
+
+it('keeps a document together with the code in it, also while it grows', async () => {
+  const streaming = open(async markdown => `<p>${markdown.trim()}</p>`)
+  const code = '# Box\n\n```bash\nnpm i box\n```\n\n## Files:\n```\nsrc/\n```\n\nThe end'
+  const text = `Here:\n\n\`\`\`markdown\n${code}\n\`\`\`\n\nDone.`
+  for (let length = text.indexOf('npm'); length < text.indexOf('\n\nDone'); length++) {
+    streaming.processIncrementalUpdate(text.slice(0, length))
+    await vi.advanceTimersByTimeAsync(200)
+    expect(streaming.renderedFragments.value).toHaveLength(2)
+  }
+  await streaming.finalize(text)
+  expect(streaming.renderedFragments.value).toEqual(['<p>Here:</p>', `<p>\`\`\`\`markdown\n${code}\n\`\`\`\`</p>`, '<p>Done.</p>'])
+})

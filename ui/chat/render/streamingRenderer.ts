@@ -2,6 +2,7 @@ import type { ComputedRef } from 'vue'
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { logWarn } from '#ui/core/log/log.ts'
 import { drawFrame, fitsIntoFrame } from './drawFrame.ts'
+import { nestFences } from './nestFences.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { createGrowingSplitter, splitStreamingMarkdown } from './splitStreamingMarkdown.ts'
 
@@ -118,7 +119,7 @@ export function useStreamingRenderer({ renderFunction }: StreamingRendererOption
       const now = performance.now()
       const text = nextStep(shown, newest, now - shownAt)
       shownAt = now
-      if (!await render(splitGrowing(text), true, own))
+      if (!await render(splitGrowing(nestFences(text, true)), true, own))
         return
       shown = text
       const drawing = await drawFrame()
@@ -147,7 +148,7 @@ export function useStreamingRenderer({ renderFunction }: StreamingRendererOption
     stop()
     // The end result has colours and diagrams, which the cached blocks lack.
     cache = new Map()
-    await render(splitStreamingMarkdown(markdown, false).stableBlocks.map(block => block.markdown), false, generation)
+    await render(splitStreamingMarkdown(nestFences(markdown, false), false).stableBlocks.map(block => block.markdown), false, generation)
     return fragments.value.join('')
   }
 

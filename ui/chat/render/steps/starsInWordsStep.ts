@@ -4,7 +4,7 @@ import { SKIP, visit } from 'unist-util-visit'
 import { DOLLAR } from './promptStep.ts'
 
 /** Also before the cell of a sheet: "$B2*$C2*$D2". */
-const STAR_IN_WORD = new RegExp(String.raw`^[\p{sc=Latin}\d]\*[\p{sc=Latin}\d${DOLLAR}]$`, 'u')
+const STAR_IN_WORD = new RegExp(String.raw`^[\p{sc=Latin}\d]\*[\p{sc=Latin}\d$${DOLLAR}]$`, 'u')
 
 /** Shows the stars of "Kolleg*innen und Kund*innen" and "5*3*2", which markdown takes for emphasis. */
 export function starsInWordsStep() {
