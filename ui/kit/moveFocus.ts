@@ -1,4 +1,4 @@
-/** Arrow keys, Home and End lead through the elements of a list; other keys are left alone. */
+/** The up and down arrows, Home and End lead through the elements of a list; other keys are left alone. */
 export function moveFocus(event: KeyboardEvent, selector: string): void {
   const stops = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>(selector)]
   const index = stops.findIndex(stop => stop.contains(document.activeElement))

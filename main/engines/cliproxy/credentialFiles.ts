@@ -32,7 +32,7 @@ export async function findCredentials(folder: string): Promise<ZivuCLIProxyAuthS
 
 const filesOf = async (folder: string, service?: CodingService) => (await findCredentials(folder)).filter(({ providerKey }) => !service || providerKey === service)
 
-/** Whether a sign-in that began then has left anything. The proxy's exit code does not tell. */
+/** Whether a sign-in that began at `since` has stored a login. The proxy's exit code does not tell. */
 export async function hasNewCredential(folder: string, service: CodingService, since: number): Promise<boolean> {
   const files = (await filesOf(folder, service)).filter(({ authenticated }) => authenticated)
   const times = await Promise.all(files.map(({ authFile }) => stat(join(folder, authFile)).then(({ mtimeMs }) => mtimeMs, () => 0)))

@@ -8,7 +8,7 @@ import { isAllowedFile } from '../hfcache/hfCacheDownloader.ts'
 /** The folder holds something else; another engine may know it. */
 export class NoMLXModel extends Error {}
 
-/** Stands in place of a commit in the cache. */
+/** The cache sorts models by commit. An imported model has none, and gets this name instead. */
 const IMPORTED = 'local-import'
 
 async function isConverted(folder: string): Promise<boolean> {

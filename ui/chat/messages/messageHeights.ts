@@ -14,7 +14,7 @@ const CODE = /^(```|~~~).*\n[\s\S]*?^\1/gm
 
 const known = new Map<string, number>()
 
-/** Keeps the place of a message for the next time its conversation is shown. */
+/** Remembers how high a message is, for the next time its conversation is shown. */
 export function rememberMessageHeight(id: string, height: number): void {
   if (height > 0)
     known.set(id, height)

@@ -19,7 +19,7 @@ export const schemaLiveContextFolders = sqliteTable('liveContextFolders', {
 
 export const schemaTools = sqliteTable('tools', {
   id: id(),
-  /** Name on the wire, not unique. */
+  /** The server's key under `mcpServers` in files. The database does not force it to be unique. */
   toolId: text().notNull(),
   name: text().notNull(),
   config: json<McpServerConfig>().notNull(),

@@ -17,7 +17,7 @@ const crew = z.looseObject({ name: z.string(), description: z.string(), icon: z.
 export const personasRegistry = createRegistry({ name: 'personas', schema: persona.array(), bundled: async () => (await import('#registries/personas.ts')).builtInPersonas })
 export const crewsRegistry = createRegistry({ name: 'crews', schema: crew.array(), bundled: async () => (await import('#registries/crews.ts')).builtInCrews })
 
-/** Without a folder they go where new personas go. Those who are there already stay as they are: the user may have changed them. */
+/** Without `folderId`, the personas go where new ones go. A persona that exists already stays as it is: the user may have changed it. */
 export function installMissingPersonas(entries: readonly RegistryPersona[], folderId?: string): Promise<Outcome<unknown>> {
   return Result.from(async () => {
     const store = usePersonasStore()

@@ -5,7 +5,7 @@ import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClie
 import { writeNativeFileBytes } from '#ui/data/files/nativeFiles.ts'
 import { copyReadableRows } from './readableRows.ts'
 
-/** The columns that are used. Which table has the first three is known by them alone: its name changed over time. */
+/** The columns that are read of each table. The names of the first three tables changed over time, so these are found by their columns. */
 const COLUMNS = {
   prompts: ['act', 'prompt', 'is_bookmarked', 'created_at'],
   providers: ['provider', 'models', 'name'],
