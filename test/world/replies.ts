@@ -63,9 +63,19 @@ const replies: Record<string, (request: ReplyRequest) => Reply> = {
 
 export const modelIds = Object.keys(replies)
 
+/** The program asks for a title of each new conversation, which follows the instructions. */
+const TITLE_REQUEST = /\btitle\b[\s\S]*^# INPUT:\s*([\s\S]+)/m
+
+function replyTo(request: ReplyRequest): Reply {
+  const conversation = TITLE_REQUEST.exec(request.prompt)?.[1]
+  if (conversation)
+    return { pieces: words(conversation).slice(0, 6), pauseMs: 5 }
+  return (replies[request.modelId] ?? replies['m-ok']!)(request)
+}
+
 /** What the model says, piece by piece, in its own time. An unknown model speaks as `m-ok`. */
 export async function* speak(request: ReplyRequest): AsyncGenerator<ReplyPiece> {
-  const { pieces, pauseMs } = (replies[request.modelId] ?? replies['m-ok']!)(request)
+  const { pieces, pauseMs } = replyTo(request)
   const start = performance.now()
   for (const [index, piece] of pieces.entries()) {
     yield piece
