@@ -10,10 +10,13 @@ export const longestWords = (words: string[]): string[] => [...new Set(words)].s
 /** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. Among the signs lies the Hebrew hyphen, which parts words. */
 export const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&&[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]]/gv, '')
 
+/** People type "m2", "14C" and "10^5" for "m²", "¹⁴C" and "10⁵", which the index takes for other words. */
+const raiseDigits = (term: string): string => term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
+
 /** Each word as a text of its own, so that nothing a user types is an operator. */
 export function toTextQuery(text: string, joint: Joint = ' '): string {
   const terms = withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
-  return (joint === ' ' ? terms : longestWords(terms)).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
+  return (joint === ' ' ? terms : longestWords(terms.flatMap(term => [term, raiseDigits(term)]))).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
 }
 
 /** The index takes a whole sentence of these scripts for one word, and a Korean word with an ending for another word. */
@@ -27,7 +30,7 @@ export function splitQuestion(text: string): { unspaced: string[], indexed: stri
   return { unspaced: wordsIn(terms.filter(term => UNSPACED.test(term)).join(' ')), indexed: terms.filter(term => !UNSPACED.test(term)).join(' ') }
 }
 
-const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+const plain = (text: string): string => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
 
 /**
  * How much of a question's words stands in a text, from 0 to 1. Long words count more, and so do rare ones where

@@ -138,8 +138,9 @@ function makeContract(): Promise<Uint8Array> {
   const area = new MathFraction({ numerator: [new MathRun('a+b')], denominator: [new MathRun('2')] })
   return Packer.toBuffer(new Document({
     numbering: { config: [{ reference: 'clauses', levels }] },
+    styles: { paragraphStyles: [{ id: 'Clause', name: 'Clause', paragraph: { numbering: { reference: 'clauses', level: 0 } } }] },
     sections: [{ children: [
-      clause('Rent', 0),
+      new Paragraph({ text: 'Rent', style: 'Clause' }),
       clause('Pets', 0),
       clause('Parrots', 1),
       new Paragraph({ children: [new TextRun('The area is '), new Formula({ children: [area] }), new TextRun(' '), new SymbolRun({ char: 'F0FC', symbolfont: 'Wingdings' })] }),
@@ -346,11 +347,11 @@ it('writes the page header of a Word file where it belongs to the whole text', a
   expect(await read(await make('', 'Patient: Ann'))).toBe('')
 })
 
-it('reads rows of a table as far as they hold something, though one is coloured over all columns', async () => {
+it('reads rows of a table as far as they hold something, whatever its colours and widths say', async () => {
   const files = unzipSync(new Uint8Array(makeWorkbook('xlsx')))
   const path = 'xl/worksheets/sheet1.xml'
-  const sheet = strFromU8(files[path]!).replace(/<dimension [^>]*>/, '<dimension ref="A1:XFD2"/>').replace('</row>', '<c r="XFD1"/></row>')
-  const { pieces } = await readDocument(zipSync({ ...files, [path]: strToU8(sheet) }), 'a.xlsx')
+  const sheet = strFromU8(files[path]!).replace(/<dimension [^>]*>/, '<dimension ref="A1:XFD2"/>').replace('</row>', '<c r="XFD1"/></row>').replace('<sheetData', '<cols><col min="1" max="9000000" width="9"/></cols><sheetData')
+  const { pieces } = await readDocument(zipSync({ ...files, [path]: strToU8(sheet), 'xl/theme/theme1.xml': strToU8('<theme/>') }), 'a.xlsx')
   expect(await Array.fromAsync(pieces)).toMatchObject([{ columnCount: 2 }, { columnCount: 3 }])
 })
 

@@ -12,13 +12,19 @@ function toRoman(count: number): string {
 /** After "z" come "aa" and "bb". */
 const toLetters = (count: number): string => String.fromCharCode(97 + (count - 1) % 26).repeat(Math.ceil(count / 26))
 
-/** A number as Word's lists write it. Formats without letters or numerals of their own here are written in digits. */
+/** A number in a format of Word's lists. Formats that are not named here are written in digits. */
 export function toNumeral(count: number, format: string): string {
   if (format === 'none' || format === 'bullet')
     return ''
-  if (format === 'decimalZero')
-    return String(count).padStart(2, '0')
-  // Beyond, Word has no numerals either.
-  const numeral = count < 1 || count > 3999 ? '' : format.endsWith('Roman') ? toRoman(count) : /^(?:lower|upper)Letter$/.test(format) ? toLetters(count) : ''
-  return (format.startsWith('upper') ? numeral.toUpperCase() : numeral) || String(count)
+  // A list may begin at any number, and letters for a large one would have no end.
+  if (count < 1 || count > 3999)
+    return String(count)
+  switch (format) {
+    case 'decimalZero': return String(count).padStart(2, '0')
+    case 'lowerLetter': return toLetters(count)
+    case 'upperLetter': return toLetters(count).toUpperCase()
+    case 'lowerRoman': return toRoman(count)
+    case 'upperRoman': return toRoman(count).toUpperCase()
+    default: return String(count)
+  }
 }

@@ -8,7 +8,7 @@ const textIn = (markup: string) => Array.from(markup.matchAll(/<w:t(?: [^<>]*)?>
 
 /** Above Japanese words Word writes how they are read: "漢(かん)". */
 const nameReading = (_: string, reading: string, word: string) => `<w:t>${textIn(word)}(${textIn(reading)})</w:t>`
-const nameReadings = (markup: string) => markup.replace(/<w:ruby>([\s\S]*?)<w:rubyBase>([\s\S]*?)<\/w:ruby>/g, nameReading)
+const nameReadings = (markup: string) => markup.replace(/<w:ruby>((?:(?!<w:ruby>)[\s\S])*?)<w:rubyBase>((?:(?!<w:ruby>)[\s\S])*?)<\/w:ruby>/g, nameReading)
 
 /** In books the package would add the reading to the word. */
 const withoutReadings = (markup: string) => markup.replace(/<(rt|rp)\b[^<>]*>[^<]*<\/\1>/g, '')

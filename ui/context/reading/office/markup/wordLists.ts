@@ -6,11 +6,11 @@ export interface Level {
   start: number
   /** Where the first item of the list begins anew, though another list of the same definition has counted before. */
   restart?: number
-  /** An item of one of the first so many levels lets the level begin anew. */
+  /** So many of the upper levels let this one begin anew. */
   restartLevels: number
   /** Writes the numbers of upper levels in digits, too. */
   isLegal: boolean
-  /** Its paragraphs belong to the level. */
+  /** The style whose paragraphs belong to the level. */
   style?: string
 }
 type Levels = Map<number, Level>
@@ -71,23 +71,29 @@ function readLists(numbering: string): Map<string | undefined, List> {
   }))
 }
 
-/** Finds the level of a paragraph by its properties. What these leave open is said by its style, or by one that this is based on. */
-export function readWordLists(numbering: string, styleSheet: string): (properties: string) => { list: List, index: number, level?: Level } | undefined {
+interface Style {
+  id?: string
+  base?: string
+  numId?: string
+  level?: string
+}
+
+/** Finds the list of a paragraph, and its level there, by the paragraph's properties. What these leave open is said by its style, or by one that this is based on. */
+export function readWordLists(numbering: string, styleSheet: string): (properties: string) => { list: List, index: number } | undefined {
   const lists = readLists(numbering)
-  const styles = new Map(partsOf(styleSheet, 'style').map((part) => {
+  const styles = new Map(partsOf(styleSheet, 'style').map((part): [string | undefined, Style] => {
     const id = valueOf(part, 'style', 'styleId')
-    return [id, { id, base: valueOf(part, 'basedOn'), numId: valueOf(part, 'numId'), index: valueOf(part, 'ilvl') }]
+    return [id, { id, base: valueOf(part, 'basedOn'), numId: valueOf(part, 'numId'), level: valueOf(part, 'ilvl') }]
   }))
 
   return (properties) => {
-    const line = new Set<{ id?: string, numId?: string, index?: string }>()
-    for (let style = styles.get(valueOf(properties, 'pStyle')); style && !line.has(style); style = styles.get(style.base))
-      line.add(style)
-    const list = lists.get(valueOf(properties, 'numId') ?? [...line].find(({ numId }) => numId)?.numId)
+    const asked = new Set<Style>()
+    for (let style = styles.get(valueOf(properties, 'pStyle')); style && !asked.has(style); style = styles.get(style.base))
+      asked.add(style)
+    const list = lists.get(valueOf(properties, 'numId') ?? [...asked].find(({ numId }) => numId)?.numId)
     if (!list)
       return
-    const indexes = Array.from(line, style => [...list.levels].find(([, level]) => level.style === style.id)?.[0] ?? style.index)
-    const index = Number(valueOf(properties, 'ilvl') ?? indexes.find(found => found !== undefined) ?? 0)
-    return { list, index, level: list.levels.get(index) }
+    const levels = Array.from(asked, ({ id, level }) => [...list.levels].find(([, { style }]) => style === id)?.[0] ?? level)
+    return { list, index: Number(valueOf(properties, 'ilvl') ?? levels.find(level => level !== undefined) ?? 0) }
   }
 }

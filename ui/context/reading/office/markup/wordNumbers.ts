@@ -46,22 +46,24 @@ function changeProperties(markup: string, change: (properties: string, isEmpty: 
 export function numberParagraphs(files: Record<string, string>): Record<string, string> {
   const pathOf = (part: string) => Object.keys(files).find(path => new RegExp(`^word/${part}\\d*\\.xml$`).test(path)) ?? ''
   const [documentPath, numberingPath] = [pathOf('document'), pathOf('numbering')]
-  if (!documentPath || !numberingPath)
+  if (!documentPath)
     return files
 
-  const findLevel = readWordLists(files[numberingPath]!, files[pathOf('styles')] ?? '')
+  const numbering = files[numberingPath] ?? ''
+  const findList = readWordLists(numbering, files[pathOf('styles')] ?? '')
   const count = createCounter()
   /** For each sign a level of its own, in a list of its own. */
   const signs = new Map<string, string>()
   const document = changeProperties(files[documentPath]!, (properties, isEmpty) => {
     const others = properties.replace(/<w:numPr(?:\s*\/>|>[\s\S]*?<\/w:numPr>)/, '')
-    const { list, index, level } = findLevel(properties) ?? {}
+    const { list, index = 0 } = findList(properties) ?? {}
     // Where a section ends without a text, Word counts nothing.
     if (!list || (isEmpty && properties.includes('<w:sectPr')))
       return others
+    const level = list.levels.get(index)
     if (!level)
       return properties
-    const sign = count(list, index!)
+    const sign = count(list, index)
     const isBullet = level.format === 'bullet'
     if (!isBullet && !sign.trim())
       return others
@@ -71,5 +73,5 @@ export function numberParagraphs(files: Record<string, string>): Record<string, 
     return `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${id}"/></w:numPr>${others}`
   })
   const lists = Array.from(signs, ([look, id]) => `<w:abstractNum w:abstractNumId="${id}">${look}</w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`).join('')
-  return { ...files, [documentPath]: document, [numberingPath]: files[numberingPath]!.replace('</w:numbering>', end => lists + end) }
+  return { ...files, [documentPath]: document, ...numbering && { [numberingPath]: numbering.replace('</w:numbering>', end => lists + end) } }
 }

@@ -1,0 +1,22 @@
+import { DatabaseSync } from 'node:sqlite'
+import { expect, it } from 'vitest'
+import { createWordShare, toTextQuery } from './questionWords.ts'
+
+it.each([
+  ['flat of 80 m2', 'The flat has 80\u00A0m² and two rooms'],
+  ['14C dating', 'It was dated by its share of ¹⁴C'],
+  ['about 10^5 cells', 'Samples held 10⁵ of them'],
+  ['10^-3', 'less than 10⁻³ mol'],
+  ['Does CO2 sink?', 'CO2 is heavier than air'],
+])('finds %s in: %s', (question, text) => {
+  const db = new DatabaseSync(':memory:')
+  db.exec('CREATE VIRTUAL TABLE texts USING fts5 (text)')
+  const add = db.prepare('INSERT INTO texts VALUES (?)')
+  for (const other of [text, 'Nothing like it: m3, 13C, 104, 10 and 3'])
+    add.run(other)
+  expect(db.prepare('SELECT text FROM texts WHERE texts MATCH ?').all(toTextQuery(question, ' OR '))).toEqual([{ text }])
+})
+
+it('takes raised digits for the same words', () => {
+  expect(createWordShare('m2 10^5')('120 m² with 10⁵ cells')).toBe(1)
+})
