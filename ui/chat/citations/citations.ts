@@ -6,7 +6,7 @@ import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
 import { addClass, hasClass } from '../render/elementClasses.ts'
 import { renderingText } from '../render/renderingTexts.ts'
-import { CITATION } from './citedSources.ts'
+import { CITATION, sourceOf } from './citedSources.ts'
 
 const SNIPPET_LENGTH = 200
 
@@ -14,7 +14,7 @@ const SNIPPET_LENGTH = 200
 function citedByReference({ identifier, referenceType, children }: LinkReference, sources: readonly CitationSource[]): Root['children'] | undefined {
   const citation = (text: string) => {
     const number = /^(?:source )?(\d+)$/i.exec(text)?.[1]
-    const source = sources[Number(number) - 1]
+    const source = sourceOf(sources, Number(number))
     return number && source ? citationLink(source, number) : undefined
   }
   const cited = citation(identifier)
@@ -22,10 +22,25 @@ function citedByReference({ identifier, referenceType, children }: LinkReference
     return cited && [cited]
   // "[1][2]" are two citations, "[the report][2]" is a text with one.
   const first = citation(toString(children))
-  return [...first ? [first] : children, { type: 'text', value: ' ' }, cited]
+  return [...first ? [first] : children, textNode(' '), cited]
 }
 
-/** "[1, Source 2]" becomes a link to each source that the message has. */
+const textNode = (value: string) => ({ type: 'text' as const, value })
+
+/** What is shown for "[1]" or "[1, Source 2]": a link to each source that the message has. */
+function linksFor(marker: string, sources: readonly CitationSource[]): Root['children'] {
+  const linkFor = (number: string, label?: string) => {
+    const source = sourceOf(sources, Number(number))
+    return source && citationLink(source, number, label)
+  }
+  const pieces = marker.split(/(\d+)/)
+  // "[2, 4]" may as well be an interval: its numbers stay to be read.
+  if (pieces.length > 3 && !/source/i.test(marker))
+    return pieces.map(piece => linkFor(piece, piece) ?? textNode(piece))
+  return marker.match(/\d+/g)!.flatMap((number, place) => [...place > 0 ? [textNode(' ')] : [], linkFor(number) ?? textNode(`[${number}]`)])
+}
+
+/** Citations become links to the sources that the message has. */
 export function citationMarkersStep() {
   return (tree: Root, file: VFile): void => {
     const { sources } = file.data.render!
@@ -43,31 +58,29 @@ export function citationMarkersStep() {
         return
       const pieces: Root['children'] = []
       let end = 0
-      for (const { 0: marker, 1: items = '', index: start } of node.value.matchAll(CITATION)) {
-        pieces.push({ type: 'text', value: node.value.slice(end, start) })
+      let isBehindLink = false
+      for (const { 0: marker, index: start } of node.value.matchAll(CITATION)) {
+        const links = linksFor(marker, sources)
+        // Names of sites that touch would be copied as one word.
+        pieces.push(textNode(node.value.slice(end, start) || (isBehindLink ? ' ' : '')), ...links)
         end = start + marker.length
-        items.match(/\d+/g)!.forEach((number, place) => {
-          const source = sources[Number(number) - 1]
-          if (place > 0)
-            pieces.push({ type: 'text', value: ' ' })
-          pieces.push(source ? citationLink(source, number) : { type: 'text', value: `[${number}]` })
-        })
+        isBehindLink = links.some(({ type }) => type === 'link')
       }
       if (end === 0)
         return
-      pieces.push({ type: 'text', value: node.value.slice(end) })
+      pieces.push(textNode(node.value.slice(end)))
       parent.children.splice(index, 1, ...pieces as typeof parent.children)
       return [SKIP, index + pieces.length]
     })
   }
 }
 
-function citationLink({ url, siteName, title }: CitationSource, number: string): Root['children'][number] {
+function citationLink({ url, siteName, title }: CitationSource, number: string, label = siteName || title || renderingText('source', { number })): Root['children'][number] {
   return {
     type: 'link',
     url: url || '#',
     data: { hProperties: { className: ['source-citation'], href: url || '#', dataCited: number } },
-    children: [{ type: 'text', value: siteName || title || renderingText('source', { number }) }],
+    children: [textNode(label)],
   }
 }
 
@@ -95,17 +108,16 @@ export function citationAnchorsStep() {
       const address = properties.href ?? properties.dataUrl
       const isLinked = (source?: CitationSource) => Boolean(source?.url) && source?.url === address
       // Two searches may have found the same page, and each has quoted something else of it.
-      const cited = Number(properties.dataCited) - 1
+      const cited = sourceOf(sources, Number(properties.dataCited))
       delete properties.dataCited
-      const index = isLinked(sources[cited]) ? cited : sources.findIndex(isLinked)
-      const source = sources[index]
+      const source = isLinked(cited) ? cited : sources.find(isLinked)
       if (!source)
         return
       const { id = '', title = '', siteName = '', snippet = '', url = '' } = source
       delete properties.title
       Object.assign(properties, {
         dataSourceId: id,
-        dataSourceIndex: String(index),
+        dataSourceIndex: String(sources.indexOf(source)),
         dataSourceTitle: title,
         dataSourceSiteName: siteName,
         dataSourceSnippet: inUri(snippet.length > SNIPPET_LENGTH ? `${snippet.slice(0, SNIPPET_LENGTH)}...` : snippet),

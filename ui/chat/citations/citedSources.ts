@@ -1,23 +1,50 @@
 import type { CitationSource } from '../render/markdownOptions.ts'
 import { toSafeLinkHref } from '#ui/core/webAddresses.ts'
 
-const ITEM = String.raw`\s*(?:[Ss]ource\s*)?\d+`
-/** "[1, Source 2]" */
-export const CITATION = new RegExp(String.raw`\[(${ITEM}(?:\s*,${ITEM})*)\s*\]`, 'g')
+const ITEM = String.raw`\s*(?:[Ss]ources?\s*)?\d+`
+/** "[1, Source 2]", also with the commas of other scripts. */
+export const CITATION = new RegExp(String.raw`\[(${ITEM}(?:\s*[,،，、]${ITEM})*)\s*\]`, 'g')
 const CODE = /^ {0,3}```.*\n[\s\S]*?^ {0,3}```|`[^`\n]*`/gm
 /** Code, or a line such as "[1]: https://…". */
 const CODE_OR_TARGET = new RegExp(String.raw`${CODE.source}|^ {0,3}\[(\d+)\]: .*\n?`, 'gm')
+
+export const withoutCode = (markdown: string): string => markdown.replace(CODE, '')
+
+/** By which number a text cites a source. Without a number of its own, the place in the list counts. */
+export const numberOf = ({ number }: CitationSource, index: number): number => number ?? index + 1
+
+export const sourceOf = (sources: readonly CitationSource[], number: number): CitationSource | undefined => sources.find((source, index) => numberOf(source, index) === number)
+
+export const sourcesIn = ({ extras }: { extras?: { sources?: unknown } | null }): readonly CitationSource[] => extras?.sources as CitationSource[] | null | undefined ?? []
+
+/** The numbers of all sources that the messages can cite, by the ids of the sources. */
+export function numbersById(messages: readonly Parameters<typeof sourcesIn>[0][]): Map<string | undefined, number> {
+  return new Map(messages.flatMap(message => sourcesIn(message).map((source, index) => [source.id, numberOf(source, index)] as const)))
+}
+
+export const citedNumbers = (markdown: string): Set<number> => new Set(withoutCode(markdown).matchAll(CITATION).flatMap(([, items]) => items!.match(/\d+/g)!.map(Number)))
+
+/** The address of a source as markdown takes it for the target of a link. */
+const targetOf = ({ url }: CitationSource = {}): string | undefined => toSafeLinkHref(url)?.replace(/[()<> ]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
 
 /** Adds a list of the cited sources to a text that leaves the program. */
 export function withCitedSources(markdown: string, sources: readonly CitationSource[]): string {
   if (sources.length === 0)
     return markdown
-  const text = markdown.replace(CODE_OR_TARGET, (all, number?: string) => sources[Number(number) - 1] ? '' : all)
-  const cited = new Set(text.replace(CODE, '').matchAll(CITATION).flatMap(([, items]) => items!.match(/\d+/g)!.map(Number)))
-  const links = sources.flatMap(({ url, title, siteName }, index) => {
-    const address = cited.has(index + 1) && toSafeLinkHref(url)?.replaceAll('(', '%28').replaceAll(')', '%29')
-    const label = (title || siteName || url)?.replace(/\s+/g, ' ').replace(/[[\]\\]/g, String.raw`\$&`)
-    return address ? [`- [${index + 1}] [${label}](${address})`] : []
+  const text = markdown.replace(CODE_OR_TARGET, (all, number?: string) => sourceOf(sources, Number(number)) ? '' : all)
+  const links = [...citedNumbers(text)].sort((a, b) => a - b).flatMap((number) => {
+    const source = sourceOf(sources, number)
+    const target = targetOf(source)
+    const label = (source?.title || source?.siteName || source?.url)?.replace(/\s+/g, ' ').replace(/[[\]\\]/g, String.raw`\$&`)
+    return target ? [`- [${number}] [${label}](${target})`] : []
   })
   return links.length > 0 ? `${text.trimEnd()}\n\n${links.join('\n')}` : markdown
+}
+
+/** A model may end with "[1]: https://…", and makes the address up if it got only the text of the source: that of the source takes its place. */
+export function withSourceAddresses(markdown: string, sources: readonly CitationSource[]): string {
+  return markdown.replace(CODE_OR_TARGET, (all, number?: string) => {
+    const target = targetOf(sourceOf(sources, Number(number)))
+    return target ? all.replace(/: .*/, () => `: <${target}>`) : all
+  })
 }

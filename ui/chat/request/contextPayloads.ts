@@ -1,5 +1,4 @@
 import type { KnowledgeStackQuerySettings } from '#ui/data/schema/knowledgeRecords.ts'
-import type { RTDSource } from '#ui/data/schema/selections.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
@@ -7,12 +6,12 @@ import { storedSearches } from '../split/storedSearches.ts'
 
 interface SearchReply {
   isAnswered?: boolean
-  /** Number n in the reply means the n-th of these. */
-  citedSources?: unknown[] | null
+  /** By which number the messages cite a source, by the source's id. */
+  numbers?: ReadonlyMap<string | undefined, number>
 }
 
 /** What a web search brought for a turn, as text for the model. Why one failed is told once, in the reply to its prompt. */
-export async function makeRTDSourcesPayload(rtdId: string | null | undefined, { isAnswered = false, citedSources }: SearchReply = {}): Promise<string | undefined> {
+export async function makeRTDSourcesPayload(rtdId: string | null | undefined, { isAnswered = false, numbers = new Map() }: SearchReply = {}): Promise<string | undefined> {
   if (!rtdId)
     return undefined
   const found = await storedSearches.getRTDById(rtdId)
@@ -36,11 +35,12 @@ export async function makeRTDSourcesPayload(rtdId: string | null | undefined, { 
   const sources = run.sources.filter(({ isSelected }) => isSelected !== false)
   if (sources.length === 0)
     return undefined
-  const cited = (citedSources ?? []) as Partial<RTDSource>[]
-  let last = cited.length
-  const numberOf = (id: string) => cited.findIndex(source => source.id === id) + 1 || ++last
-  return buildRTDContextPrompt(sources.map(({ id, title, snippet }) => `## SOURCE ${numberOf(id)}:\n${snippet?.trim() ? snippet : title ?? ''}`).join('\n\n'))
+  let last = Math.max(0, ...numbers.values())
+  return buildRTDContextPrompt(sources.map(({ id, title, snippet }) => `## SOURCE ${numbers.get(id) ?? ++last}:\n${snippet?.trim() ? snippet : title ?? ''}`).join('\n\n'))
 }
+
+/** Facts of a document that tell a model nothing. */
+const LEFT_OUT = new Set(['fileType', 'mimeType', 'fileSize', 'storagePath', 'opfsPath', 'sourceFolder', 'tokenBudget', 'chatSplitsOrderHash'])
 
 interface StoredChunk { knowledgeStackId?: string, knowledgeStackName?: string, stackName?: string, chunkText?: string, text?: string, similarity?: number, metadata?: { itemId?: string } }
 
@@ -48,7 +48,7 @@ function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity
   const attributes = [
     ` source="${(knowledgeStackName ?? stackName ?? '').replaceAll('"', '&quot;')}"`,
     similarity ? ` similarity_score="${similarity.toFixed(4)}"` : '',
-    metadata ? ` metadata="${JSON.stringify(metadata).replaceAll('"', '&quot;')}"` : '',
+    metadata ? ` metadata="${JSON.stringify(metadata, (name, fact: unknown) => LEFT_OUT.has(name) ? undefined : fact).replaceAll('"', '&quot;')}"` : '',
   ].join('')
   return `    <CHUNK${attributes}>\n${chunkText ?? text ?? ''}\n    </CHUNK>`
 }

@@ -8,12 +8,13 @@ import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { additions, answerOf } from '#ui/core/room.ts'
 import { adaptStoredMessageContent, getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { repairToolCallIds } from '#ui/models/thinking/repairToolCallIds.ts'
+import { numbersById } from '../citations/citedSources.ts'
 import { toAssistantPartGroups, toToolResultOutput } from './assistantParts.ts'
 import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contextPayloads.ts'
 import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
 
-interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'knowledgeStacksContext' | 'streamingNode'> {
+interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'knowledgeStacksContext' | 'streamingNode' | 'responseBag'> {
   lineageMessageNodes: readonly MessageNode[]
   /** System texts that the collectors gathered, and pictures that go before what was said. */
   messages?: ModelMessage[]
@@ -30,7 +31,7 @@ async function userMessage(
   { attachments, drawings }: { attachments: AttachmentReference[], drawings: AttachmentReference[] },
   reply: MessageNode | undefined,
   once: (id: string | null | undefined) => string | undefined,
-  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed }: LineageMessages & { onlyScrubbed?: boolean },
+  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed, numbers }: LineageMessages & { onlyScrubbed?: boolean, numbers: ReturnType<typeof numbersById> },
 ): Promise<UserModelMessage | undefined> {
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const readFiles = (files: AttachmentReference[], onlyPictures: boolean) => files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures }) : undefined
@@ -39,7 +40,7 @@ async function userMessage(
     readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
     readFiles(drawings, true),
     // The reply's own search: another reply may have searched anew since.
-    makeRTDSourcesPayload(once(reply?.rtdId ?? node.rtdId), { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, citedSources: reply?.extras?.sources }),
+    makeRTDSourcesPayload(once(reply?.rtdId ?? node.rtdId), { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, numbers }),
     makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
@@ -106,6 +107,8 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   // Earlier search results may hold personal data that no model is to get now.
   const chosenStacks = request.knowledgeStacksContext?.knowledgeStacksInfo
   const onlyScrubbed = chosenStacks ? (await answerOf('findStackSettings')?.(chosenStacks))?.enablePiiScrubbing : false
+  // The reply that is written now has no place among the messages yet.
+  const numbers = numbersById([...lineageMessageNodes, { extras: request.responseBag }])
   const latest = scoped.findLastIndex(({ role }) => role === USER_ROLE)
   /** A crew's prompt to a member repeats the files of the question, which is mostly sent too. */
   function filesFor(node: MessageNode, index: number) {
@@ -121,7 +124,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
       return assistantMessages(node)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
-    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed })
+    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed, numbers })
     return message ? [message] : []
   }))
   return {

@@ -17,7 +17,9 @@ import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMe
 import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
 import { endReasonOf } from '#ui/models/call/replyEnd.ts'
 import { isFinalStreamStatus } from '#ui/models/call/streamingMessageUpdate.ts'
+import { sourcesIn } from '../citations/citedSources.ts'
 import { extractMessageSourceIds } from '../citations/sourceIds.ts'
+import { takenSources } from '../citations/takenSources.ts'
 import { mergeAttachments } from '../session/mergeAttachments.ts'
 import { findNode } from '../tree/searchTree.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
@@ -73,7 +75,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
   const tree = useMessageTree(chatSplitId)
   const knownToolCalls = new Set(callsOf(Array.isArray(node.content) ? node.content : []).map(({ toolCallId }) => toolCallId))
   /** Sources of a reply that is being continued. */
-  const earlierSources = (node.extras?.sources ?? []) as ResponseSource[]
+  const earlierSources = sourcesIn(node)
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastWrite: Promise<unknown> = Promise.resolve()
   let content: MessagePart[] = []
@@ -102,7 +104,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     void write({ ...ids, ...found.sources && { extras: { sources: found.sources } } })
   }
 
-  /** Pictures that the model made or looked at hang under its reply. */
+  /** Shows below the reply the files that the model made, and the attachments that it read or cited. */
   async function addMedia(files: ReplyUpdate['files'] = []): Promise<void> {
     const media = { conversationId, chatSplitId, messageId: node.id, files, readIds: found.attachments?.readIds ?? [], citedIds: extractMessageSourceIds(getMessageContentText(content)).sourceIds }
     if (files.length + media.readIds.length + media.citedIds.length === 0)
@@ -155,6 +157,16 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     await (lastWrite = lastWrite.then(() => storeReply(node.id, changes)))
   }
 
+  /** What the reply was written from. A reply that goes on keeps its sources. */
+  function sourcesOf(text: string, named: ResponseSource[] = []): unknown[] | null {
+    const own = named.length > 0
+      ? [...earlierSources.filter(({ id, url }) => !named.some(source => source.id === id || (url && source.url === url))), ...named]
+      : sourcesIn(found.sources ? { extras: found } : shownNode())
+    const above = tree.collectLineageMessageNodesInTree(node.id).slice(0, -1)
+    const all = [...own, ...takenSources(text, own, above)]
+    return all.length > 0 ? all : null
+  }
+
   async function finish({ error, finishReason, usage, timing, providerMetadata, sources, files, shortened, withoutPictures }: ReplyUpdate): Promise<void> {
     const current: ResponseMetrics = {
       promptTokens: usage?.promptTokens,
@@ -175,8 +187,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
         shortened: shortened ?? null,
         withoutPictures: withoutPictures ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
-        // A reply that goes on keeps what it was written from.
-        sources: sources?.length ? [...earlierSources.filter(({ id, url }) => !sources.some(source => source.id === id || (url && source.url === url))), ...sources] : found.sources ?? shownNode().extras?.sources ?? null,
+        sources: sourcesOf(getMessageContentText(content), sources),
       },
     })
     if (newCalls.length > 0)

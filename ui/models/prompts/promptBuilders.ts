@@ -15,7 +15,8 @@ function fillOrAppend(template: string, placeholder: string, value: string, labe
 
 export async function buildRTDContextPrompt(sources: string, includeCitations = true): Promise<string> {
   return fill(await templateOf('rtdContext'), {
-    '{VORN_CITE_PROMPT_SUFFIX}': includeCitations ? CITATION_INSTRUCTIONS : '',
+    // The list may begin with a higher number, and has no [1] then.
+    '{VORN_CITE_PROMPT_SUFFIX}': includeCitations ? CITATION_INSTRUCTIONS.replace('[1]', `[${/^## SOURCE (\d+)/.exec(sources)?.[1] ?? 1}]`) : '',
     '{VORN_REAL_TIME_DATA}': sources,
     '{real_time_data}': sources,
   })

@@ -2,6 +2,7 @@ import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import type { RTDRunResult } from './runRTD.ts'
+import { sourcesIn } from '#ui/chat/citations/citedSources.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { RTD_SEARCH_TOOL_ID } from '#ui/core/constants/toolNames.ts'
@@ -9,15 +10,10 @@ import { logDebug } from '#ui/core/log/log.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { isOfThisBuild } from '../services/searchServices.ts'
 import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'
+import { numberSources } from './numberSources.ts'
 import { resolvePrompt } from './resolvePrompt.ts'
 import { runRTD } from './runRTD.ts'
 import { searchingReplies } from './searchingReplies.ts'
-
-/** As much as the card of a citation shows; the whole text is in the search's own record. */
-const CITED_LENGTH = 600
-
-/** Most services name no site, and a whole title would tear the sentence apart that cites it. */
-const toCitationSource = ({ id, url, title, siteName, domain, snippet }: RTDSource) => ({ id, url, title, siteName: siteName || domain, snippet: snippet?.slice(0, CITED_LENGTH) })
 
 /** Services that need the desktop program, or that the user's team does not allow, fail, which the reply shows. */
 const canSearch = (info: SearchInfo) => isOfThisBuild(info.provider) && useTeamSearchProvidersStore().isAllowed(info)
@@ -33,7 +29,7 @@ async function recallSearch(context: MiddlewareContext): Promise<MiddlewareConte
   const sources = run?.unwrap(row => row?.sources, () => [])?.filter(({ isSelected }) => isSelected !== false) ?? []
   if (sources.length === 0)
     return { ...context, lineageMessageNodes: [...context.lineageMessageNodes.slice(0, -1), { ...prompt, rtdId: null }] }
-  context.report({ rtd: { status: 'success', rtdId: prompt.rtdId }, sources: sources.map(toCitationSource) })
+  context.report({ rtd: { status: 'success', rtdId: prompt.rtdId }, sources: numberSources(context.lineageMessageNodes, sources) })
   return context
 }
 
@@ -56,8 +52,14 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
   const isGoingOn = streamingNode !== undefined && lineageMessageNodes.at(-1)?.id === streamingNode.id
   const run = { ...modelUsageSourceMetadata, lineageMessageNodes, rtdInfo, modelInfo }
   const tellWaiting = () => streamingNode && setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingWebResults')
-  const report = ({ status, rtdId, errorMessage }: RTDRunResult, sources: RTDSource[]) =>
-    context.report({ rtd: { status, rtdId, errorMessage }, ...sources.length > 0 && { sources: sources.map(toCitationSource) } })
+  /** A reply that goes on keeps what it has cited. */
+  const earlierSources = isGoingOn ? sourcesIn(streamingNode) : []
+  /** Answers by which numbers the reply can cite the sources. */
+  function report({ status, rtdId, errorMessage }: RTDRunResult, sources: RTDSource[]): number[] {
+    const numbered = numberSources(lineageMessageNodes, sources)
+    context.report({ rtd: { status, rtdId, errorMessage }, ...sources.length > 0 && { sources: [...earlierSources, ...numbered] } })
+    return numbered.map(({ number }) => number)
+  }
 
   const isPossible = canSearch(rtdInfo)
   if (rtdInfo.mode === 'pull' && isPossible) {
@@ -67,7 +69,7 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
       streamingNode && searchingReplies.add(streamingNode.id)
     }
     const onEnd = () => streamingNode && void searchingReplies.delete(streamingNode.id)
-    return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, citedSources: isGoingOn ? streamingNode.extras?.sources as RTDSource[] | undefined : undefined, onStart, onEnd, onResult: report }) })
+    return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, onStart, onEnd, onResult: report }) })
   }
   // A reply that is continued has its search already. Where no search is possible, earlier sources stay, too.
   if ((isGoingOn && streamingNode.rtdId) || (!isPossible && prompt?.rtdId))

@@ -97,6 +97,17 @@ it('numbers what is left of a search as the reply cites it, also where another r
   expect(asked.content).not.toContain('What page 1 says')
 })
 
+it('goes on counting with the next search, so that a number has one source in a whole branch', async () => {
+  const { send, splitId } = await openSearchingChat({ customSearchQuery: 'quokka diet' })
+  await send('They live on an island [3].')
+  await useRTDStore(splitId).saveRTDInfo({ customSearchQuery: 'wombats' })
+  const { messages } = await send('And these?')
+  const [first, , second] = world.chatRequests().at(-1).messages.map(({ content }: { content: string }) => content)
+  expect(first).toContain('## SOURCE 1:\nWhat page 1 says of quokka diet.')
+  expect(second).toMatch(/such as \[4\][\s\S]*## SOURCE 4:\nWhat page 1 says of wombats\.\n\n## SOURCE 5:/)
+  expect(messages.at(-1)!.extras?.sources).toMatchObject([{ number: 4, url: 'https://www.site1.invalid/wombats' }, { number: 5 }])
+})
+
 it('lets a model write the query from the conversation', async () => {
   const { send, service } = await openSearchingChat()
   await send('Where do quokkas live?')
@@ -182,7 +193,7 @@ it('goes on counting when a reply goes on, so that its numbers keep their source
   const before = split.leafNode!.extras!.sources as unknown[]
   expect(await useEditedBranches(split).continueGeneration()).toBe(true)
   await world.untilIdle(split)
-  expect(world.chatRequests().at(-1).messages.at(-1).content).toContain('[3] to [4]')
+  expect(world.chatRequests().at(-1).messages.at(-1).content).toContain('[3], [4]')
   const after = split.leafNode!.extras!.sources as unknown[]
   expect(after).toHaveLength(4)
   expect(after.slice(0, 2)).toEqual(before)

@@ -1,5 +1,6 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { createDocument, getHTMLFromFragment, getSchema } from '@tiptap/core'
+import { sourcesIn, withSourceAddresses } from '#ui/chat/citations/citedSources.ts'
 import { stripSourceMarkersFromText } from '#ui/chat/citations/sourceMarkers.ts'
 import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
@@ -11,7 +12,7 @@ const isPrompt = ({ role }: MessageNode): boolean => role === USER_ROLE
 
 /** The text of a message as a document. */
 export function readDocument(node: MessageNode, text = getMessageContentText(node.content), onBeginning?: (html: string) => void): Promise<string> {
-  return markdownToDocument(isPrompt(node) ? text : stripSourceMarkersFromText(text), { isPrompt: isPrompt(node), onBeginning })
+  return markdownToDocument(isPrompt(node) ? text : withSourceAddresses(stripSourceMarkersFromText(text), sourcesIn(node)), { isPrompt: isPrompt(node), onBeginning })
 }
 
 /** The changed document of a message as its text. What nobody has edited stays as it was written. */
