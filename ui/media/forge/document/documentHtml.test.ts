@@ -57,7 +57,10 @@ it('writes bold text with a blank at its end as people read it', async () => {
   expect(await documentToMarkdown(editor.getHTML())).toBe('**See** [**this**](https://a.example), **_or_** that one.')
 })
 
-it('keeps the rows of a table from a word processor', async () => {
-  const editor = edit(readPastedHtml('<table><tr><th><p>Shift</p></th><th><p>Start</p></th></tr><tr><td><p>early</p><p>late</p></td><td><ul><li>8:30</li></ul></td></tr></table>'))
-  expect(await documentToMarkdown(editor.getHTML())).toBe('| Shift | Start |\n| --- | --- |\n| early late | 8:30 |')
+it.each([
+  ['the rows of a table from a word processor', '<table><tr><th><p>Shift</p></th><th><p>Start</p></th></tr><tr><td><p>early</p><p>late</p></td><td><ul><li>8:30</li></ul></td></tr></table>', '| Shift | Start |\n| --- | --- |\n| early late | 8:30 |'],
+  ['the headings of a web page', '<h2 style="color: red; font-weight: 600;">The <b>old</b> quay</h2><table><caption style="font-weight: 400">Costs</caption><tr><th style="font-weight: bold">Part</th></tr><tr><td>Crane</td></tr></table>', '## The **old** quay\n\nCosts\n\n| Part |\n| --- |\n| Crane |'],
+])('keeps %s', async (_, html, markdown) => {
+  const editor = edit(readPastedHtml(html))
+  expect(await documentToMarkdown(editor.getHTML())).toBe(markdown)
 })

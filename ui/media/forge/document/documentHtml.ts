@@ -36,7 +36,12 @@ const withoutHandlers = (html: string): string => html.replace(/<[a-z][^<>]*>/gi
 /** Copied from a message or from elsewhere. */
 export function readPastedHtml(html: string): string {
   // A picture within an address makes a text of millions of letters. Files are attached instead.
-  const clean = withoutHandlers(html).replace(/<img\b[^<>]*\ssrc=["']?data:[^<>]*>/gi, '')
+  const clean = withoutHandlers(html)
+    .replace(/<img\b[^<>]*\ssrc=["']?data:[^<>]*>/gi, '')
+    // Browsers copy the looks of the page along, and a heading would be bold twice.
+    .replace(/<(?:h[1-6]|th)\b[^<>]*>/gi, tag => tag.replace(/font-weight:[^;"']+/gi, 'font-weight: 400'))
+    // The title of a table would become its first row.
+    .replace(/(<table\b[^<>]*>\s*)<caption\b[^<>]*>([\s\S]*?)<\/caption>/gi, '<div>$2</div>$1')
   return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
 }
 
@@ -87,7 +92,7 @@ function markLineEnds(html: string): string {
 
 async function renderPiece(markdown: string, isPrompt: boolean): Promise<string> {
   try {
-    const { html } = await renderBesidePage({ markdown, isPrompt, modules: isPrompt ? PROMPT_MODULES : MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })
+    const { html } = await renderBesidePage({ markdown, isPrompt, isWrapped: true, modules: isPrompt ? PROMPT_MODULES : MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })
     const shown = withoutMessageParts(html)
     // Prompts show codes as they are typed, also those that `notesAsText` has written.
     if (isPrompt)

@@ -27,7 +27,10 @@ export const formula = Node.create({
   addInputRules() {
     return [nodeInputRule({ find: TYPED_FORMULA, type: this.type, getAttributes: ([,, formula]) => ({ formula }) })]
   },
-  renderHTML: ({ node: { attrs } }) => ['span', { class: attrs.isDisplay ? 'katex-display' : 'katex' }, ['annotation', attrs.formula as string]],
+  renderHTML({ node: { attrs } }) {
+    const [name, sign] = attrs.isDisplay ? ['katex-display', '$$'] : ['katex', '$']
+    return ['span', { class: name }, sign, ['annotation', attrs.formula as string], sign]
+  },
   addNodeView: () => ({ node: { attrs } }) => {
     const dom = Object.assign(document.createElement('span'), { textContent: attrs.formula as string })
     void Promise.all([import('#ui/chat/render/typesetMath.ts'), import('katex/dist/katex.min.css')])

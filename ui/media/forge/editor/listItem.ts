@@ -3,6 +3,13 @@ import { Plugin } from '@tiptap/pm/state'
 
 const findBox = (item: HTMLElement) => item.querySelector<HTMLInputElement>(':scope > input[type=checkbox], :scope > p:first-child > input[type=checkbox]')
 
+const SIGN_OF_ITEM = /(<li\b[^<>]*>\s*(?:<p\b[^<>]*>\s*)?)([☑☐])/g
+
+/** Copied messages have signs in place of their boxes. Copied documents have boxes, so a sign there is text. */
+function boxesOfSigns(html: string): string {
+  return html.includes('data-pm-slice') ? html : html.replace(SIGN_OF_ITEM, (_, start: string, sign: string) => `${start}<input type="checkbox"${sign === '☑' ? ' checked' : ''}>`)
+}
+
 /** A line of a list. With a box it is a task. */
 export const listItem = Node.create({
   name: 'listItem',
@@ -33,6 +40,7 @@ export const listItem = Node.create({
   addProseMirrorPlugins() {
     return [new Plugin({
       props: {
+        transformPastedHTML: boxesOfSigns,
         handleDOMEvents: {
           click(view, { target }) {
             if (!view.editable || !(target instanceof HTMLInputElement) || !target.parentElement?.matches('.task-list-item'))

@@ -1,0 +1,39 @@
+// @vitest-environment happy-dom
+import { createDocument, Editor, getHTMLFromFragment, getSchema } from '@tiptap/core'
+import { expect, it, onTestFinished } from 'vitest'
+import { copiedText } from './copiedText.ts'
+import { forgeExtensions } from './forgeExtensions.ts'
+
+function edit(content: string): Editor {
+  const editor = new Editor({ extensions: forgeExtensions(() => ''), content, injectCSS: false })
+  onTestFinished(() => editor.destroy())
+  return editor
+}
+
+const MINUTES = `<p>Minutes</p>
+<table><tr><th>Part</th><th>Costs</th></tr><tr><td></td><td>5<br>or 6</td></tr></table>
+<ul><li>Crane<ul><li>old</li></ul></li><li>Quay</li></ul>
+<ol><li>Go</li><li>Stay</li></ol>`
+
+it('copies rows and items as lines, and a single word as it is', () => {
+  const { state: { doc } } = edit(MINUTES)
+  expect(copiedText(doc.content)).toBe('Minutes\n\nPart\tCosts\n\t5 or 6\n\n- Crane\n  - old\n- Quay\n\nGo\nStay')
+  let at = 0
+  doc.descendants((node, position) => void (node.text === 'Quay' && (at = position)))
+  expect(copiedText(doc.slice(at, at + 3, true).content)).toBe('Qua')
+})
+
+it('takes the tasks of a copied message, and copies them with their signs', () => {
+  const editor = edit('')
+  editor.view.pasteHTML('<ul><li>☑ Send the offer</li><li><p>☐ Call Dora</p></li></ul>')
+  expect(editor.getHTML()).toContain('type="checkbox" checked')
+  expect(copiedText(editor.state.doc.content).trim()).toBe('☑ Send the offer\n☐ Call Dora')
+})
+
+it('copies a formula between its signs, and reads it again', () => {
+  const schema = getSchema(forgeExtensions(() => ''))
+  const copy = (html: string) => getHTMLFromFragment(createDocument(html, schema).content, schema)
+  const html = copy('<p>So <span class="katex"><annotation>a^2</annotation></span></p>')
+  expect(html.replace(/<[^<>]*>/g, '')).toBe('So $a^2$')
+  expect(copy(html)).toBe(html)
+})
