@@ -8,6 +8,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { cutText } from '#ui/models/call/shortenPrompt.ts'
 import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
 import { listingOf } from '../composer/workspaceFiles.ts'
 import { personaLines } from './personaLines.ts'
@@ -31,8 +32,8 @@ export async function findPromptPersona(splitId: string): Promise<PromptPersona 
 const MOST_EARLIER_CHARACTERS = 200_000
 const MOST_EARLIER_PICTURES = 10
 
-function endOf(text: string): string {
-  return text.length > MOST_EARLIER_CHARACTERS ? `[These files were given earlier. Only their end follows.]\n${text.slice(-MOST_EARLIER_CHARACTERS).toWellFormed()}` : text
+function endOf(text: string, length: number): string {
+  return text.length > length ? `[This was given earlier. Only its end follows.]\n${text.slice(-length).toWellFormed()}` : text
 }
 
 async function buildBlocks(attachments: AttachmentReference[], { image, embeddedContext }: PromptCapabilities, signal: AbortSignal, isEarlier = false): Promise<unknown[]> {
@@ -43,7 +44,7 @@ async function buildBlocks(attachments: AttachmentReference[], { image, embedded
   const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart]].flatMap(([kind, whole]) => {
     if (!whole)
       return []
-    const text = isEarlier ? endOf(whole) : whole
+    const text = isEarlier ? cutText(whole, MOST_EARLIER_CHARACTERS, endOf) : whole
     return [embeddedContext
       ? { type: 'resource', resource: { uri: `vorn://attachments/${kind}`, mimeType: 'text/plain', text } }
       : { type: 'text', text }]

@@ -297,6 +297,7 @@ describe('files become text', () => {
     ['rich text of TextEdit', () => Buffer.from(textEditRtf, 'latin1'), 'a.rtf', /^Grüße an \{Ann\}\nこ😀$/],
     ['rich text with a footnote of LibreOffice', () => Buffer.from(String.raw`{\rtf1\ansi Parrots eat seeds{{\super \chftn{\*\footnote \chftn\pard\plain {\tab Smith 2020,\par p. 12}}}} and nuts}`, 'latin1'), 'a.rtf', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts$/],
     ['rich text with powers and signs of a symbol font', () => Buffer.from(String.raw`{\rtf1\ansi{\fonttbl{\f0\fcharset0 Arial;}{\f3\fcharset2{\*\panose 05}Symbol;}{\f4\fcharset2 Shusha;}}\f0 98 {\f3 m}mol, 10{\super\u8722 -3} m{\super 2\plain 3}, 1{\super st}, {\f3\u-3917 ?} {\field{\*\fldinst { SYMBOL 163 \\f "Symbol" \\s 12}}{\fldrslt\f3 x}} {\f4 m}}`, 'latin1'), 'a.rtf', /^98 μmol, 10⁻³ m²3, 1st, ≥ ≤ m$/],
+    ['rich text with crossed-out words', () => Buffer.from(String.raw`{\rtf1\ansi Allergy: \strike peni\b cillin 9,{\super 99}\strike0  none, {\striked1 5 \u8364 ?}\strike\plain  4}`, 'latin1'), 'a.rtf', /^Allergy: ~~penicillin 9,99~~ none, ~~5 €~~ 4$/],
     ['rich text in an old Japanese encoding', () => Buffer.from(String.raw`{\rtf1\ansi\deff0{\fonttbl{\f0\fcharset128 \'82\'6c;}{\f1\fcharset204 Arial;}}\'93\'fa\'96\'7b\'83A {\f1 \'cf\'f0\'e8}}`, 'latin1'), 'a.rtf', /^日本ア При$/],
     ['a table in the encoding of old Windows', () => Buffer.from('Größe;1', 'latin1'), 'a.csv', /^Größe;1$/],
     ['text of two bytes a letter', () => Buffer.from('\uFEFFGröße', 'utf16le'), 'a.txt', /^Größe$/],

@@ -14,6 +14,7 @@ import { startOllama } from '#test/world/ollama.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startOpenAIResponses } from '#test/world/openaiResponses.ts'
 import { startOpenRouter } from '#test/world/openRouter.ts'
+import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { buildLanguageModelProvider } from '../providers/buildLanguageModelProvider.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
 
@@ -63,7 +64,7 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
   })
   afterAll(() => server.stop())
 
-  async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop' | 'step', prompt?: string } = {}) {
+  async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop' | 'step', onStep?: () => unknown, prompt?: string } = {}) {
     const updates: StreamingMessageUpdate[] = []
     const canceller = new AbortController()
     const { start, isStreamingMessage } = useMessageStreaming()
@@ -74,6 +75,8 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
       extras: { toolsContext: { tools: modelId === 'm-tool' ? tools : {} } },
       onGenerate(update) {
         updates.push(update)
+        if (update.status === 'finishedStep')
+          options.onStep?.()
         if (options.stopAfter === 'step' ? update.status === 'finishedStep' : update.partDelta && options.stopAfter)
           options.stopAfter !== 'abort' ? update.stop!() : canceller.abort()
       },
@@ -146,6 +149,12 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
     saved.length = 0
     await talk('m-tool', { stopAfter: 'step' })
     expect(saved).toMatchObject([{ promptTokens: 11 }])
+  })
+
+  it('books each step once, also when a backup or the end of the page comes between', async () => {
+    saved.length = 0
+    await talk('m-tool', { onStep: finishOpenWork })
+    expect(saved).toMatchObject([{ promptTokens: 11 }, { promptTokens: 11 }])
   })
 
   it('reports an error in the middle of the answer and keeps what came before', async () => {

@@ -97,6 +97,16 @@ describe('what is left of a long conversation', () => {
     expect(JSON.stringify(kept).length).toBeLessThan(2400)
   })
 
+  it('keeps a part of each attached file below its name, in whole rows', () => {
+    const rows = Array.from({ length: 1000 }, (_, n) => `${n}\t${n * 12_345}`)
+    const files = ['Draft 6', 'Draft 7'].map(name => `<FILE_NAME>\n${name}\n</FILE_NAME>\n<FILE_CONTENT>\n${rows.join('\n')}\n</FILE_CONTENT>`)
+    const [kept] = shortenPrompt([user(`${files.join('\n')}\nWhich is newer?`)], 10_000, false)
+    const text = (kept!.content[0] as { text: string }).text
+    expect(text).toMatch(/^<FILE_NAME>\nDraft 6\n.*\n<FILE_CONTENT>\n0\t0\n[\s\S]*\n999\t12332655\n<\/FILE_CONTENT>\n<FILE_NAME>\nDraft 7\n.*\n<FILE_CONTENT>\n0\t0\n[\s\S]*\n999\t12332655\n<\/FILE_CONTENT>\nWhich is newer\?$/)
+    expect(text.match(/^\d.*/gm)!.filter(row => !rows.includes(row))).toEqual([])
+    expect(text.length).toBeLessThan(10_000)
+  })
+
   it('mostly begins as it did for the last prompt, so that the server need not read it again', () => {
     const prompts = Array.from({ length: 9 }, (_, n) => [longDocument, ...Array.from({ length: n }, () => [assistant('Each party.'.repeat(9)), user('And when?')]).flat()])
     expect(new Set(prompts.map(prompt => JSON.stringify(shortenPrompt(prompt, 8000, false)[0]))).size).toBeLessThan(4)

@@ -3,6 +3,7 @@ import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelRun } from './modelRun.ts'
 import type { ResponseSource } from './streamingMessageUpdate.ts'
 import { NoOutputGeneratedError, experimental_streamTextLowMemory as streamText } from 'ai'
+import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
 import { setWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { toResponseSources } from '../adapters/citations.ts'
 import { attachReasoningProviderOptions } from '../thinking/reasoningReplayData.ts'
@@ -121,7 +122,8 @@ export async function readModelStream(run: ModelRun): Promise<void> {
           files,
           finishReason,
         })
-        saveRunUsage(run, { usage, steps, timing, modelIdInResponse })
+        // Not the usage of the whole run: some steps may be booked already.
+        saveRunUsage(run, { usage: steps.length > 0 ? steps.reduce(addTokenUsage) : undefined, steps, timing, modelIdInResponse })
         steps = []
         return true
       }
@@ -133,8 +135,18 @@ export async function readModelStream(run: ModelRun): Promise<void> {
     }
   }
 
+  /** Steps are paid for, also when the run is stopped, fails later, or goes down with the page. */
+  function bookSteps(): void {
+    if (steps.some(({ totalTokens }) => totalTokens > 0)) {
+      const usage = steps.reduce(addTokenUsage)
+      saveRunUsage(run, { usage, steps, timing: runClock.read(usage.completionTokens), modelIdInResponse })
+    }
+    steps = []
+  }
+
   // Errors come as events too; without a listener the library prints them.
   const { stream } = streamText({ ...call.options, abortSignal: signal, onError: () => {} })
+  const forgetQuitting = onBeforeQuit(bookSteps)
   try {
     for await (const event of stream) {
       if (signal.aborted || handle(event))
@@ -144,10 +156,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
       fail(new NoOutputGeneratedError())
   }
   finally {
-    // Steps are paid for, also when the run was stopped or failed later.
-    if (steps.some(({ totalTokens }) => totalTokens > 0)) {
-      const usage = steps.reduce(addTokenUsage)
-      saveRunUsage(run, { usage, steps, timing: runClock.read(usage.completionTokens), modelIdInResponse })
-    }
+    forgetQuitting()
+    bookSteps()
   }
 }

@@ -91,11 +91,29 @@ function commonLength(lengths: number[], room: number): number {
 }
 
 /** Takes out the middle. The end is where most questions stand. */
-function cutText(text: string, length: number): string {
+function cutMiddle(text: string, length: number): string {
   if (text.length <= length)
     return text
   const end = Math.floor((length - CUT_MARK.length) / 3)
-  return `${text.slice(0, 2 * end)}${CUT_MARK}${text.slice(-end)}`.toWellFormed()
+  let [first, last] = [text.slice(0, 2 * end), text.slice(-end)]
+  // Half a number of a table would be another number. A short text may have nothing but one long line.
+  if (length >= 3000)
+    [first, last] = [first.replace(/\n[^\n]{0,500}$/, ''), last.replace(/^[^\n]{0,500}\n/, '')]
+  return `${first}${CUT_MARK}${last}`.toWellFormed()
+}
+
+const ATTACHED_TEXT = /(?<=<(FILE_CONTENT|WEB_PAGE)>\n)[\s\S]*?(?=\n<\/\1>)/g
+
+/** Cuts each file and page in a message, or else the whole: with its middle, the first of two drafts would lose its end and get that of the second. */
+export function cutText(text: string, length: number, cut = cutMiddle): string {
+  if (text.length <= length)
+    return text
+  const lengths = Array.from(text.matchAll(ATTACHED_TEXT), ([attached]) => attached.length)
+  const room = length - text.length + lengths.reduce((sum, length) => sum + length, 0)
+  if (lengths.length === 0 || room < lengths.length * LEAST_LENGTH)
+    return cut(text, length)
+  const share = commonLength(lengths, room)
+  return text.replace(ATTACHED_TEXT, attached => cut(attached, share))
 }
 
 /*

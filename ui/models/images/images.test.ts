@@ -74,6 +74,16 @@ describe('making pictures', () => {
     expect(server.requests[0]!.body).toMatchObject({ n: 2, prompt: 'a cat' })
   })
 
+  it('asks for the wanted quality, and for what the provider options hold', async () => {
+    const modelInfo = { id: 'gpt-image-1', providerId: 'record', modelParams: { quality: 'low', temperature: 1 } }
+    await make(draw, { modelInfo })
+    expect(server.requests[0]!.body).toMatchObject({ quality: 'low' })
+    expect(server.requests[0]!.body).not.toHaveProperty('temperature')
+    await server.stop()
+    await make(draw, { modelInfo: { ...modelInfo, providerOptions: { quality: 'high', background: 'opaque' } } })
+    expect(server.requests[0]!.body).toMatchObject({ quality: 'high', background: 'opaque' })
+  })
+
   it('starts from the given pictures', async () => {
     await make(draw, { contextImageDataUrls: [`data:image/png;base64,${picture.b64_json}`] })
     expect(server.requests[0]!.path).toBe('/images/edits')

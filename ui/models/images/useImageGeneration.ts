@@ -83,6 +83,9 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
     const model = provider.metadata.imageGenerationModel(modelInfo.id, params)
     const key = providerOptionsKeyFor(provider.metadata.providerId)
     const saved = parseProviderOptions(modelInfo.providerOptions)
+    const options = (saved?.[key] ? saved : saved && { [key]: saved }) as Record<string, object> | undefined
+    // Pictures are priced by their quality. Other parameters are meant for talking, and vendors would refuse them.
+    const providerOptions = params.quality ? { ...options, [key]: { quality: params.quality, ...options?.[key] } } : options
     let images = contextImageDataUrls.length > 0 && await takesImages(model) ? contextImageDataUrls : []
     const isPaidAnyway = () => !isCloseBy(provider.metadata)
     const request = (n: number, abortSignal: AbortSignal) => generateImage({
@@ -95,7 +98,7 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
       seed: params.seed as number | undefined,
       // A call without a picture is paid for all the same.
       maxRetries: params.maxRetries as number | undefined ?? 0,
-      providerOptions: (saved && (saved[key] ? saved : { [key]: saved })) as never,
+      providerOptions: providerOptions as never,
       abortSignal,
     })
 

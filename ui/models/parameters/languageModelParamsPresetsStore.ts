@@ -7,7 +7,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { buildBuiltInPresets } from './builtInPresets.ts'
 import * as presets from './paramsPresets.ts'
 
-/** Named sets of call settings: those that come with the program, then the user's own. */
+/** Named sets of call settings: those that come with the program, then the user's own, which take the place of ready-made ones of the same name. */
 export const useLanguageModelParamsPresetsStore = defineStore('languageModelParamsPresetsStore', () => {
   const languageModelParamsPresets = shallowRef<LanguageModelParamsPresetRow[]>([])
   let isLoaded = false
@@ -18,7 +18,8 @@ export const useLanguageModelParamsPresetsStore = defineStore('languageModelPara
     isLoaded = stored.isOk
     if (stored.isErr)
       return logError('languageModelParamsPresetsStore: forceLoadPresets', stored.error)
-    languageModelParamsPresets.value = [...buildBuiltInPresets(), ...stored.value]
+    const own = stored.value
+    languageModelParamsPresets.value = [...buildBuiltInPresets().filter(({ name }) => !own.some(preset => preset.name === name)), ...own]
   }
 
   async function loadLanguageModelParamsPresets(): Promise<false | void> {

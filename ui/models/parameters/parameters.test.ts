@@ -29,6 +29,15 @@ describe('presets', () => {
     expect(store.languageModelParamsPresets).toHaveLength(24)
   })
 
+  it('puts an own one in the place of a built-in one, until it is deleted', async () => {
+    const store = useLanguageModelParamsPresetsStore()
+    await store.saveLanguageModelParamsPreset({ name: 'Ollama 8K', value: { modelParams: { temperature: 0.2 } } })
+    const found = () => store.languageModelParamsPresets.filter(({ name }) => name === 'Ollama 8K')
+    expect(found()).toMatchObject([{ value: { modelParams: { temperature: 0.2 } } }])
+    await store.deleteLanguageModelParamsPreset(found()[0]!.id)
+    expect(found()).toMatchObject([{ value: { modelParams: { temperature: 0.8 } } }])
+  })
+
   it('refuses a value that no call could use', async () => {
     const store = useLanguageModelParamsPresetsStore()
     expect((await store.saveLanguageModelParamsPreset({ name: 'Broken', value: { modelParams: 'hot' as never } })).isErr).toBe(true)

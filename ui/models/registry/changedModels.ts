@@ -6,7 +6,7 @@ import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { memoizedFindModelItemByProviderId } from '../providers/providerDefinitions.ts'
 import { PROVIDER_SOURCES } from '../records/providerRecord.ts'
-import { isOwnEngine } from './isLocalHost.ts'
+import { isLocalHost, isOwnEngine } from './isLocalHost.ts'
 
 type Substitute = (text: string) => string
 
@@ -14,12 +14,13 @@ function endpointOf({ extras }: ProviderRecord, substitute: Substitute) {
   return typeof extras?.inferenceEndpoint === 'string' ? substitute(extras.inferenceEndpoint) : ''
 }
 
-/** The user's own engines are asked again automatically; asking other servers costs time and quota. */
-export function isRefreshable(record: ProviderRecord, substitute: Substitute): boolean {
-  const { providerId, extras } = record
+/** The user's own engines are asked again automatically; asking other servers costs time and quota. All servers close by are asked where the user wants it, and for their first list. */
+export function isRefreshable(record: ProviderRecord, substitute: Substitute, isWanted = false): boolean {
+  const { providerId, extras, models } = record
   if (extras?.readOnly || extras?.source === PROVIDER_SOURCES.CATALOG)
     return false
-  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (['openaiCompatible', 'llamacpp'].includes(providerId) && isOwnEngine(endpointOf(record, substitute)))
+  const isAsked = isWanted || !models?.length ? isLocalHost : isOwnEngine
+  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (['openaiCompatible', 'llamacpp'].includes(providerId) && isAsked(endpointOf(record, substitute)))
 }
 
 /** What makes two lists differ; the order of an entry's members does not. */

@@ -245,7 +245,8 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
     async refreshLocalFetchableProviderModels({ reloadProviders = true } = {}) {
       if (reloadProviders)
         await loadLanguageModels(true)
-      return refreshModels()
+      // Only the user's own button loads the providers anew.
+      return refreshModels(reloadProviders)
     },
     pairWithHalyx,
   }

@@ -53,8 +53,8 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
   }
 
   /** Leaves out the engines of this machine, whose models the program knows anyway. */
-  async function findRefreshable(): Promise<ProviderRecord[]> {
-    const records = saved.value.filter(record => isRefreshable(record, environments.substituteEnvVars))
+  async function findRefreshable(isWanted: boolean): Promise<ProviderRecord[]> {
+    const records = saved.value.filter(record => isRefreshable(record, environments.substituteEnvVars, isWanted))
     const elsewhere = await Promise.all(records.map(async (record) => {
       const { providerId, extras } = record
       return await localEngines()?.findModelServer({ metadata: { providerId, extras: extras ?? {} } }) ? [] : record
@@ -65,12 +65,12 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
   /** Ids of the records whose servers did not answer the last time. */
   let unanswered: string[] = []
 
-  /** Asks the servers close by again for their models. */
-  async function refreshModels(): Promise<Result<unknown>> {
+  /** Asks the servers close by again for their models: more of them where the user wants it. */
+  async function refreshModels(isWanted: boolean): Promise<Result<unknown>> {
     const guard = guardWorkspace()
     if (!guard)
       return Result.err(new WorkspaceChangedError('being refreshed'))
-    const records = await findRefreshable()
+    const records = await findRefreshable(isWanted)
     const refreshed = await Promise.all(records.map(record => Result.from(() => refreshOne(record, guard))))
     if (!guard.isCurrent())
       return Result.err(new Error('The active workspace changed while provider models were refreshing.'))

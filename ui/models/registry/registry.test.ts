@@ -1,5 +1,6 @@
 import type { StandIn } from '#test/world/standIn.ts'
 import type { LocalEngines } from '../discovery/localEngines.ts'
+import type { ProviderRecord } from '../records/providerRecord.ts'
 import type { TeamProviders } from './teamProviders.ts'
 import { promiseTimeout, useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
@@ -19,6 +20,7 @@ import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { generateTextOnce } from '../oneShot/generateTextOnce.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
+import { isRefreshable } from './changedModels.ts'
 import { isLocalHost, isOwnEngine } from './isLocalHost.ts'
 import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
 
@@ -311,6 +313,17 @@ it.each([
   ['http://10.example.com', false, false],
   ['not an address', false, false],
 ])('takes %s for a host close by: %s, and for an engine of one\'s own: %s', (address, isClose, isOwn) => expect([isLocalHost(address), isOwnEngine(address)]).toEqual([isClose, isOwn]))
+
+it.each([
+  ['http://localhost:8000/v1', ['m-ok'], false, true],
+  ['http://gpu-box:8000/v1', ['m-ok'], false, false],
+  ['http://gpu-box:8000/v1', ['m-ok'], true, true],
+  ['http://gpu-box:8000/v1', [], false, true],
+  ['https://models.example.com/v1', [], true, false],
+])('asks %s, which has the models %j, for others where the user wants it (%s): %s', (inferenceEndpoint, ids, isWanted, isAsked) => {
+  const record = { providerId: 'openaiCompatible', extras: { inferenceEndpoint }, models: ids.map(id => ({ id, label: id })) } as unknown as ProviderRecord
+  expect(isRefreshable(record, text => text, isWanted)).toBe(isAsked)
+})
 
 it('keeps the key of the paired server, which no row has, when its provider is renamed', async () => {
   vi.stubGlobal('desktopApi', { sendAndReceive: async () => true, halyx: { getAccessToken: async () => 'token' } })

@@ -1,7 +1,7 @@
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import type { ModelListDisplay, ModelSection } from './modelSections.ts'
 import { describe, expect, it } from 'vitest'
-import { buildModelSections, hasOnlyPurposes } from './modelSections.ts'
+import { buildModelSections, displayNameOf, hasOnlyPurposes } from './modelSections.ts'
 
 function model(providerId: string, id: string, purpose?: Record<string, boolean>): RegistryModel {
   return { id, name: id, providerId, providerSpecificId: `${providerId}::${id}`, metadata: { label: '', purpose } }
@@ -20,6 +20,13 @@ const asStored: ModelListDisplay = { isFuzzy: false, purposes: [], providerSort:
 function outline(sections: ModelSection[]): Record<string, string> {
   return Object.fromEntries(sections.map(({ name, models }) => [name, models.map(({ id }) => id).join(' ')]))
 }
+
+it.each([
+  ['/srv/models/Qwen3-8B-Q4_K_M.gguf', 'Qwen3-8B-Q4_K_M'],
+  ['C:\\models\\one.gguf', 'one'],
+  ['one.gguf', 'one.gguf'],
+  ['meta-llama/Llama-3.3-70B', 'meta-llama/Llama-3.3-70B'],
+])('calls %s %s', (id, name) => expect(displayNameOf(model('home', id))).toBe(name))
 
 describe('sections of the model list', () => {
   it.each<[string, Partial<ModelListDisplay>, string, Record<string, string>]>([

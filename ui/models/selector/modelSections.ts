@@ -1,5 +1,6 @@
 import type { ModelPurpose } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
+import { nameOfModelFile } from '#shared/models/nameOfModelFile.ts'
 import { holdsWords } from '#shared/searchWords.ts'
 import { compareNames, compareTexts } from '#ui/core/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
@@ -37,7 +38,14 @@ const { fuzzySearchMatch } = useFuzzySearch()
 /** Older records name two purposes differently. */
 const aliases: Partial<Record<ModelPurpose, string>> = { coding: 'code', thinking: 'reasoning' }
 
-export const displayNameOf = ({ metadata, name }: RegistryModel): string => metadata.label || name
+/** Servers that were started by hand call a model by the whole path of its file. */
+const MODEL_FILE = /^(?:\/|[a-z]:\\).*\.gguf$/i
+
+export function displayNameOf({ metadata, name }: RegistryModel): string {
+  const label = metadata.label || name
+  return MODEL_FILE.test(label) ? nameOfModelFile(label) : label
+}
+
 export const modelKey = ({ providerId, id }: Pick<RegistryModel, 'providerId' | 'id'>): string => `${providerId}-${id}`
 
 function hasPurpose({ metadata }: RegistryModel, purposes: ModelPurpose[]): boolean {

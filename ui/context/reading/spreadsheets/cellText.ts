@@ -17,7 +17,7 @@ const DAY_AND_MONTH = /(?<!d)(d{1,2})(?:\\?[/. -])+(m{1,2})(?!m)(?:(?:\\?[/. -])
 
 /** Models read "04/03/2026" as April 3: where the day comes first, points say so. The package wants a "\" before each point, but not before parts of a second. */
 function clearDateFormat(format: string): string {
-  // It stands for the settings of the reader's computer.
+  // Excel shows this format as the reader's computer is set.
   if (format === 'm/d/yy h:mm')
     return 'yyyy-mm-dd hh:mm'
   return format.replace(DAY_AND_MONTH, '$1\\.$2\\.').replace(/(?<![\\_*])\.(?!0)/g, '\\.')
@@ -35,10 +35,10 @@ function dateText(text: string, value: number, format: string, date1904?: boolea
 
 /** Whether a colour alone says that the number is below zero. */
 function hasLostSign(text: string, value: number, format: string): boolean {
-  return value < 0 && /\[(?:red|color)/i.test(format) && /[1-9]/.test(text) && !/[-(]/.test(text) && write(-value, format) === text
+  return value < 0 && /\[(?:red|color)/i.test(format) && /[1-9]/.test(text) && !/[-(]/.test(text) && write(value, format) === write(-value, format)
 }
 
-/** The number that somebody has typed, where the text shows only a part of it. One with more decimals is a result, which its author has rounded. */
+/** The number that somebody has typed, where the text shows only a part of it. A number with more decimals is a result, which its author has rounded. */
 function hiddenNumber(text: string, value: number): string | undefined {
   const typed = String(Number(value.toFixed(5)))
   const digits = digitsOf(typed.replace(/e.*/, '')).replace(/^0+|0+$/g, '')

@@ -48,10 +48,9 @@ function showFilled(sheet: WorkSheet, date1904?: boolean): void {
   sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled) }, { ...end, c: Math.max(...filled) }) : undefined
 }
 
-function readSpreadsheet(bytes: Uint8Array, fileName: string): ReadDocument {
+function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles = false): ReadDocument {
   try {
-    // Only with the styles come the rows that are hidden.
-    const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles: true, sheetStubs: true })
+    const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles, sheetStubs: true })
     const pieces = SheetNames.map((sheetName, index): TextPiece => {
       const sheet = Sheets[sheetName]!
       showFilled(sheet, Workbook?.WBProps?.date1904)
@@ -86,6 +85,25 @@ function assertFewRepeats(content: string): void {
   }
 }
 
+/** Gives each tag "col" a name that the package does not know. The package would keep the width of each column, and a file may claim to have billions. */
+function dropWidths(xml: Uint8Array): void {
+  const [c, o, x] = [0x63, 0x6F, 0x78]
+  for (let at = xml.indexOf(c); at > 0; at = xml.indexOf(c, at + 1)) {
+    if (xml[at + 1] === o && /^[<:]col\s$/.test(String.fromCharCode(...xml.subarray(at - 1, at + 4))))
+      xml[at] = x
+  }
+}
+
+/** Of .xlsx the package tells hidden rows only together with all looks. A theme that the package cannot read would make the whole file count as damaged. */
+function dropLooks(files: ArchiveFiles): void {
+  for (const [path, bytes] of Object.entries(files)) {
+    if (path.includes('/theme/'))
+      delete files[path]
+    else if (path.endsWith('.xml'))
+      dropWidths(bytes)
+  }
+}
+
 /** Checks each "content.xml", whatever the other files are: the package looks for OpenDocument first. */
 export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): ReadDocument {
   for (const path of Object.keys(files).filter(path => /(?:^|\/)content\.xml$/i.test(path))) {
@@ -94,7 +112,10 @@ export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): Re
     // Several blanks in a cell count as one.
     files[path] = new TextEncoder().encode(content.replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
   }
-  return readSpreadsheet(packPlainly(files), fileName)
+  const isXlsx = 'xl/workbook.xml' in files
+  if (isXlsx)
+    dropLooks(files)
+  return readSpreadsheet(packPlainly(files), fileName, isXlsx)
 }
 
 /** Why an old Office file that is no spreadsheet cannot be read. */
