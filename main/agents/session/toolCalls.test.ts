@@ -109,6 +109,12 @@ it.each([
   expect(diffs).toEqual([{ path, diff: expect.stringContaining(hunk) }])
 })
 
+it('shows the whole change of an agent that ends with the replaced words alone', () => {
+  const metadata = { diff: `Index: ${path}\n===================================================================\n--- ${path}\n+++ ${path}\n@@ -7,2 +7,2 @@\n-old\n+new\n kept\n@@ -90,1 +90,1 @@\n-old\n+new\n` }
+  const { diffs } = createToolCalls().update({ toolCallId: 'a', status: 'completed', content: [{ type: 'diff', path, oldText: 'old', newText: 'new' }], rawOutput: { output: 'Edit applied.', metadata } })
+  expect(diffs).toEqual([{ path, diff: `--- ${path}\n+++ ${path}\n@@ -7,2 +7,2 @@\n-old\n+new\n kept\n@@ -90,1 +90,1 @@\n-old\n+new\n` }])
+})
+
 it('shows that the last line now ends', () => {
   const { diffs } = createToolCalls().update({ toolCallId: 'a', content: [{ type: 'diff', path, oldText: 'a\nb', newText: 'a\nb\n' }] })
   expect(diffs![0]!.diff).toContain('-b\n+b\n')

@@ -1,6 +1,6 @@
 import type { ACPFileDiff, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
 import type { FilePlace } from './unifiedDiff.ts'
-import { unifiedDiff } from './unifiedDiff.ts'
+import { readPatch, unifiedDiff } from './unifiedDiff.ts'
 
 /** Each update sends the whole call to the page, so a long output must not grow further. */
 const OUTPUT_LIMIT = 50_000
@@ -61,6 +61,11 @@ function diffsOf(update: Fields): ACPFileDiff[] | undefined {
   const parts = (Array.isArray(update.content) ? update.content : [])
     .map(fieldsOf)
     .filter(({ type, path }) => type === 'diff' && textOf(path))
+  // OpenCode ends an edit with the replaced words alone, and beside them the whole change.
+  const patch = textOf(fieldsOf(fieldsOf(update.rawOutput).metadata).diff)
+  const whole = patch && parts.length === 1 && readPatch(parts[0]!.path as string, patch)
+  if (whole)
+    return [whole]
   const places = placesOf(update)
   const diffs = parts.map(({ path, oldText, newText }, index) =>
     unifiedDiff(path as string, String(oldText ?? ''), String(newText ?? ''), places.length === parts.length ? places[index] : undefined))

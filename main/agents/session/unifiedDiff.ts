@@ -1,5 +1,5 @@
 import type { ACPFileDiff } from '#shared/agents/sessionEvents.ts'
-import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff'
+import { FILE_HEADERS_ONLY, formatPatch, parsePatch, structuredPatch } from 'diff'
 
 const LINE_LIMIT = 400
 const CONTEXT_LINES = 3
@@ -35,25 +35,41 @@ function roughHunk(oldText: string, newText: string) {
 /** Where two texts begin in their files, as line numbers. */
 export interface FilePlace { oldStart: number, newStart: number }
 
-/** The change from one text to the other. Without a `place` the lines count from the beginning of the texts. */
-export function unifiedDiff(path: string, oldText: string, newText: string, place: FilePlace = { oldStart: 1, newStart: 1 }): ACPFileDiff {
-  const isOnlyLastBreak = `${oldText}\n` === newText || oldText === `${newText}\n`
-  const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, { context: CONTEXT_LINES, timeout: SEARCH_LIMIT_MS, ...!isOnlyLastBreak && IGNORED_LAST_BREAK })
+interface Hunk extends FilePlace { lines: string[] }
+
+function writeDiff(path: string, wholeHunks: readonly Hunk[]): ACPFileDiff {
   let room = LINE_LIMIT
   let omittedLines = 0
-  const wholeHunks = patch?.hunks ?? [roughHunk(oldText, newText)]
   const countAll = (sign: string) => wholeHunks.reduce((sum, { lines }) => sum + lines.filter(line => line.startsWith(sign)).length, 0)
-  const hunks = wholeHunks.flatMap((hunk) => {
+  const hunks = wholeHunks.flatMap(({ oldStart, newStart, lines: wholeLines }) => {
     // Agents send parts of files, which say nothing about a file's last line.
-    const allLines = hunk.lines.filter(line => !line.startsWith('\\'))
+    const allLines = wholeLines.filter(line => !line.startsWith('\\'))
     const lines = allLines.slice(0, room)
     room -= lines.length
     omittedLines += allLines.length - lines.length
     // The header counts the lines that follow, so a cut hunk needs a new one.
     const count = (marks: string) => lines.filter(line => marks.includes(line[0]!)).length
-    const starts = { oldStart: hunk.oldStart + place.oldStart - 1, newStart: hunk.newStart + place.newStart - 1 }
-    return lines.length > 0 ? [{ ...starts, lines, oldLines: count(' -'), newLines: count(' +') }] : []
+    return lines.length > 0 ? [{ oldStart, newStart, lines, oldLines: count(' -'), newLines: count(' +') }] : []
   })
   const diff = formatPatch({ oldFileName: path, newFileName: path, oldHeader: undefined, newHeader: undefined, hunks }, FILE_HEADERS_ONLY)
   return { path, diff, ...omittedLines > 0 && { omittedLines, lineCounts: { additions: countAll('+'), deletions: countAll('-') } } }
+}
+
+/** The change from one text to the other. Without a `place` the lines count from the beginning of the texts. */
+export function unifiedDiff(path: string, oldText: string, newText: string, place: FilePlace = { oldStart: 1, newStart: 1 }): ACPFileDiff {
+  const isOnlyLastBreak = `${oldText}\n` === newText || oldText === `${newText}\n`
+  const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, { context: CONTEXT_LINES, timeout: SEARCH_LIMIT_MS, ...!isOnlyLastBreak && IGNORED_LAST_BREAK })
+  const hunks = patch?.hunks ?? [roughHunk(oldText, newText)]
+  return writeDiff(path, hunks.map(({ oldStart, newStart, lines }) => ({ oldStart: oldStart + place.oldStart - 1, newStart: newStart + place.newStart - 1, lines })))
+}
+
+/** The change of one file as its agent has written it; nothing when the text is no such patch. */
+export function readPatch(path: string, patch: string): ACPFileDiff | undefined {
+  try {
+    const [file, ...others] = parsePatch(patch)
+    return file && file.hunks.length > 0 && others.length === 0 ? writeDiff(path, file.hunks) : undefined
+  }
+  catch {
+    return undefined
+  }
 }
