@@ -20,6 +20,7 @@ it.each([
   ['a tag of thoughts in a heading and in bold as a word', '## The <think> tag\n\n**<think>** begins it', /The &#x3C;think> tag<[\s\S]*<strong>&#x3C;think><\/strong>/],
   ['headings below those of the page and the message', '# One\n\n###### Six', /<h1[^>]* aria-level="3"[^>]*>One<\/h1>\s*<h6[^>]* aria-level="6"/],
   ['the lines of an address, each with one end', 'Ann Lee\nPark Lane 5<br>\nLeeds', /^<p[^>]*>Ann Lee<br>\s*Park Lane 5<br>\s*Leeds<\/p>$/],
+  ['a drawing below a line of text', 'So:\n<svg viewBox="0 0 10 10">\n<path d="M0 0h5v5z"/>\n</svg>\nDone', /So:<br>\s*<svg[^>]*>\s*<path[^>]*><\/path>\s*<\/svg><br>\s*Done/],
   ['stars within words', 'Kolleg*innen und Kund*innen, 5*3*2, *so* a*b*', />Kolleg\*innen und Kund\*innen, 5\*3\*2, <em>so<\/em> a<em>b<\/em></],
   ['limits in a list, and quotes', '- > 30: obese\n- > ca. 5\n- > 5 words\n  > and more\n- > So it is', /<li>> 30: obese<\/li>\s*<li>> ca\. 5<\/li>\s*<li>\s*<blockquote>[\s\S]*<li>\s*<blockquote>/],
   ['French in an Arabic list in its own direction', '- مرحبًا!\n- Salut !\n- Python: لغة\n- 2 000\n- 2 – 1', /^<ul[^>]*>\s*<li>.*<\/li>\s*<li class="one-script">Salut !<\/li>\s*<li>.*<\/li>\s*<li class="one-script">2 000<\/li>\s*<li>2 – 1</],

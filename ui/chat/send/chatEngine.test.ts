@@ -66,22 +66,23 @@ it('says at a reply that its model got only a part of the conversation', async (
 
 it('saves a new conversation with its first prompt, streams the reply and names the conversation', async () => {
   const { session, splitId, split } = await world.openNewChat()
+  const prompt = 'Say hello to all of my friends'
   // The second of two quick presses sends nothing.
-  await Promise.all([split.submitAndSync({ prompt: 'Hello' }), split.submitAndSync({ prompt: 'Hello' })])
+  await Promise.all([split.submitAndSync({ prompt }), split.submitAndSync({ prompt })])
   await world.untilIdle(split)
   await vi.waitFor(() => expect(world.titleRequests()).toHaveLength(1))
 
   expect(world.chatRequests()).toHaveLength(1)
-  expect(world.chatRequests()[0].messages).toEqual([{ role: 'user', content: 'Hello' }])
+  expect(world.chatRequests()[0].messages).toEqual([{ role: 'user', content: prompt }])
   const messages = await fetchChatSplitMessages(splitId)
   expect(messages).toMatchObject([
-    { role: 'user', branchParentId: null, content: [{ type: 'text', text: 'Hello' }] },
+    { role: 'user', branchParentId: null, content: [{ type: 'text', text: prompt }] },
     { role: 'assistant', branchParentId: messages[0]!.id, extras: { isStreaming: false, status: null } },
   ])
   expect(textOf(messages[1]! as never)).not.toBe('')
   expect(split.leafNode!.id).toBe(messages[1]!.id)
   const [conversation] = await getWorkspaceDb().select().from(schemaConversationTexts)
-  await vi.waitFor(() => expect(session.activeConversation.title).not.toBe('Hello'))
+  await vi.waitFor(() => expect(session.activeConversation.title).toBe('Say hello to all of my'))
   expect(conversation).toMatchObject({ id: session.activeConversation.id, extras: { streamingChatSplitIds: [] } })
 })
 
@@ -315,7 +316,7 @@ it('asks for no title after Stop but with the next prompt, also when the page wa
   const reopened = await world.openSplit(splitId, 'm-ok')
   expect(world.titleRequests()).toEqual([])
   await reopened.submitAndSync({ prompt: 'Hello' })
-  await vi.waitFor(() => expect(session.activeConversation.title).toMatch(/^You said/))
+  await vi.waitFor(() => expect(session.activeConversation.title).toBe('Hello'))
   expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\nHello')
 })
 

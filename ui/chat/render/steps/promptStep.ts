@@ -3,6 +3,7 @@ import type { Processor } from 'unified'
 import type { VFile } from 'vfile'
 import { SKIP, visit } from 'unist-util-visit'
 import { changeLines } from '../changeLines.ts'
+import { isPatchLine } from '../patchLines.ts'
 
 /** Markdown that would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
 const HIDING = ['htmlFlow', 'htmlText', 'codeIndented', 'definition', 'headingAtx', 'setextUnderline', 'thematicBreak', 'characterEscape', 'characterReference', 'hardBreakEscape']
@@ -24,15 +25,11 @@ const standInFor = (spaces: string) => spaces.replaceAll(' ', '\uFDD1').replaceA
 
 export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3]/g, sign => STAND_INS[sign]!)
 
-const PATCH_START = /^@@ -\d/
-/** Says by its first sign what happens to the line. */
-const PATCH_LINE = /^(?:[ +\\-]|\s*$)/
-
 /** Keeps the spaces at both ends of each line outside code, and the signs of a patch, which markdown takes for those of lists. */
 export function keepSpaces(prompt: string): string {
   let isPatch = false
   return changeLines(prompt, (line, isFenced) => {
-    isPatch = !isFenced && (PATCH_START.test(line) || (isPatch && PATCH_LINE.test(line)))
+    isPatch = !isFenced && isPatchLine(line, isPatch)
     if (isFenced || !line.trim() || (!isPatch && STRUCTURED.test(line)))
       return line
     return (isPatch ? JOINT : '') + line.replace(/^[ \t]+|[ \t]+$/g, standInFor)
