@@ -132,7 +132,7 @@ export function parseSkillFrontmatter(file: string): SkillFrontmatter | null {
 const PLAIN_TEXT = /^(?!(?:true|false|null|yes|no|on|off)$)\p{L}(?:(?!: | #)[^\n\r])*(?<![:"'\s])$/iu
 
 /** One entry, in a form that other readers of YAML understand in the same way. */
-function writeEntry(key: string, value: string): string {
+export function writeEntry(key: string, value: string): string {
   const text = value.trim()
   if (PLAIN_TEXT.test(text))
     return `${key}: ${text}`

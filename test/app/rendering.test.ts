@@ -116,6 +116,41 @@ it('copies selected text with formulas as their source and with folded code', as
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/^Let \$x\^2\$ be\.\n+one\(\)\n\n\ntwo\(\)\n+The end$/)
 })
 
+/** Selects from the first text to the second, and answers what was copied. */
+async function copy(first: string, last: string): Promise<{ text: string, html: string }> {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.evaluate(([first, last]) => {
+    const texts: Text[] = []
+    const walker = document.createTreeWalker(document.querySelector('.prose')!, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode())
+      texts.push(walker.currentNode as Text)
+    const [start, end] = [first, last].map(words => texts.find(({ data }) => data.includes(words!))!)
+    getSelection()!.setBaseAndExtent(start!, start!.data.indexOf(first!), end!, end!.data.indexOf(last!) + last!.length)
+  }, [first, last])
+  await page.keyboard.press('Control+c')
+  return page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read()
+    const read = async (type: string) => (await item!.getType(type)).text()
+    return { text: await read('text/plain'), html: await read('text/html') }
+  })
+}
+
+it.each([
+  ['rows with their table and empty cells', '| a | b |\n|---|---|\n| one | $x$ |\n| | two |', ['one', 'two'], 'one\t$x$\n\ttwo', /^<table.*<tbody.*<tr.*<td/s],
+  ['what is done', '- [x] Send\n- [ ] Call', ['Send', 'Call'], '☑ Send\n☐ Call', /^<ul.*<li/s],
+  ['raised figures without a style', 'It is 10<sup>3</sup> m.', ['It', 'm.'], 'It is 103 m.', /<sup>3<\/sup>/],
+])('copies %s', async (_, markdown, [first, last], text, html) => {
+  await show(markdown)
+  expect(await copy(first!, last!)).toEqual({ text, html: expect.stringMatching(html) })
+})
+
+it('copies a dark page in the colours of a light one, and stays dark', async () => {
+  await show('One **word**')
+  await page.evaluate(() => document.documentElement.classList.add('dark'))
+  expect((await copy('One', 'word')).html).toContain('background-color: rgb(255, 255, 255)')
+  await expect.poll(() => page.locator('main.light').count()).toBe(0)
+})
+
 it('goes from a mark to its footnote in the same page', async () => {
   await show(`Claim[^1].\n\n${'Text.\n\n'.repeat(60)}[^1]: The note.`)
   await page.click('.prose sup a')

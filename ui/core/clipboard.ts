@@ -12,9 +12,7 @@ const COPIED_PROPERTIES = [
   'text-decoration-line',
   'text-decoration-style',
   'margin-top',
-  'margin-right',
   'margin-bottom',
-  'margin-left',
   'padding-top',
   'padding-right',
   'padding-bottom',
@@ -36,66 +34,53 @@ const TAG_STYLES: Record<string, [string, string]> = {
 function inlineStyleOf(element: Element): string {
   const style = new Map<string, string>()
   const add = (property: string, value: string) => style.has(property) || style.set(property, value)
-  const hasMargin = () => [...style.keys()].some(property => property.startsWith('margin'))
 
   if (TAG_STYLES[element.tagName])
     add(...TAG_STYLES[element.tagName]!)
   const computed = getComputedStyle(element)
   for (const property of COPIED_PROPERTIES) {
     const value = computed.getPropertyValue(property)
-    const isEmptySpace = /^(?:margin|padding)/.test(property) && (value === '0px' || value === '0')
+    const isEmptySpace = property.startsWith('padding') && value === '0px'
     if (!MEANINGLESS.has(value) && !isEmptySpace)
       add(property, value)
   }
 
-  if (element.tagName === 'UL' || element.tagName === 'OL') {
+  if (element.tagName === 'UL' || element.tagName === 'OL')
     add('padding-left', '1.5em')
-    if (!hasMargin())
-      add('margin', '0 0 0.75em 0')
-  }
   if (element.tagName === 'LI') {
     add('display', 'list-item')
     add('list-style-position', 'outside')
     add('list-style-type', element.parentElement?.tagName === 'OL' ? 'decimal' : 'disc')
-    if (!hasMargin())
-      add('margin', '0.25em 0')
   }
-  if (element.tagName === 'P' && !hasMargin())
-    add('margin', '0 0 0.75em 0')
   style.set('color', 'inherit')
   style.set('background-color', 'transparent')
   return [...style].map(([property, value]) => `${property}: ${value};`).join(' ')
 }
 
 /** Copies an element so that pasting into a letter or a mail keeps its look. */
-export async function copyRichHtml(element: HTMLElement): Promise<boolean> {
-  const selection = globalThis.getSelection?.()
+export function copyRichHtml(element: HTMLElement): boolean {
+  const selection = getSelection()
   if (!selection)
     return false
-  const container = document.createElement('div')
-  try {
-    const clone = element.cloneNode(true) as HTMLElement
-    const sources = [element, ...element.querySelectorAll('*')]
-    const clones = [clone, ...clone.querySelectorAll('*')]
-    clones.forEach((node, index) => {
-      for (const attribute of ['class', 'style', 'color', 'bgcolor'])
-        node.removeAttribute(attribute)
+  const clone = element.cloneNode(true) as HTMLElement
+  const sources = [element, ...element.querySelectorAll('*')]
+  const clones = [clone, ...clone.querySelectorAll('*')]
+  clones.forEach((node, index) => {
+    // Drawings have all their colours in their own styles.
+    if (node instanceof SVGElement)
+      return
+    for (const attribute of ['class', 'style', 'color', 'bgcolor'])
+      node.removeAttribute(attribute)
+    // Word processors raise and lower only what has no style.
+    if (!node.matches('sup, sub'))
       node.setAttribute('style', inlineStyleOf(sources[index]!))
-    })
-    container.style.position = 'fixed'
-    container.style.left = '-9999px'
-    container.append(clone)
-    document.body.append(container)
-    selection.selectAllChildren(clone)
-    return document.execCommand('copy')
-  }
-  catch {
-    return false
-  }
-  finally {
-    selection.removeAllRanges()
-    container.remove()
-  }
+  })
+  // Safari copies only where something is selected.
+  selection.selectAllChildren(element)
+  // eslint-disable-next-line unicorn/prefer-dom-node-text-content
+  const isCopied = copyTheOlderWay({ 'text/html': clone.outerHTML, 'text/plain': element.innerText })
+  selection.removeAllRanges()
+  return isCopied
 }
 
 /** Answers whether the text lies in the clipboard now. */
@@ -105,19 +90,20 @@ export async function copyText(text: string): Promise<boolean> {
     return true
   }
   catch {
-    return copyTheOlderWay(text)
+    return copyTheOlderWay({ 'text/plain': text })
   }
 }
 
-/** For pages without a secure address, and browsers that refuse the newer way. Focus and selection stay. */
-function copyTheOlderWay(text: string): boolean {
-  function putText(event: ClipboardEvent): void {
+/** Takes a text for each type. Works on pages without a secure address, and in browsers that refuse the newer way. Focus and selection stay. */
+function copyTheOlderWay(texts: Record<string, string>): boolean {
+  function putTexts(event: ClipboardEvent): void {
     event.preventDefault()
-    // Else the listener for selected text would replace this text.
+    // Else the listener for selected text would replace these.
     event.stopImmediatePropagation()
-    event.clipboardData?.setData('text/plain', text)
+    for (const [type, text] of Object.entries(texts))
+      event.clipboardData?.setData(type, text)
   }
-  document.addEventListener('copy', putText, { capture: true })
+  document.addEventListener('copy', putTexts, { capture: true })
   try {
     return document.execCommand('copy')
   }
@@ -125,7 +111,7 @@ function copyTheOlderWay(text: string): boolean {
     return false
   }
   finally {
-    document.removeEventListener('copy', putText, { capture: true })
+    document.removeEventListener('copy', putTexts, { capture: true })
   }
 }
 

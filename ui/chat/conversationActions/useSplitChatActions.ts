@@ -14,6 +14,7 @@ import { toExportedBranches, toExportMessageRecord } from '#ui/data/exchange/exp
 import { titleAsFileName } from '#ui/data/exchange/fileNames.ts'
 import { conversationToMarkdown, exportSplitAsJson } from '#ui/data/exchange/splitDocuments.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { renameNotes } from '../copying/renameNotes.ts'
 import { portableMarkdown } from '../messages/content/messageTexts.ts'
 import { isHiddenMessage } from '../messages/useShownMessages.ts'
 import { moveStreamingMark } from '../send/streamingSplits.ts'
@@ -59,7 +60,7 @@ export function useSplitChatActions(splitId: string) {
       : toExportedBranches(messages, bundle)
     return format === 'json'
       ? exportSplitAsJson(records, options)
-      : conversationToMarkdown(records.map(record => ({ ...record, content: [{ type: 'text', text: portableMarkdown(record) }] })), options)
+      : conversationToMarkdown(records.map((record, index) => ({ ...record, content: [{ type: 'text', text: renameNotes(portableMarkdown(record), `${index + 1}-`) }] })), options)
   }
 
   const activeBranchIds = () => {

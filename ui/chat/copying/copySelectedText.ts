@@ -1,38 +1,62 @@
-/** Parts whose copied text differs from what the page shows. */
-const SPECIAL = '.katex, .vorn-code-container, .file-link[data-file-name], .remote-picture, .vorn-crew-mention, .shown-diff, .math-error'
-const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
+import { isPageDark, showInLight } from './darkPage.ts'
+import { makeReadable, SPECIAL, TYPED } from './makeReadable.ts'
 
-/** Turns a copy of rendered text into what one pastes: formulas as their source, where the page has them twice, whole paths, and the code that is folded away. */
-export function makeReadable(content: Element): void {
-  content.querySelectorAll(ADDED).forEach(element => element.remove())
-  content.querySelectorAll('.code-piece').forEach(piece => piece.replaceWith(...piece.childNodes))
-  content.querySelectorAll('.vorn-crew-mention').forEach(chip => chip.replaceWith(chip.textContent))
-  content.querySelectorAll('.katex').forEach((formula) => {
-    const display = formula.closest('.katex-display')
-    const sign = display ? '$$' : '$'
-    ;(display ?? formula).replaceWith(`${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`)
-  })
-  content.querySelectorAll<HTMLElement>('.file-link[data-file-name]').forEach((file) => {
-    const { fileName = '', filePathRaw } = file.dataset
-    if (filePathRaw && file.textContent.startsWith(fileName))
-      file.textContent = filePathRaw
-  })
-  content.querySelectorAll<HTMLElement>('.remote-picture').forEach(({ dataset }, index, pictures) => pictures[index]!.replaceWith(dataset.alt || dataset.picture!))
-  content.querySelectorAll<HTMLElement>('pre, [data-code-content]').forEach(element => element.style.removeProperty('display'))
+/** Other programs drop rows without their table. */
+const FRAMES = 'table, thead, tbody, tr, ol, ul'
+
+const elementOf = (node: Node): Element | null => node instanceof Element ? node : node.parentElement
+
+/** Takes whole formulas, and no paragraph or item of which nothing is selected: three clicks end at its beginning. */
+function fitRange(range: Range): void {
+  const formulaAt = (node: Node) => elementOf(node)?.closest('.katex')
+  const [first, last] = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
+  if (first)
+    range.setStartBefore(first)
+  if (last)
+    range.setEndAfter(last)
+  while (range.endOffset === 0 && range.endContainer !== range.commonAncestorContainer)
+    range.setEndBefore(range.endContainer)
 }
 
-/** What is selected, with whole formulas. */
+/** With the mouse one begins to select behind the box of a task. Of a single task only the words are meant. */
+function takeBox(range: Range): void {
+  const itemAt = (node: Node) => elementOf(node)?.closest('li')
+  const item = itemAt(range.startContainer)
+  const box = item?.querySelector(':scope > input, :scope > p > input')
+  if (!box || item === itemAt(range.endContainer))
+    return
+  const between = range.cloneRange()
+  between.setStartAfter(box)
+  between.setEnd(range.startContainer, range.startOffset)
+  if (!between.toString().trim())
+    range.setStartBefore(box)
+}
+
+/** Copies a part of the page with the table, list or typed lines in which it stands. */
+function copyRange(range: Range): Node {
+  let copy: Node = range.cloneContents()
+  const putInto = (frame: Node) => {
+    frame.appendChild(copy)
+    copy = frame
+  }
+  let around = elementOf(range.commonAncestorContainer)
+  // Not the paragraph itself, which would make a line of its own of a few words.
+  if (around?.closest(TYPED))
+    putInto(Object.assign(document.createElement('span'), { className: 'plain-text' }))
+  for (; around?.matches(FRAMES); around = around.parentElement)
+    putInto(around.cloneNode())
+  return copy
+}
+
 function selectedContent(selection: Selection): HTMLElement {
   const content = document.createElement('div')
   for (let index = 0; index < selection.rangeCount; index++) {
     const range = selection.getRangeAt(index).cloneRange()
-    const formulaAt = (node: Node) => (node instanceof Element ? node : node.parentElement)?.closest('.katex')
-    const [first, last] = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
-    if (first)
-      range.setStartBefore(first)
-    if (last)
-      range.setEndAfter(last)
-    content.append(range.cloneContents())
+    fitRange(range)
+    takeBox(range)
+    content.append(copyRange(range))
+    if (elementOf(range.commonAncestorContainer)?.closest('.is-prompt'))
+      content.classList.add('is-prompt')
   }
   return content
 }
@@ -42,11 +66,14 @@ export function copySelectedText(event: ClipboardEvent): void {
   if (!event.clipboardData || event.defaultPrevented || !selection || selection.isCollapsed || event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement)
     return
   const content = selectedContent(selection)
-  if (!content.querySelector(SPECIAL))
+  if (!content.querySelector(SPECIAL)) {
+    if (isPageDark())
+      showInLight(selection.getRangeAt(0).commonAncestorContainer)
     return
+  }
   makeReadable(content)
   // `innerText` has line breaks only where the element is laid out.
-  content.className = 'prose copied-text fixed top-0 -left-full'
+  content.classList.add('prose', 'copied-text', 'fixed', 'top-0', '-left-full')
   document.body.append(content)
   // eslint-disable-next-line unicorn/prefer-dom-node-text-content
   event.clipboardData.setData('text/plain', content.innerText)

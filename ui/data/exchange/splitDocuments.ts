@@ -1,4 +1,5 @@
 import type { ExportedMessage } from './exportRecords.ts'
+import { writeEntry } from '#shared/skills/skillMd.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { textOfMessage } from '../conversations/messageContent.ts'
 import { stringifyBranched } from './branchedJson.ts'
@@ -30,10 +31,10 @@ export function conversationToMarkdown(messages: (ExportedMessage | null | undef
   })
   return [
     '---',
-    `title: ${conversationTitle}`,
+    writeEntry('title', conversationTitle),
     ...splitCreatedAt ? [`date: ${splitCreatedAt}`] : [],
     '---',
-    ...systemPrompt ? ['', '**:Model Instructions:**', systemPrompt, '---'] : [],
+    ...systemPrompt ? ['', '**:Model Instructions:**', systemPrompt, '', '---'] : [],
     ...sections.flatMap((section, index) => index < sections.length - 1 ? [...section, '', '---'] : section),
   ].join('\n').trimEnd()
 }

@@ -1,10 +1,10 @@
-import type { CitationSource } from '../../render/markdownOptions.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
-import { withCitedSources } from '../../citations/citedSources.ts'
+import { sourcesIn, withCitedSources } from '../../citations/citedSources.ts'
 import { stripSourceMarkersFromText } from '../../citations/sourceMarkers.ts'
-import { makeReadable } from '../../copying/copySelectedText.ts'
+import { makeReadable } from '../../copying/makeReadable.ts'
+import { withCommonFormulas } from '../../copying/withCommonFormulas.ts'
 import { useRendererStore } from '../../render/rendererStore.ts'
 
 /** A message as the user reads it, in markdown. */
@@ -13,9 +13,10 @@ export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & 
   return message.role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
 }
 
-/** The same for copies and exports: with its sources. */
+/** The same for copies and exports: with its sources, and with formulas that other programs can read. */
 export function portableMarkdown(message: Parameters<typeof readableMarkdown>[0]): string {
-  return withCitedSources(readableMarkdown(message), message.extras?.sources as CitationSource[] | undefined ?? [])
+  const text = readableMarkdown(message)
+  return withCitedSources(message.role === ASSISTANT_ROLE ? withCommonFormulas(text) : text, sourcesIn(message))
 }
 
 /** The rendered text, to be copied. */

@@ -1,0 +1,62 @@
+import { isPageDark, makeReadableOnWhite } from './darkPage.ts'
+
+const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
+
+/** Parts whose copied text differs from what the page shows. */
+export const SPECIAL = [
+  '.katex',
+  '.math-error',
+  '.vorn-code-container',
+  '.shown-diff',
+  '.file-link[data-file-name]',
+  '.remote-picture',
+  '.vorn-crew-mention',
+  'input[type=checkbox]',
+  // Word processors raise and lower only what has no style.
+  'sup',
+  'sub',
+  // The browser's own text has no tab for an empty first cell.
+  'td:empty',
+  'th:empty',
+].join()
+
+/** Paragraphs whose line ends only the page's style keeps. */
+export const TYPED = '.is-prompt p, .plain-text'
+
+function breakLines(paragraph: Element): void {
+  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode())
+    texts.push(walker.currentNode as Text)
+  for (const text of texts)
+    text.replaceWith(...text.data.split('\n').flatMap((line, index) => index > 0 ? [document.createElement('br'), line] : [line]))
+}
+
+/** Turns a copy of rendered text into what one pastes: formulas as their source, where the page has them twice, whole paths, and the code that is folded away. */
+export function makeReadable(content: Element): void {
+  content.querySelectorAll(ADDED).forEach(element => element.remove())
+  // Browsers paste only the last line of code that stands in a block of its own.
+  content.querySelectorAll('.code-piece, [data-code-content]').forEach(block => block.replaceWith(...block.childNodes))
+  content.querySelectorAll('.vorn-crew-mention').forEach(chip => chip.replaceWith(chip.textContent))
+  content.querySelectorAll('.katex').forEach((formula) => {
+    const display = formula.closest('.katex-display')
+    const sign = display ? '$$' : '$'
+    ;(display ?? formula).replaceWith(`${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`)
+  })
+  content.querySelectorAll<HTMLElement>('.file-link[data-file-name]').forEach((file) => {
+    const { fileName = '', filePathRaw } = file.dataset
+    if (filePathRaw && file.textContent.startsWith(fileName))
+      file.textContent = filePathRaw
+  })
+  content.querySelectorAll<HTMLElement>('.remote-picture').forEach(({ dataset }, index, pictures) => pictures[index]!.replaceWith(dataset.alt || dataset.picture!))
+  content.querySelectorAll('pre').forEach(code => code.style.removeProperty('display'))
+  content.querySelectorAll<HTMLInputElement>('input[type=checkbox]').forEach(box => box.replaceWith(box.checked ? '☑' : '☐'))
+  // The places of notes have this prefix from the sanitiser, the links to them have none.
+  content.querySelectorAll('a[href^="#fn"]').forEach((link) => {
+    link.setAttribute('href', link.getAttribute('href')!.replace('#', '#user-content-'))
+    link.removeAttribute('target')
+  })
+  content.querySelectorAll(TYPED).forEach(breakLines)
+  if (isPageDark())
+    makeReadableOnWhite(content)
+}
