@@ -89,18 +89,10 @@ export function createCaptureArea({ screens, isMac, log }: CaptureAreaOptions): 
 
   async function captureRegion(displayId?: string): Promise<Uint8Array> {
     const image = await captureDisplay(displayId)
-    try {
-      const region = await screens.chooseRegion(image)
-      if (!region)
-        throw captureCanceled()
-      return await (await image.crop(region)).toPng()
-    }
-    catch (error) {
-      if (isCaptureCanceledError(error))
-        throw error
-      log.warn('Interactive screenshot capture failed, falling back to display capture', (error as Error).message)
-      return image.toPng()
-    }
+    const region = await screens.chooseRegion(image)
+    if (!region)
+      throw captureCanceled()
+    return (await image.crop(region)).toPng()
   }
 
   async function capture({ mode, displayId, windowId }: CaptureRequest): Promise<Uint8Array> {

@@ -11,6 +11,9 @@ import { createIgnore, findIgnoreFile, isOwnData } from './ignoreRules.ts'
 /** Enough to keep the disk busy. */
 const FILES_AT_ONCE = 32
 
+/** The program's own folders in a workspace's: they hold files that were attached to chats, even those that were never sent. */
+const WORKSPACE_FOLDERS = ['attachments', 'arriving', 'knowledge-stack-items']
+
 /** All files and folders below one, marked where rules leave them out. */
 export async function listFolderContents(folder: string, rules: string | undefined, { settings: { userDataPath }, log }: SourceSurroundings): Promise<FolderContentsNode[]> {
   if (!isAbsolute(folder))
@@ -23,9 +26,8 @@ export async function listFolderContents(folder: string, rules: string | undefin
     const entries = (await readdir(path, { withFileTypes: true })).filter(entry => entry.isDirectory() || entry.isFile())
     const ignoreFile = findIgnoreFile(entries.filter(entry => entry.isFile()).map(({ name }) => name))
     const ownTest = ignoreFile && createIgnore(await readFile(join(path, ignoreFile), 'utf8').catch(() => log.warn('Rules that cannot be read:', path) ?? ''))
-    // Leaves out all that lies in a workspace's folder: files that were attached to chats, even those that were never sent.
     const isWorkspace = entries.some(({ name }) => name === WORKSPACE_MARKER_FILE_NAME)
-    const isIgnored: IgnoreTest = (name, isFolder) => isWorkspace || inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
+    const isIgnored: IgnoreTest = (name, isFolder) => inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
     const nodes: FolderContentsNode[] = []
     for (let start = 0; start < entries.length; start += FILES_AT_ONCE)
       nodes.push(...await Promise.all(entries.slice(start, start + FILES_AT_ONCE).map(entry => entry.isFile() ? describeFile(entry, path, base, isIgnored) : undefined)) as FolderContentsNode[])
@@ -34,7 +36,7 @@ export async function listFolderContents(folder: string, rules: string | undefin
         continue
       const name = base + entry.name
       const entryPath = join(path, entry.name)
-      const ignored = isIgnored(name, true) || isOwnData(entryPath, userDataPath)
+      const ignored = isIgnored(name, true) || isOwnData(entryPath, userDataPath) || (isWorkspace && WORKSPACE_FOLDERS.includes(entry.name))
       // Ignored folders are not read: no rule can bring back what lies in them, and they may be huge.
       nodes[index] = { name: entry.name, path: entryPath, ignored, children: ignored ? [] : await list(entryPath, `${name}/`, isIgnored) }
     }

@@ -136,7 +136,7 @@ async function copy(first: string, last: string): Promise<{ text: string, html: 
 }
 
 it.each([
-  ['rows with their table and empty cells', '| a | b |\n|---|---|\n| one | $x$ |\n| | two |', ['one', 'two'], 'one\t$x$\n\ttwo', /^<table.*<tbody.*<tr.*<td/s],
+  ['rows with their table, its lines and empty cells', '| | b |\n|---|---|\n| one | $x$ |\n| | two |', ['b', 'two'], '\tb\none\t$x$\n\ttwo', /^<table.*<tbody.*<tr.*<td style="border-bottom: 1px/s],
   ['what is done', '- [x] Send\n- [ ] Call', ['Send', 'Call'], '☑ Send\n☐ Call', /^<ul.*<li/s],
   ['raised figures without a style', 'It is 10<sup>3</sup> m.', ['It', 'm.'], 'It is 103 m.', /<sup>3<\/sup>/],
 ])('copies %s', async (_, markdown, [first, last], text, html) => {

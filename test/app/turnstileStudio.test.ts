@@ -38,6 +38,8 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   // An emptied number goes back to what it began with.
   await press('Add Entry')
   await page.getByRole('menuitem', { name: 'Add Loop' }).click()
+  // The loop's end has the same name.
+  await page.keyboard.type('Draft')
   await page.getByRole('spinbutton', { name: 'Max Iterations' }).fill('')
   await page.keyboard.press('Tab')
   await page.getByText('loop-1 (3×)').waitFor()

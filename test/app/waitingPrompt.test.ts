@@ -64,3 +64,22 @@ it('keeps a first prompt that waits with the model and the system prompt that we
   await page.getByText('Be brief.').first().waitFor()
   expect(await sendAndFind('With care:\n\nReview this')).toMatchObject({ messages: [{ content: 'Be brief.' }, {}] })
 })
+
+it('keeps the chat\'s model for members of a crew that have none of their own', async () => {
+  const { page, provider } = await openWorkspace(({ addProvider, addPersona, addCrew }, endpoint) => {
+    addProvider(endpoint, ['m-ok', 'm-reason', 'm-tool'])
+    addPersona({ name: 'Dora', text: 'You are Dora.', model: 'm-reason' })
+    addPersona({ name: 'Bob', text: 'You are Bob.' })
+    addCrew({ name: 'Pair', members: ['Dora', 'Bob'] })
+  }, { path: '/c/t/new?t=crew' })
+  await page.getByText('Select a crew', { exact: true }).click()
+  await page.getByRole('option', { name: 'Pair' }).click()
+  const box = page.getByPlaceholder('Write a message')
+  await box.fill('For the two of you')
+  await page.waitForTimeout(500)
+  await page.reload()
+  await page.getByRole('button', { name: 'Bob', exact: true }).waitFor()
+  await box.press('Enter')
+  const readers = () => ['Dora', 'Bob'].map(name => provider.requests.find(({ body }) => JSON.stringify(body)?.includes(`You are ${name}`))?.body.model)
+  await expect.poll(readers).toEqual(['m-reason', 'm-ok'])
+})

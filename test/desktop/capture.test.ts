@@ -73,12 +73,12 @@ describe('taking pictures of the screen', () => {
     expect(await openArea({ sources: async () => [sourceOf('1', { width: 0 })] }).capture()).toMatchObject({ errorCode: 'empty-thumbnail' })
   })
 
-  it('lets one region be drawn at a time, cancelled by the user, and takes the display when that fails', async () => {
+  it('lets one region be drawn at a time, cancelled by the user, and gives nothing when that fails', async () => {
     const cancelled = openArea({ chooseRegion: vi.fn(async () => undefined) })
     const answers = await Promise.all([cancelled.capture({ mode: 'interactive' }), cancelled.capture({ mode: 'interactive' })])
     expect(answers).toEqual(Array.from({ length: 2 }).fill({ success: false, canceled: true, error: 'Screenshot capture canceled' }))
     expect(cancelled.screens.chooseRegion).toHaveBeenCalledOnce()
-    expect(await openArea({ chooseRegion: () => Promise.reject(new Error('no window')) }).capture({ mode: 'interactive' })).toEqual(picture('8'))
+    expect(await openArea({ chooseRegion: () => Promise.reject(new Error('no window')) }).capture({ mode: 'interactive' })).toEqual({ success: false, canceled: false, errorCode: 'capture-failed', error: 'no window' })
   })
 })
 

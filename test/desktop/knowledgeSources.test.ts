@@ -134,6 +134,9 @@ describe('a folder\'s contents', () => {
     put('home/vorn.workspace.json')
     put('home/vorn.cloud.db')
     put('home/attachments/payslip.md')
+    put('home/chapters/one.md')
+    put('home/chapters/attachments/map.md')
+    put('home/title.md')
     put('home.md')
     put('data/secrets.json')
     symlinkSync(folder, join(folder, 'again'))
@@ -146,6 +149,11 @@ describe('a folder\'s contents', () => {
       '+both/a.md',
       '+home',
       '+home.md',
+      '+home/chapters',
+      '+home/chapters/attachments',
+      '+home/chapters/attachments/map.md',
+      '+home/chapters/one.md',
+      '+home/title.md',
       '+logs',
       '+web',
       '+web/.gitignore',

@@ -64,7 +64,7 @@ const replies: Record<string, (request: ReplyRequest) => Reply> = {
 export const modelIds = Object.keys(replies)
 
 /** The program asks for a title of each new conversation, which follows the instructions. */
-const TITLE_REQUEST = /\btitle\b[\s\S]*^# INPUT:\s*([\s\S]+)/m
+const TITLE_REQUEST = /\btitle\b[\s\S]*\n# INPUT:\s*([\s\S]+)/
 
 function replyTo(request: ReplyRequest): Reply {
   const conversation = TITLE_REQUEST.exec(request.prompt)?.[1]

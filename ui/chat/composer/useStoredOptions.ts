@@ -7,11 +7,13 @@ import { useRoute } from 'vue-router'
 import { z } from 'zod'
 import { useDraft } from '#ui/core/drafts.ts'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useSplitPrompt } from '../session/splitState.ts'
 import { isSameModel } from '../split/callSettings.ts'
+import { firstChosen } from '../split/findChosenModel.ts'
 import { nextToAnswer } from '../split/modelForTask.ts'
 import { defineScopedStore } from '../split/scopedStore.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
@@ -85,7 +87,12 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   /** The model that is to get the waiting prompt, in whichever split that was written. */
   const nextReader = computedAsync(async () => {
     const split = session.visibleSplits.find(({ id, attachments }) => useSplitPrompt(id).value || attachments?.length) ?? findSplit()
-    return split?.personaInfo || split?.crewInfo ? await nextToAnswer(split.id) : split?.modelInfo
+    const modelInfo = split?.modelInfo
+    const crew = split?.crewInfo && await answerOf('activeCrew')?.(split.id)
+    // The split's model answers for members without a model of their own, and must stay the split's.
+    if (crew && crew.personas.some(({ persona }) => !firstChosen(persona.partialModelInfo)))
+      return modelInfo
+    return split?.personaInfo || split?.crewInfo ? await nextToAnswer(split.id) : modelInfo
   })
 
   /** Whether the user has chosen nothing here, where a preset may bring another model: then the waiting prompt keeps its own choices. */

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { MessageNode } from '../tree/messageNode.ts'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { highlightMatch, removeHighlight, revealHighlight } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
@@ -17,6 +17,7 @@ it.each([
   ['words across formatting', 'bold word', {}, 'a **bold** word, `bold` [word](http://a.b)', 2],
   ['words with vowel signs', 'أخيرا', { wholeWords: true }, 'وصل أخيرًا، أخيرا', 2],
   ['words without the vowel signs that one types', 'שָׁלוֹם', {}, 'שלום שָׁלוֹם', 2],
+  ['stars within words, as they are shown', 'Kund*innen', {}, 'Kolleg*innen und Kund*innen, *so* **Kund*innen**', 2],
   ['signs inside code', '**kwargs', {}, 'See\n```py\nf(**kwargs, **other)\n```', 1],
 ])('finds %s', (_, query, options, text, count) => {
   expect(findMatches(readableText(text), createSearchPattern(query, { ...literal, ...options })!)).toHaveLength(count)
@@ -67,6 +68,39 @@ it('keeps the current match while a reply grows, and goes round at the end', asy
   search.next()
   expect(search.currentIndex.value).toBe(0)
   scope.stop()
+})
+
+it('calls an expression broken that takes more than a second, and marks nothing once the search is closed', async () => {
+  const workers: SilentWorker[] = []
+  class SilentWorker {
+    onmessage?: (event: { data?: string }) => void
+    constructor() {
+      workers.push(this)
+    }
+
+    postMessage() {}
+    terminate() {}
+  }
+  vi.stubGlobal('Worker', SilentWorker)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  document.body.innerHTML = '<div id="message-1"><div class="prose">some words</div></div>'
+  const scope = effectScope()
+  const search = scope.run(() => useChatSearch(() => [{ id: '1', content: [{ type: 'text', text: 'some words' }] } as MessageNode]))!
+  search.options.regex = true
+  search.query.value = String.raw`(\w+\s?)+;`
+  await vi.advanceTimersByTimeAsync(0)
+  workers[0]!.onmessage!({ data: 'ready' })
+  await vi.advanceTimersByTimeAsync(900)
+  expect(search.isBroken.value).toBe(false)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(search.isBroken.value).toBe(true)
+
+  search.query.value = 'words?'
+  await vi.advanceTimersByTimeAsync(0)
+  scope.stop()
+  workers[1]!.onmessage!({})
+  await vi.advanceTimersByTimeAsync(200)
+  expect(document.querySelector('mark')).toBeNull()
 })
 
 it('marks a match across formatting whole again when its reply is drawn anew in part', async () => {

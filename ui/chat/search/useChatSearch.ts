@@ -1,6 +1,7 @@
 import type { MessageNode } from '../tree/messageNode.ts'
 import { promiseTimeout, watchDebounced } from '@vueuse/core'
-import { computed, nextTick, onScopeDispose, reactive, ref, toRaw, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, reactive, ref, shallowRef, toRaw, watch } from 'vue'
+import { searchBesidePage } from '#ui/core/searchBesidePage.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { approachMessage, findDrawnMessage, untilTouched } from '../messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '../messages/content/messageTexts.ts'
@@ -40,11 +41,15 @@ function textOf(message: MessageNode): string {
 export function useChatSearch(messages: () => readonly MessageNode[]) {
   const query = ref('')
   const options = reactive({ matchCase: false, wholeWords: false, regex: false })
-  const pattern = computed(() => createSearchPattern(query.value, options))
+  const typed = computed(() => createSearchPattern(query.value, options))
+  /** Follows `typed` once an expression has got through all texts in time. */
+  const pattern = shallowRef<RegExp>()
+  const isBroken = ref(false)
   const matches = ref<{ messageId: string, occurrence: number }[]>([])
   const currentIndex = ref(-1)
   const current = computed(() => matches.value[currentIndex.value])
   let counts = 0
+  let isClosed = false
   let highlightedId: string | undefined
   /** All marks of the current match: it may have several. */
   let marks: readonly Element[] = []
@@ -137,6 +142,21 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       highlight()
   }
 
+  function isQuick(pattern: RegExp): Promise<boolean> {
+    const trial = { texts: messages().map(message => textOf(toRaw(message))), pattern }
+    return searchBesidePage(trial, () => new Error('The expression takes too long')).then(() => true, () => false)
+  }
+
+  async function search(isNewSearch: boolean): Promise<void> {
+    const wanted = typed.value
+    const isUsable = wanted && (!options.regex || await isQuick(wanted))
+    if (wanted !== typed.value || isClosed)
+      return
+    pattern.value = isUsable ? wanted : undefined
+    isBroken.value = query.value !== '' && !isUsable
+    await count(isNewSearch)
+  }
+
   function step(by: number): void {
     if (matches.value.length === 0)
       return
@@ -144,13 +164,15 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     highlight()
   }
 
-  watch(pattern, () => count(true))
+  // `typed` alone does not tell an expression that does not compile from an empty query.
+  watch([query, typed], () => search(true))
   // A reply grows many times a second.
-  watchDebounced(() => messages().map(({ content }) => content), () => count(false), { debounce: 200, maxWait: 1000 })
+  watchDebounced(() => messages().map(({ content }) => content), () => pattern.value && search(false), { debounce: 200, maxWait: 1000 })
   onScopeDispose(() => {
+    isClosed = true
     clearHighlight()
     texts.clear()
   })
 
-  return { query, options, matches, currentIndex, isBroken: computed(() => query.value !== '' && !pattern.value), next: () => step(1), previous: () => step(-1) }
+  return { query, options, matches, currentIndex, isBroken, next: () => step(1), previous: () => step(-1) }
 }

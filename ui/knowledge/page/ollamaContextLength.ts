@@ -1,8 +1,9 @@
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import { useLocalStorage } from '@vueuse/core'
+import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { isOllamaCompatibleProvider } from '#ui/models/providers/providerKinds.ts'
-import { splitInferenceEndpoint } from '#ui/models/providers/splitInferenceEndpoint.ts'
+import { splitInferenceEndpoint, withoutOpenAIPath } from '#ui/models/providers/splitInferenceEndpoint.ts'
 
 interface ModelDetails { details?: Record<string, unknown>, model_info?: Record<string, unknown> }
 
@@ -24,10 +25,11 @@ export async function fetchOllamaContextLength(modelId: string, provider?: Langu
   if (known)
     return known
   const { extras: { inferenceEndpoint, baseURL }, credentials } = provider.metadata
-  const { baseURL: address, token = credentials?.apiKey } = splitInferenceEndpoint(String(inferenceEndpoint ?? baseURL ?? ''))
+  const { substituteEnvVars } = useEnvironmentsStore()
+  const { baseURL: address, token = substituteEnvVars(credentials?.apiKey) } = splitInferenceEndpoint(substituteEnvVars(String(inferenceEndpoint ?? baseURL ?? '')))
   if (!address)
     throw new Error('The provider has no address')
-  const response = await (getDesktopFetch() ?? fetch)(`${address.replace(/\/api$/, '')}/api/show`, {
+  const response = await (getDesktopFetch() ?? fetch)(`${withoutOpenAIPath(address).replace(/\/api$/, '')}/api/show`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...token && { Authorization: `Bearer ${token}` } },
     body: JSON.stringify({ name: modelId }),

@@ -64,7 +64,7 @@ async function openKnowingChat(stacks: Record<string, string[]>, info: Partial<K
       extras: { ks2: {} },
     })
     if (texts.length > 0)
-      await compose(desktop, `${id}.txt`, texts.map(text => [text, vectorOf(text)]), { stack: id, workspaceSlug, metadata: { fileName: `${id}.txt`, filePath: `/docs/${id}.txt` } })
+      await compose(desktop, `${id}.txt`, texts.map(text => [text, vectorOf(text)]), { stack: id, workspaceSlug, metadata: { fileName: `${id}.txt`, filePath: `/docs/${id}.txt`, fileSize: 26 } })
   }
   await useSplitChoices(chat.splitId).choose('knowledgeStacksInfo', { knowledgeStackIds: Object.keys(stacks), ...info })
   vi.stubGlobal('desktopApi', { sendAndReceive: desktop.call, send: () => {} })
@@ -90,7 +90,7 @@ it('gives the model what the stacks hold, keeps it with the reply, and brings it
   const { send, session } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.', 'The cat is called Brimble.'], Gone: [] })
   const { reply, records } = await send('When does the ferry leave?')
   expect(lastPrompt()).toMatch(/^Following is the knowledge stack content[\s\S]+<CHUNK source="Harbour"[\s\S]+06:40[\s\S]+When does the ferry leave\?$/)
-  expect(lastPrompt()).not.toContain('Brimble')
+  expect(lastPrompt()).not.toMatch(/Brimble|fileSize/)
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId, searchQuery: 'When does the ferry leave?', totalChunksRetrieved: 1, chunks: [{ knowledgeStackName: 'Harbour' }] }])
   // Its chunks are lost, as after restoring a workspace: the user hears of it and can build them again.
   expect(await warnings()).toEqual([expect.stringContaining('"Gone" could not be searched')])
@@ -158,18 +158,18 @@ it('no longer brings what was found before personal data were to be taken out', 
 })
 
 it('gives the model tools that search, of which it cannot switch off the scrubbing', async () => {
-  const { send } = await openKnowingChat({ Harbour: ['The weather is fine.'] }, { querySettingsMode: 'custom', mode: 'mcp_server', enablePiiScrubbing: true }, 'm-tool')
+  const { send } = await openKnowingChat({ Harbour: ['The weather is fine, [PERSON_1].'] }, { querySettingsMode: 'custom', mode: 'mcp_server', enablePiiScrubbing: true }, 'm-tool')
   await assignPiiModel()
   const { reply, records } = await send('Hi')
   const [first] = world.chatRequests()
   expect(first.tools.map(({ function: { name } }: { function: { name: string } }) => name)).toHaveLength(3)
-  expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine.' }] })
+  expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine, [PERSON_1-.txt].' }] })
   expect(JSON.stringify(world.chatRequests())).not.toMatch(/fileName|\/docs\//)
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId }])
 })
 
 it('lists documents of folders, and scrubs a whole one where its own stack wants that, whatever the chosen ones say', async () => {
-  const { splitId } = await openKnowingChat({ Public: ['The weather is fine.'], Patients: ['Ann has a cold.'], Diary: ['I have a cold, too.'] })
+  const { splitId } = await openKnowingChat({ Public: ['The weather is fine.'], Patients: ['[PERSON_1] has a cold.'], Diary: ['I have a cold, too.'] })
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } }).where(eq(schemaKnowledgeStacks.id, 'Patients'))
   await assignPiiModel()
   const settings = await resolveEffectiveKnowledgeStacksInfo({ knowledgeStackIds: ['Public'] })
@@ -177,7 +177,7 @@ it('lists documents of folders, and scrubs a whole one where its own stack wants
   const tools = createKnowledgeStackTools({ settings, conversationId: 'c', chatSplitId: splitId, lineageMessageNodes: [], report: () => {} })
   const call = (name: 'list' | 'contents' | 'document', input: object) => tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}${name}`]!.execute!(input as never, {} as never)
   const read = (id: string) => call('document', { knowledgeStackId: id, filePath: `${id}.txt` })
-  expect(await Promise.all(['Public', 'Patients'].map(read))).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: Ann has a cold.' }])
+  expect(await Promise.all(['Public', 'Patients'].map(read))).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: [PERSON_1-.txt] has a cold.' }])
   expect(await call('contents', { knowledgeStackId: 'Patients', contentType: 'all' })).toMatchObject({ totalItems: 1, contents: { files: [{ name: 'Patients.txt', path: '/docs/Patients.txt' }] } })
 
   // Nothing of a stack that was not chosen.

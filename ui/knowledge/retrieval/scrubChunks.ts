@@ -1,7 +1,7 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { FoundChunk } from './foundChunk.ts'
 import { askStore } from './askStore.ts'
-import { scrubTextsWithPiiModel } from './scrubTexts.ts'
+import { markPlaceholders, scrubTextsWithPiiModel } from './scrubTexts.ts'
 
 /** The chunks with their texts scrubbed. Each is scrubbed once and kept in its store for the next time. */
 export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelInfo, signal?: AbortSignal): Promise<FoundChunk[]> {
@@ -15,6 +15,6 @@ export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelIn
   return chunks.map((chunk) => {
     const scrubbedChunk = isNew(chunk) ? texts[fresh.indexOf(chunk)]! : chunk.scrubbedChunk!
     const lengths = isNew(chunk) && { originalTextLength: chunk.chunkText.length, scrubbedTextLength: scrubbedChunk.length }
-    return { ...chunk, chunkText: scrubbedChunk, scrubbedChunk, metadata: { ...chunk.metadata, piiScrubbed: true, usedCachedScrubbedChunk: !isNew(chunk), ...lengths } }
+    return { ...chunk, chunkText: markPlaceholders(scrubbedChunk, chunk.metadata.itemId), scrubbedChunk, metadata: { ...chunk.metadata, piiScrubbed: true, usedCachedScrubbedChunk: !isNew(chunk), ...lengths } }
   })
 }

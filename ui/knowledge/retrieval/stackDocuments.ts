@@ -1,7 +1,7 @@
 import type { ChunkWithOverlapInfo, StitchableItem } from '#shared/channels/knowledgeStore.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { askStore } from './askStore.ts'
-import { scrubTextsWithPiiModel } from './scrubTexts.ts'
+import { markPlaceholders, scrubTextsWithPiiModel } from './scrubTexts.ts'
 
 export interface StackDocument extends Pick<StitchableItem, 'itemId' | 'itemName' | 'itemPath' | 'itemType'> { content: string, totalChunks: number }
 
@@ -37,6 +37,6 @@ export async function readStackDocument({ knowledgeStackId, reference, piiModelI
   const { itemId, itemName, itemPath, itemType } = item
   const chunks = await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId }, signal)
   const text = stitchChunks(chunks)
-  const [content] = piiModelInfo ? await scrubTextsWithPiiModel([text], piiModelInfo, signal) : [text]
-  return { itemId, itemName, itemPath, itemType, content: content!, totalChunks: chunks.length }
+  const content = piiModelInfo ? markPlaceholders((await scrubTextsWithPiiModel([text], piiModelInfo, signal))[0]!, itemId) : text
+  return { itemId, itemName, itemPath, itemType, content, totalChunks: chunks.length }
 }

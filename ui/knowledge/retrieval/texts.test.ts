@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { getChunkSourceLabel } from '../message/chunkSource.ts'
 import { groupReplySources } from '../message/replySources.ts'
-import { cutIntoPieces } from './scrubTexts.ts'
+import { cutIntoPieces, markPlaceholders } from './scrubTexts.ts'
 import { stitchChunks } from './stackDocuments.ts'
 
 const chunk = (chunkOrder: number, chunkText: string, startIndex: number, overlapBefore = 0) => ({ chunkOrder, chunkText, startIndex, endIndex: startIndex + chunkText.length, overlapBefore })
@@ -12,6 +12,10 @@ it.each([
   ['a deleted neighbour takes nothing of the others along', [chunk(0, 'one', 0), chunk(2, 'three four', 8, 5)], 'one\nthree four'],
 ])('joins chunks to their document: %s', (_, chunks, text) => {
   expect(stitchChunks(chunks)).toBe(text)
+})
+
+it('tells the people of one document from those of all others, and leaves what the document itself has in brackets', () => {
+  expect(markPlaceholders('[PERSON_1] ([EMAIL_12]) called [PHONE] about [REF_12].', '0199c0de-7e57-ab12')).toBe('[PERSON_1-ab12] ([EMAIL_12-ab12]) called [PHONE] about [REF_12].')
 })
 
 it('cuts long texts between words, without losing a letter', () => {
@@ -27,6 +31,7 @@ it.each([
   ['Website', 'webLink', {}],
   ['YouTube', 'youTubeLink', { youTubeTitle: ' ' }],
   ['report.pdf • Page 4', 'file', { filePath: 'C:\\docs\\report.pdf', pageNumber: 4 }],
+  ['report.pdf • Page 41 (50)', 'file', { fileName: 'report.pdf', pageNumber: 50, printedPage: '41' }],
   ['report.pdf • Line 12', 'file', { fileName: 'report.pdf', pageNumber: 4, lineNumber: 12 }],
   ['Unknown Source', 'note', { noteTitle: ' ' }],
 ])('names the source of a chunk: %s', (label, documentType, documentMetadata) => {

@@ -1,0 +1,44 @@
+import type { ComputedRef } from 'vue'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import { computedAsync } from '@vueuse/core'
+import { computed } from 'vue'
+import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
+import { answerOf } from '#ui/core/room.ts'
+import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { displayNameOf } from '#ui/models/selector/modelSections.ts'
+import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { firstChosen } from '../split/findChosenModel.ts'
+import { nextToAnswer } from '../split/modelForTask.ts'
+import { takesOverFrom } from '../split/syncedNeighbours.ts'
+
+/** Whether one split shows at a time, with tabs for the others: where there is no room, or because it is wanted. */
+export function useCompactMode(): ComputedRef<boolean> {
+  const { isMobile } = useShellSidebar()
+  const settings = useSettingsStore()
+  return computed(() => isMobile.value || settings.isCompactMode)
+}
+
+/** The model that answers a split's next prompt, and that of a persona which comments on the answer by itself. */
+async function findReaders(splitId: string): Promise<ModelInfo[]> {
+  const [next, persona] = await Promise.all([nextToAnswer(splitId), answerOf('activePersona')?.(splitId)])
+  const commenting = persona?.isAutoResponder ? firstChosen(persona.modelInfoOverride, persona.partialModelInfo) : undefined
+  return [next, commenting].filter(info => info !== undefined)
+}
+
+/** The models that get a split's prompts, too, while their own splits are out of sight. */
+export function useUnseenModels(splitId: string): ComputedRef<string> {
+  const session = useActiveTextConversationSession()
+  const registry = useLanguageModelsRegistryStore()
+  const isCompact = useCompactMode()
+  const models = computedAsync(async () => {
+    const followers = isCompact.value ? session.visibleSplits.filter(({ id }) => takesOverFrom(id, splitId)) : []
+    return (await Promise.all(followers.map(({ id }) => findReaders(id)))).flat()
+  }, [])
+  return computed(() => formatList(models.value.map(({ id, providerId }) => {
+    const { model } = registry.findModelAndProvider({ modelId: id, providerId })
+    return model ? displayNameOf(model) : prettifyModelName(id)
+  })))
+}
