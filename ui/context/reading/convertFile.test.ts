@@ -198,7 +198,7 @@ function makeAccounts(): Uint8Array {
   const sheet = utils.aoa_to_sheet([
     [typed(46188.484, 'dd.mm.yyyy hh:mm'), typed(46085, 'd/m/yy'), typed(46188.484, 'm/d/yy h:mm'), typed(-0.0625, '+[h]:mm;-[h]:mm'), typed(-0.0625, '[h]:mm;;')],
     [typed(-1234.5, '#,##0.00;[Red]#,##0.00'), typed(-12, '0" Cr";[Red]0" Dr"'), typed(-3, '0;0'), typed(0.125, '0%'), typed(38744.93, '#,##0 "€"'), typed(2 / 3, '0.00'), typed(7.5, ';;;')],
-    [typed(1067, '[$-407]00000'), typed(4111111111111111, '@')],
+    [typed(1067, '[$-407]00000'), typed(4111111111111111, '@'), 'A:col 3'],
   ])
   sheet['!rows'] = [{}, { hidden: true }]
   utils.cell_add_comment(sheet.A3, 'Here?', 'Müller')
@@ -281,7 +281,7 @@ describe('files become text', () => {
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['Excel with bar codes, formulas and a comment', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1,234\.50 \[Comment by Ben: Too much\?\]\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
-    ['Excel with formats that hide a part of a date or a number', makeAccounts, 'a.xlsx', /^Sheet: Year\n15\.06\.2026 11:36\t4\.3\.26\t2026-06-15 11:36\t-1:30\n-1,234\.50\t12 Dr\t3\t13% \[0\.125\]\t38,745 € \[38744\.93\]\t0\.67 \[hidden row\]\n01067 \[Comment by Müller: Here\?\]\t4111111111111111\n\nSheet: Old \(hidden\)\n1$/],
+    ['Excel with formats that hide a part of a date or a number', makeAccounts, 'a.xlsx', /^Sheet: Year\n15\.06\.2026 11:36\t4\.3\.26\t2026-06-15 11:36\t-1:30\n-1,234\.50\t12 Dr\t3\t13% \[0\.125\]\t38,745 € \[38744\.93\]\t0\.67 \[hidden row\]\n01067 \[Comment by Müller: Here\?\]\t4111111111111111\tA:col 3\n\nSheet: Old \(hidden\)\n1$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument table with more blanks than a text can hold', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="string"><text:p>a<text:s text:c="2000000000"/>b</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\na b$/],
     ['an OpenDocument table that ends with equal values', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="float" office:value="7" table:number-columns-repeated="3"><text:p>7</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\n7\t7\t7$/],

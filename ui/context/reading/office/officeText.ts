@@ -2,9 +2,7 @@ import type { OfficeContentNode } from 'officeparser/slim'
 import { raise } from '../raisedText.ts'
 import { commentInText, noteInText, onOneLine } from '../tableText.ts'
 import { nameFormulas } from './markup/formulaSigns.ts'
-
-/** Stands at both ends of a crossed-out text, until `tidy` knows which of them belong together. */
-const STRUCK = '\uFDD0'
+import { nameStruck, strike } from './struckText.ts'
 
 /** Each value stays in its column, also beside cells that reach over several columns or rows. */
 function textOfRow({ children = [] }: OfficeContentNode): string {
@@ -20,7 +18,7 @@ export const textOfNote = ({ type, metadata, children }: OfficeContentNode): str
 
 function textOfRun({ text = '', formatting }: OfficeContentNode, before?: string): string {
   const shown = formatting?.superscript ? raise(text, before) : text
-  return formatting?.strikethrough && text.trim() ? `${STRUCK}${shown}${STRUCK}` : shown
+  return formatting?.strikethrough ? strike(shown) : shown
 }
 
 /** Paragraphs with a blank line between them, entries of lists and rows of tables with one line for each. */
@@ -40,11 +38,10 @@ function textOf(node: OfficeContentNode, before?: string): string {
       return `${'  '.repeat(indentation)}${shownMarker && `${shownMarker} `}${text.trim()}\n`
     }
     case 'table': return `\n${text}\n`
-    // Slides have their own number as a text.
-    case 'text': return metadata?.field ? '' : `${textOfRun(node, before)}${said}`
+    // Each page or slide has a number of its own; how many there are belongs to the text.
+    case 'text': return metadata?.field === 'page' ? '' : `${textOfRun(node, before)}${said}`
     default: return `\n${text}\n\n`
   }
 }
 
-/** Words in several looks may have been crossed out together. */
-export const tidy = (text: string, gap: string): string => text.replace(/\uFDD0( *)\uFDD0/g, '$1').replaceAll(STRUCK, '~~').replace(/\n{2,}/g, gap).trim()
+export const tidy = (text: string, gap: string): string => nameStruck(text).replace(/\n{2,}/g, gap).trim()

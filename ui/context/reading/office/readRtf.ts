@@ -1,6 +1,7 @@
 import { raise } from '../raisedText.ts'
 import { noteInText, onOneLine } from '../tableText.ts'
 import { signAt } from './markup/symbolFonts.ts'
+import { nameStruck, strike, STRUCK } from './struckText.ts'
 
 /** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
 const CODE_PAGES: Record<number, string> = { 874: 'windows-874', 932: 'shift_jis', 936: 'gb18030', 949: 'euc-kr', 950: 'big5', 10000: 'macintosh', 10007: 'x-mac-cyrillic', 65001: 'utf-8' }
@@ -40,6 +41,7 @@ interface Group {
   isFontTable: boolean
   isInTable: boolean
   isRaised: boolean
+  isStruck: boolean
   /** The group's first word, which tells its kind, comes next. */
   isNew: boolean
   /** Marked with a star before that word. */
@@ -61,7 +63,7 @@ export function readRtf(bytes: Uint8Array): string {
   /** Names of the fonts that may have signs at the places of letters. */
   const symbolFonts = new Map<number, string>()
   const outer: Group[] = []
-  let group: Group = { isSkipped: false, isHidden: false, isFontTable: false, isInTable: false, isRaised: false, isNew: false, isOptional: false, replacements: 1 }
+  let group: Group = { isSkipped: false, isHidden: false, isFontTable: false, isInTable: false, isRaised: false, isStruck: false, isNew: false, isOptional: false, replacements: 1 }
   let codePage = 1252
   let defaultFont: number | undefined
   const lines: string[] = []
@@ -74,7 +76,10 @@ export function readRtf(bytes: Uint8Array): string {
 
   const fontNow = () => group.font ?? defaultFont ?? -1
   const symbolAt = (place: number) => signAt(symbolFonts.get(fontNow()) ?? '', place)
-  const asShown = (written: string) => group.isRaised ? raise(written, text.slice(-2)) : written
+  function asShown(written: string): string {
+    const shown = group.isRaised ? raise(written, text.slice(-3).replace(STRUCK, '')) : written
+    return group.isStruck ? strike(shown) : shown
+  }
 
   function flush(): void {
     if (encoded.length > 0) {
@@ -120,9 +125,11 @@ export function readRtf(bytes: Uint8Array): string {
     else if (word === 'mac')
       codePage = 10000
     else if (word === 'plain')
-      Object.assign(group, { font: undefined, isHidden: false, isRaised: false })
+      Object.assign(group, { font: undefined, isHidden: false, isRaised: false, isStruck: false })
     else if (word === 'super' || word === 'sub' || word === 'nosupersub')
       group.isRaised = word === 'super' && value !== 0
+    else if (word === 'strike' || word === 'striked')
+      group.isStruck = value !== 0
     else if (word === 'v' || word === 'deleted')
       group.isHidden = value !== 0
     else if (word === 'uc')
@@ -207,5 +214,5 @@ export function readRtf(bytes: Uint8Array): string {
     group.isNew = false
   }
   flush()
-  return lines.join('') + text
+  return nameStruck(lines.join('') + text)
 }

@@ -56,7 +56,7 @@ function edgeOf(lines: readonly Line[]): number {
 /** The reader has one blank for a gap of any width. */
 function widenGaps(line: Line, edge: number, letter: number): string[] {
   const isWide = (text: TextItem, next: TextItem | undefined) =>
-    text.str === ' ' && text.transform[1] === 0 && next !== undefined && heightOf(next) === heightOf(text) && leftOf(next) - leftOf(text) > SMALLEST_GAP * letter
+    text.str === ' ' && text.transform[1] === 0 && next !== undefined && Math.abs(heightOf(next) - heightOf(text)) < letter && leftOf(next) - leftOf(text) > SMALLEST_GAP * letter
   const widths = line.map((text, index) => isWide(text, line[index + 1]))
   if (!widths.includes(true))
     return line.map(({ str }) => str)

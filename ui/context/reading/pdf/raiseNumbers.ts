@@ -10,8 +10,8 @@ const MOST_RISE = 0.8
 /** So many texts away a raised text looks for the larger one: "−" and "3" may be two. */
 const MOST_TEXTS = 6
 
-/** "2a" or "st", which is no number. */
-const isWord = (text: string) => /[\p{L}\d]/u.test(text) && raise(text) === text
+/** "2a", "st" or "(2)", which is no number. */
+const isWord = (text: string) => /[\p{L}\d(]/u.test(text) && raise(text) === text
 
 /** Not its `height`, which is the length of a text that runs down the page as in Japanese. */
 const sizeOf = ({ transform }: TextItem): number => transform[3]
@@ -32,9 +32,9 @@ function findLarger(texts: readonly TextItem[], index: number, step: -1 | 1): nu
       return undefined
     if (sizeOf(text) < sizeOf(other) * LARGEST_SIZE) {
       const rise = (text.transform[5] - other.transform[5]) / sizeOf(other)
-      // The "1" of "1/2" is no power.
-      const isFraction = step > 0 && /^[/⁄]/.test(other.str)
-      return rise >= LEAST_RISE && rise <= MOST_RISE && !isFraction ? place : undefined
+      // Neither the "1" of "1/2" nor the first number in a large bracket is a power.
+      const isNoBase = step > 0 ? /^[/⁄]/.test(other.str) : /[([{]$/.test(other.str)
+      return rise >= LEAST_RISE && rise <= MOST_RISE && !isNoBase ? place : undefined
     }
   }
 }

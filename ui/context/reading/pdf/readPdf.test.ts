@@ -23,6 +23,7 @@ const LINES = [
   [['', '14', 'C is old, as in 2008', '1'], '¹⁴C is old, as in 2008¹'],
   [['The 1', 'st', ' of 12', 'a', '', '2', ' and 2', '1', '/2 or ', '1', '/2'], 'The 1st of 12a2 and 2¹/2 or 1/2'],
   [['Only 9.', '99', ' or 9', ',99', ' or 9', '99', ' for it'], 'Only 9.99 or 9,99 or 9⁹⁹ for it'],
+  [['12', '1)', ' but f(x) = {', '1'], '12¹⁾ but f(x) = {1'],
   [['Total ', '300'], 'Total 300'],
 ] as const
 
@@ -36,6 +37,14 @@ it('keeps powers and the marks of notes apart from the number before them', asyn
     })
   })
   expect((await textOf(await makePdf([draw]))).split('\n')).toEqual(LINES.map(([, read]) => read))
+})
+
+it('keeps the empty cell behind a raised number', async () => {
+  const draw: Draw = (page, font) => {
+    for (const [text, x, y, size] of [['Unit', 50, 700, 12], ['Old', 200, 700, 12], ['New', 350, 700, 12], ['m', 50, 680, 12], ['2', 60, 685, 8], ['24', 350, 680, 12]] as const)
+      page.drawText(text, { x, y, size, font })
+  }
+  expect(await textOf(await makePdf([draw]))).toMatch(/^Unit {10,}Old {10,}New\nm² {30,}24$/)
 })
 
 it('keeps the empty cells of a table that stands on its side', async () => {

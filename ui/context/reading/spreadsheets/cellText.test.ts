@@ -7,7 +7,8 @@ it.each([
   ['a day before 1900', '04/03/1895', -1762, 'dd"/"mm"/"yyyy'],
   ['a day without its zero', '4/3/26', 46085, 'dd"/"m"/"yy'],
   ['a format that is broken', undefined, 1, '"open'],
-])('leaves a text as it is where the package does not know all of its format: %s', (_, w, v, z) => {
+  ['a word that ends like a day', '7 Std 30 Min', 0.3125, '[h]" Std "mm" Min"'],
+])('leaves a text as it is where its format is clear, or not wholly known: %s', (_, w, v, z) => {
   const cell: CellObject = { t: 'n', v, z, w }
   showWhole(cell)
   expect(cell.w).toBe(w)

@@ -13,7 +13,7 @@ function write(value: number, format: string, date1904?: boolean): string {
 
 const digitsOf = (text: string) => text.replace(/\D/g, '')
 
-const DAY_AND_MONTH = /(?<!d)(d{1,2})(?:\\?[/. -])+(m{1,2})(?!m)(?:(?:\\?[/. -])+(?=y)|\\?[./])?/gi
+const DAY_AND_MONTH = /(?<![d\\])(d{1,2})(?:\\?[/. -])+(m{1,2})(?!m)(?:(?:\\?[/. -])+(?=y)|\\?[./])?/gi
 
 /** Models read "04/03/2026" as April 3: where the day comes first, points say so. The package wants a "\" before each point, but not before parts of a second. */
 function clearDateFormat(format: string): string {

@@ -87,9 +87,10 @@ function assertFewRepeats(content: string): void {
 
 /** Gives each tag "col" a name that the package does not know. The package would keep the width of each column, and a file may claim to have billions. */
 function dropWidths(xml: Uint8Array): void {
-  const [c, o, x] = [0x63, 0x6F, 0x78]
+  const [c, o, l, x] = [0x63, 0x6F, 0x6C, 0x78]
   for (let at = xml.indexOf(c); at > 0; at = xml.indexOf(c, at + 1)) {
-    if (xml[at + 1] === o && /^[<:]col\s$/.test(String.fromCharCode(...xml.subarray(at - 1, at + 4))))
+    // A cell's own text may hold ":col ".
+    if (xml[at + 1] === o && xml[at + 2] === l && /<(?:\w+:)?col\s$/.test(String.fromCharCode(...xml.subarray(Math.max(0, at - 50), at + 4))))
       xml[at] = x
   }
 }

@@ -44,6 +44,11 @@ it.each([
   expect(text.split(/\s*\n\s*/).join('|')).toBe(expected)
 })
 
+it('reads how many pages a Word file has, but not the number of one', async () => {
+  const field = (name: string) => `<w:fldSimple w:instr="${name}"><w:r><w:t>14</w:t></w:r></w:fldSimple>`
+  expect(await readWord(`<w:p>${field('NUMPAGES')}<w:r><w:t> pages</w:t></w:r>${field('PAGE')}</w:p>`)).toBe('14 pages')
+})
+
 it('takes no paragraph for a list in a Word file without lists', async () => {
   expect(await readWord(item(list(0, 0)))).toBe('x')
 })
