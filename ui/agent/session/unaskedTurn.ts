@@ -1,6 +1,6 @@
 import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
-import type { TurnAnswer } from './agentTurns.ts'
 import type { SplitSession } from './splitSession.ts'
+import type { TurnAnswer } from './turnBeginnings.ts'
 import type { AgentModeTurnEvent } from './turnEvents.ts'
 import { watch } from 'vue'
 import { isOpenCall } from './collectTurnEvents.ts'

@@ -1,0 +1,45 @@
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { AgentModePrompt } from './agentModeMembers.ts'
+import { useEventBus } from '@vueuse/core'
+import { onScopeDispose } from 'vue'
+import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
+
+/** Lets a split take over what is typed and sent in the splits in sync with it. `submit` answers whether it takes a prompt. */
+export function followNeighbours(splitId: string, submit: (request: AgentModePrompt) => Promise<boolean>): void {
+  /** The text that this field has last taken over from a split in sync. */
+  let mirrored: string | undefined
+
+  /** Takes over what is typed in a split in sync, but keeps a text that was written here. A field with just the beginning of the new text took that over before both were linked. */
+  function mirror(text: string): void {
+    const field = useSplitPrompt(splitId)
+    if (text.startsWith(field.value) || field.value === mirrored)
+      field.value = mirrored = text
+  }
+
+  /** Removes from the field what it has taken over of a prompt, even when one of the two texts has grown since. Texts that only begin alike are the split's own. */
+  function takeMirrored(prompt: string): void {
+    const field = useSplitPrompt(splitId)
+    const isLonger = field.value === mirrored && field.value.startsWith(prompt)
+    // When the prompt cannot be sent, it returns here as this split's own text.
+    mirrored = undefined
+    if (!isLonger && !prompt.startsWith(field.value))
+      return
+    takePrompt(splitId, field.value.slice(0, prompt.length))
+    mirrored = field.value
+  }
+
+  /** A prompt to a split in sync goes to this split's agent, too. */
+  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(async ({ prompt, originId, shouldSubmit, targetSplitIds, selectableAttachments }) => {
+    if (!takesOverFrom(splitId, originId) || (targetSplitIds && !targetSplitIds.includes(splitId)))
+      return
+    if (!shouldSubmit)
+      return mirror(prompt)
+    takeMirrored(prompt)
+    const request = { prompt, selectableAttachments: selectableAttachments as AttachmentReference[] | undefined }
+    if (!await submit(request))
+      await returnPrompts(splitId, [request])
+  }))
+}
