@@ -36,7 +36,7 @@ const call = (name: string) => run('--input-type=module', '-e', `import { ${name
 const install = () => call('installPackages')
 
 it('keeps the packages until the new ones are there', async () => {
-  // As a power cut leaves what was just written.
+  // A power cut may leave zeros in a file that was just written.
   await put('dist/installation', '\0'.repeat(5))
   await put('tools/npm', '#!/bin/sh\nmkdir node_modules\nexit 7\n')
   expect((await install()).code).toBe(7)
@@ -56,7 +56,7 @@ it('brings the packages back after an installation that was cut short', async ()
   await install()
   expect(await read('node_modules/.bin/vite')).toBe('old')
 
-  // Whoever presses Ctrl+C ends npm, too, which would go on for a while.
+  // Ctrl+C ends npm at once, which would otherwise go on for a while.
   await put('tools/npm', '#!/bin/sh\ntrap "" INT\nmkdir node_modules\nkill -INT $PPID\nsleep 2\ntouch late\n')
   expect((await install()).code).toBe(1)
   expect(await read('node_modules/.bin/vite')).toBe('old')
@@ -103,7 +103,7 @@ it('updates nothing below a running program, but shows it', async () => {
   expect(output).toMatch(/^ZideZarezi is already running at http:\/\/localhost:1\/\?key=a\nThere is an update\./)
   expect(code).toBe(0)
   expect(onSecondLaunch).toHaveBeenCalledOnce()
-  // Nor do the commands that need no program.
+  // Commands that do not start the program replace no packages under a running one, either.
   expect(await install()).toEqual({ output: expect.stringContaining('Close it and try again.'), code: 1 })
 
   // A killed program leaves its note behind, which must not stop anything.

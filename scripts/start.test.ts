@@ -59,7 +59,7 @@ function createUpdater(key: typeof publicKey, notifyToWindow: NotifyToWindow = (
   return createAppUpdater({ version: '3.0.1', userDataPath: inFolder('data', 'ZideZarezi'), publicKey: asText(key), log, notifyToWindow })
 }
 
-/** What the page hears of a check, and of the download that follows it. */
+/** Checks for an update, downloads it, and returns the events that the page gets. */
 async function update(key = publicKey) {
   const heard: string[] = []
   const updater = createUpdater(key, (event, payload) => {

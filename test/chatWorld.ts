@@ -58,7 +58,7 @@ export async function startChatWorld() {
     async stop() {
       closeRoom()
       await provider.stop()
-      // Else a timer would write them once the storage is gone.
+      // Writes the drafts now: a timer would do so only once the storage is gone.
       writeDrafts()
     },
     /** What the model was asked, without the requests for a title. */

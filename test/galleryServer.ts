@@ -6,7 +6,7 @@ import { build, preview } from 'vite'
 import { launchBrowser } from './launchBrowser.ts'
 
 export interface Gallery {
-  /** The one page, freshly loaded. */
+  /** Loads this part of the gallery, in the same page each time. */
   openPage: (part: string) => Promise<Page>
   close: () => Promise<void>
 }

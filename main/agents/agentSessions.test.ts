@@ -24,7 +24,7 @@ let stop = async () => {}
 const install = (name: string, script: string) => writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
 const installAgent = (name: string, manner = '') => install(name, `exec '${process.execPath}' '${agentProgram}' '${manner}' "$@"`)
 
-/** With a list of the sessions that the program has made by itself, and a folder into which none before it can still write. */
+/** Opens the area with these sessions as the program's own, and with a new folder, into which no earlier area can still write. */
 function open(ownSessions = '{}') {
   const userDataPath = mkdtempSync(join(homedir(), 'data-'))
   const listPath = join(userDataPath, 'agents/own-sessions.json')
@@ -72,7 +72,7 @@ it('sends no prompt that was cancelled before', async () => {
   const { ask, begin, payloads } = open()
   const { id } = await begin('gemini')
   const turn = ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })
-  // Its list of sessions is still being read.
+  // The program still reads the agent's list of sessions, and has not sent the prompt.
   await nextTurn()
   await ask('agents:cancelGeneration', { sessionId: id })
   expect(await turn).toEqual({ status: 200, data: { stopReason: 'cancelled' } })
@@ -88,7 +88,7 @@ it('starts an agent anew that does not answer, though a session of it is open', 
   agent.sessionIds.add('s1')
   const fail = () => Promise.reject(new ACPError('TIMEOUT', 'Failed to create session'))
   const ask = () => pool.run(agent, fail)
-  // Another one is at work, so it may only be slow.
+  // Another request is at work, so the agent may only be slow.
   const work = Promise.withResolvers<void>()
   const turn = pool.run(agent, () => work.promise)
   await expect(ask()).rejects.toThrow('Failed')
@@ -144,7 +144,7 @@ it('asks what an agent wants to do by itself, until the next prompt', async () =
   await ask('agents:cancelGeneration', { sessionId: id })
   await vi.waitFor(() => expect(payloads('agents:permissionRequest')).toHaveLength(1))
   expect(payloads('agents:permissionEnd')).toEqual([])
-  // A page that was loaded anew has not heard it.
+  // A page that was reloaded is told of the question that is still open.
   expect(await ask('agents:takeUpSession', { sessionId: id })).toMatchObject({ data: { permissionRequests: payloads('agents:permissionRequest') } })
   await ask('agents:sendPrompt', { sessionId: id, prompt: 'greet' })
   expect(payloads('agents:permissionEnd')).toHaveLength(1)
@@ -219,7 +219,7 @@ it('tells which model an agent takes in place of the chosen one', async () => {
 it('lets a stopped prompt\'s successor begin anew when the agent does not start, unless others wait for it', async () => {
   const { ask } = open()
   const begin = (startId: string, agentId: ACPAgentId = 'opencode') => ask('agents:createSession', { agentId, workspacePath: project, startId })
-  // The page has asked what the agent offers, and the prompt waits for the same start.
+  // This request starts the agent, and both new sessions wait for the same start.
   void ask('agents:readOffer', { agentId: 'opencode', workspacePath: project })
   const [first, second] = [begin('first'), begin('second')]
   await wait(500)
@@ -262,7 +262,7 @@ it.each(['alone', 'beside another session'])('lets a stopped prompt\'s successor
   expect(await ask('agents:createSession', request)).toMatchObject({ status: 200 })
   expect(payloads('agents:sessionEnded')).toEqual([])
   expect(await offer).toMatchObject({ status: place === 'alone' ? 499 : 200 })
-  // What nobody has taken over ends later, and is not shown as the user's.
+  // A session that nobody waits for any more ends later, and is noted as unused, so that it is not listed as the user's.
   await expect.poll(() => readOwnSessions().includes('unused')).toBe(place !== 'alone')
 })
 

@@ -226,7 +226,7 @@ describe('the browser window', () => {
     await page.keyboard.press('Enter')
     await page.waitForSelector('option[value="a b.txt"]')
     await page.select('#entries', 'a b.txt')
-    // The page closes with it, sometimes before it can tell that it was clicked.
+    // The click closes the page, sometimes before the browser has confirmed the click.
     void page.click('#open').catch(() => {})
     expect(await answer).toEqual({ canceled: false, filePaths: [join(folder, 'a b.txt')] })
   })

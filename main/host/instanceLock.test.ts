@@ -68,7 +68,7 @@ it('lies where no other user can take its place, however long the path of the da
   const [path, again] = [lockAddress(folder, 'linux'), lockAddress(folder, 'linux')]
   expect(again).toBe(path)
   expect((await stat(dirname(path))).mode & 0o777).toBe(0o700)
-  // After a restart of the machine it has gone, and somebody else knew its name.
+  // After a restart of the machine the folder is gone, and another user has made one of the same name.
   await rm(dirname(path), { recursive: true })
   await mkdir(dirname(path), { mode: 0o755 })
   const next = lockAddress(folder, 'linux')

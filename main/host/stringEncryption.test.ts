@@ -51,7 +51,7 @@ it.runIf(process.platform === 'linux')('waits for a session bus that never answe
   const asked = once(bus, 'connection')
   const encryption = createStringEncryption({ userDataPath, log })
   const encrypted = encryption.encrypt('text')
-  // The loop of this process goes on, or it would never hear of it.
+  // The connection arrives only if the encryption does not block this process.
   const [connection] = await asked
   const hasLeft = once(connection.resume(), 'close')
   encryption.stop()

@@ -9,16 +9,16 @@ import { assertMayLead, outsideFetch } from './outsideFetch.ts'
 type LookupCallback = (error: null, found: LookupAddress[]) => void
 
 const OUTSIDE = 'http://93.184.216.34'
-/** Its owner has given it an address of each kind. */
+/** A host with an address outside and one inside. */
 const BOTH = 'http://both.example'
-/** Their owner says that they are inside, but only once we have connected. */
+/** Servers outside whose owner gives them an address inside, but only once we have connected. */
 const [LIAR, LIAR_BEHIND_PROXY] = ['liar.example', 'http://liar-behind-proxy.example']
 vi.mock('node:dns/promises', () => ({
   lookup: async (host: string) => host.startsWith('liar') ? [{ address: '127.0.0.1' }] : [{ address: '93.184.216.34' }, ...host === 'both.example' ? [{ address: '10.0.0.7' }] : []],
 }))
-/** What its name server says has changed between the check and the connection. */
+/** A host whose address changes to one of this machine between the check and the connection. */
 const REBOUND = 'rebound.example'
-// Nobody can be reached at the first address of the liar, so that the second one can stand for it.
+// Nobody answers at the first address of LIAR, so that the second one can play the server outside.
 vi.mock('node:dns', () => ({
   lookup: (host: string, _options: object, done: LookupCallback) => done(null, [...host === 'liar.example' ? [{ address: '240.0.0.1', family: 4 }] : [], { address: '127.0.0.1', family: 4 }]),
 }))

@@ -30,7 +30,7 @@ it('brings the old workspaces back when a restore fails half-way', async () => {
   })
   await expect(replacement.replaceAll([{ slug: 'default', folder: join(storageRoot, 'arriving'), elsewhere: [] }])).rejects.toThrow('The disk is full')
   expect(await readFile(join(storageRoot, 'workspaces', 'default', 'vorn.cloud.db'), 'utf8')).toBe('old')
-  // No plan is left with which the next start would go on.
+  // No plan is left that the next start would carry out.
   expect((await readdir(storageRoot)).sort()).toEqual(['arriving', 'workspaces'])
   await rm(storageRoot, { recursive: true })
 })

@@ -25,7 +25,7 @@ it('reads the head of a skill file', () => {
     metadata: Object.fromEntries([['author', 'Ada'], ['__proto__', 'x']]),
     allowedTools: 'Read, Write',
   })
-  // As some editors on Windows write it.
+  // Some editors on Windows write a byte order mark and CRLF.
   expect(parseSkillFrontmatter(`\uFEFF${head.replaceAll('\n', '\r\n')}`)).toEqual(parseSkillFrontmatter(head))
 })
 
@@ -41,7 +41,7 @@ it.each([
   ['Use when the user says "ship it"', 'Use when the user says "ship it"'],
   ['"Says \\"Hello\\""', 'Says "Hello"'],
   ['\'It\'\'s free\'', 'It\'s free'],
-  // As programs write what is not ASCII.
+  // Some programs escape all characters outside ASCII.
   [String.raw`"Pr\xFCft Gr\xF6\xDFe, \u30c6\u30b9\u30c8 \U0001F600 \uD83D\uDE00, \U7FFFFFFF C:\\users"`, 'Prüft Größe, テスト 😀 😀, U7FFFFFFF C:\\users'],
 ])('reads the description %s', (written, description) => {
   expect(parseSkillFrontmatter(file('name: a', `description: ${written}`))?.description).toBe(description)

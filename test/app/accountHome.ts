@@ -10,7 +10,7 @@ const WEB_APP = 'https://app.northwind.test'
 
 /** What a program needs to let its user sign in at the service. */
 export async function prepareAccount(home: string, service: StandIn): Promise<Record<string, string>> {
-  // The system's own keeps what it registers for all programs of this user.
+  // The real `xdg-mime` would register the program for the whole user account.
   const tools = join(home, 'tools')
   await mkdir(tools)
   await writeFile(join(tools, 'xdg-mime'), '#!/bin/sh\n')

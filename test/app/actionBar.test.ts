@@ -12,14 +12,14 @@ it('an add-on that is dragged out of the hidden well stays where it was put', as
   const shown = async () => (await form.getByRole('button').evaluateAll(buttons => buttons.map(button => button.getAttribute('aria-label')!))).filter(name => order.includes(name))
 
   await form.getByRole('button', { name: 'Show extra add-ons' }).click()
-  // Once it has its words, it moves the others no more.
+  // The model button moves the other add-ons until its text shows.
   await form.getByText('Select Model').waitFor()
   const from = (await form.getByRole('button', { name: 'Sticky Prompt' }).boundingBox())!
   const to = (await form.getByRole('button', { name: 'Model Parameters' }).boundingBox())!
   await page.mouse.move(from.x + 10, from.y + 10)
   await page.mouse.down()
   await page.mouse.move(from.x - 10, from.y + 10, { steps: 5 })
-  // The others make room with a short motion, in which nothing is put anywhere: hold it there until it lies in its place.
+  // While the other add-ons move aside, dragging changes nothing: drag on until the order is right.
   await expect.poll(async () => {
     await page.mouse.move(to.x + 15, to.y + 10)
     await page.mouse.move(to.x + 12, to.y + 10)

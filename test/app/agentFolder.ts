@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 
-/** As if the user had chosen the folder for the last agent. Before the page has shown one. */
+/** Lets the next agent start in the folder, as if the user had chosen it for the last. Call this before the page shows an agent. */
 export function rememberAgentFolder(page: Page, path: string): Promise<void> {
   return page.evaluate(([id, path]) => {
     localStorage.setItem('agentMode.trustedFolders', JSON.stringify([path]))

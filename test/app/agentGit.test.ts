@@ -26,7 +26,7 @@ it('shows what changes in the folder while an agent works there, and touches not
   await composer.fill('edit')
   await composer.press('Enter')
   await page.getByText('+3').first().waitFor()
-  // The selected lines stay as they are, and what they stood for is gone.
+  // The agent has changed the file since the lines were selected, so they are not reverted.
   await page.getByRole('button', { name: 'Revert lines' }).click()
   await dialog.getByRole('button', { name: 'Revert' }).click()
   await page.getByText('notes.txt has changed since it was shown').first().waitFor()
@@ -61,7 +61,7 @@ it('shows what changes in the folder while an agent works there, and touches not
   await page.keyboard.press('Enter')
   await expect.poll(() => git('diff', '--cached')).toContain('+first')
 
-  // Only what was shown is committed.
+  // Waits until the panel shows all changes: a commit takes no others.
   await page.getByText('Staged', { exact: true }).waitFor()
   await page.getByText('more.txt').first().waitFor()
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
@@ -70,7 +70,7 @@ it('shows what changes in the folder while an agent works there, and touches not
   await page.getByText('No changes to show').waitFor()
   expect(git('log', '-1', '--format=%s')).toBe('Notes of the agent\n')
 
-  // What the agent of another split does in the folder shows here, too.
+  // The panel also shows what the agent of another split changes in the folder.
   await page.setViewportSize({ width: 1900, height: 900 })
   await page.getByRole('button', { name: 'New Split Chat' }).click()
   const panel = page.getByRole('complementary', { name: 'Workspace Git Diff' })
@@ -78,10 +78,10 @@ it('shows what changes in the folder while an agent works there, and touches not
   await composer.last().fill('edit')
   await composer.last().press('Enter')
   await panel.getByText('second').nth(1).waitFor()
-  // The list of files is read before the lines: it may still be that of a moment ago.
+  // The panel reads the list of files before their lines, so the list may still lack the last change.
   await panel.getByText('+2').first().waitFor()
 
-  // Whoever closes the panel meanwhile hears that a hook refused the commit, and finds its reasons later.
+  // A user who closes the panel during a commit is told that it failed, and finds the hook's reasons when the panel opens again.
   put('.git/hooks/pre-commit', '#!/bin/sh\nsleep 1\necho No tabs >&2\nexit 1\n')
   chmodSync(join(repository.path, '.git/hooks/pre-commit'), 0o755)
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()

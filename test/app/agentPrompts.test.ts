@@ -20,14 +20,14 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   const write = (text: string) => composer.pressSequentially(text)
   const option = (name: string) => page.getByRole('option', { name })
   const input = await page.context().newCDPSession(page)
-  /** As an input method does it for Japanese and Chinese. */
+  /** Types like an input method for Japanese or Chinese. */
   async function compose(text: string): Promise<void> {
     for (let end = 1; end <= text.length; end++)
       await input.send('Input.imeSetComposition', { text: text.slice(0, end), selectionStart: end, selectionEnd: end })
     await input.send('Input.insertText', { text })
   }
 
-  // As the skills' page opens it.
+  // The skills' page opens a chat by such an address.
   await page.goto(`${origin}/c/t/trial?t=cd`)
   await expect.poll(() => composer.textContent()).toMatch(/^my-skill\s*in this folder$/)
 
@@ -42,7 +42,7 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   await option('legacy rule').waitFor()
   await composer.press('Enter')
   await write('first')
-  // The text of the pills is what the agent gets, and what comes back after a reload.
+  // After a reload, the draft still has its command and its file.
   await page.waitForFunction(() => Object.entries(localStorage).some(([name, value]) => name.startsWith('draft:') && value.includes('first')))
   await page.reload()
   await expect.poll(() => composer.textContent()).toMatch(/review\s*see\s*legacy rule \(old\)\.ts\s*first/)
@@ -65,7 +65,7 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   await wrong.getByRole('button', { name: 'Remove' }).dblclick()
   await wrong.waitFor({ state: 'detached' })
   await write('unsent')
-  // The agent was stopped before it came to the second one: it goes back to where it was written.
+  // Stopping the agent puts the prompt that still waited back into the message box.
   await page.getByRole('button', { name: 'Stop' }).click()
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
   expect(await composer.textContent()).toMatch(/^after that\s*unsent$/)

@@ -32,12 +32,12 @@ it('works with a coding agent: it asks, waits while one is elsewhere, goes on af
   await open('New Conversation')
   await page.getByRole('treeitem', { name: 'ask' }).first().click()
   await expect.poll(() => page.url()).toBe(address)
-  // The agent goes on waiting for the next page.
+  // After a reload, the agent still waits for the user's answer.
   await page.reload()
   await page.getByRole('button', { name: 'Allow Once' }).waitFor()
-  // Among the recent ones, where the pointer is, and in its project.
+  // Both rows of the session show the request, also the row under the pointer.
   await expect.poll(() => page.getByRole('treeitem').getByRole('status', { name: 'Permission Request' }).count()).toBe(2)
-  // Whoever clicks at once has not read the question.
+  // A click counts only once the user has had time to read the request.
   await page.waitForTimeout(600)
   await page.getByRole('button', { name: 'Allow Once' }).click()
   await said('yes').waitFor()
@@ -54,7 +54,7 @@ it('works with a coding agent: it asks, waits while one is elsewhere, goes on af
   await said('Out of ideas').waitFor()
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
 
-  // What the agent remembers by itself opens beside it.
+  // A session that only the agent has stored opens in a second split.
   await page.getByRole('button', { name: 'Split Options' }).click()
   await page.getByRole('menuitem', { name: 'Resume a previous session' }).click()
   await page.getByRole('button', { name: 'Session old' }).click()

@@ -16,7 +16,7 @@ async function makePdf(text: string): Promise<Uint8Array> {
   return document.save()
 }
 
-/** Its font names the characters in a way that only a table of its own explains. */
+/** A PDF whose text can only be read with a separate table of characters. */
 const JAPANESE_PDF = `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
@@ -31,7 +31,7 @@ endstream endobj
 trailer <</Root 1 0 R>>
 %%EOF`
 
-/** As Windows packs large folders, in a way that browsers do not know. */
+/** A ZIP file packed with Deflate64, as Windows does with large folders. Browsers cannot unpack it. */
 const PACKED_FOLDER = 'UEsDBBUAAAAJAAAAIQCXrAQ/CgAAAB0AAAABAAAAYitOTU0pVsBBAgBQSwECPwMVAAAACQAAACEAl6wEPwoAAAAdAAAAAQAAAAAAAAAAACCApIEAAAAAYlBLBQYAAAAAAQABAC8AAAApAAAAAAA='
 
 async function dropFiles(page: Page, files: Record<string, Uint8Array>): Promise<void> {
@@ -89,7 +89,7 @@ it('sends the files of a drop with the next prompt, and says which one cannot be
   await page.getByRole('dialog', { name: 'report.docx' }).getByText('Owls eat mice').waitFor()
   await page.keyboard.press('Escape')
 
-  // What went along once is not sent again by itself.
+  // The next prompt does not send the files again.
   await box.fill('And what else?')
   await box.press('Enter')
   await page.getByRole('article').getByText('You said: And what else?').waitFor()
@@ -134,7 +134,7 @@ it('gives the files of a project to the conversation that is open', async () => 
   await page.getByText('Project updated', { exact: true }).waitFor()
 
   await box.fill('Who comes first?')
-  // The drawer still fades, and must not take the keyboard back.
+  // The project's drawer must not take the focus from the message box when it has faded away.
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
   await page.keyboard.press('Enter')
   await page.getByRole('article').getByText('You said:').waitFor()

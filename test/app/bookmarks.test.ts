@@ -31,7 +31,7 @@ it('leads back to a bookmarked message, and lets it go', async () => {
   await message.hover()
   await mark.first().waitFor()
 
-  // A bookmarked chat is found where it has moved to.
+  // A bookmark still finds a chat that has moved to another conversation.
   await open('/c/t/pair')
   const choose = async (name: string) => {
     await page.locator('#split-right').getByRole('button', { name: 'Split Options' }).click()

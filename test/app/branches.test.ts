@@ -39,7 +39,7 @@ it('compares the branches of a reply, also one that still grows, and switches to
   await explorer.getByRole('button', { name: /^Branch 1/ }).click()
   await page.locator('#message-first').getByText('1/3').waitFor()
 
-  // Whoever edits a prompt goes back to the old one while the new one is being answered.
+  // While an edited prompt is being answered, the user can go back to the old prompt.
   const stop = page.getByRole('button', { name: 'Stop', exact: true })
   await stop.click()
   await stop.waitFor({ state: 'hidden' })

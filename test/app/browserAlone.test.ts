@@ -60,11 +60,11 @@ it('without a desktop process the program is used in one tab at a time', async (
   const [first, second] = [await context.newPage(), await context.newPage()]
   await first.goto('/')
   await first.getByText('Welcome to').waitFor()
-  // A page that is loaded anew is no second one.
+  // A reloaded page does not count as a second tab.
   await first.reload()
   await first.getByText('Welcome to').waitFor()
 
-  // What is being written there is no reason to stay: both would store their work then.
+  // Unsaved text must not keep the first tab open beside the second: both would store their data.
   await first.goto('/toolbox')
   await first.getByRole('button', { name: 'Add New Tool' }).first().click()
   await first.getByLabel('Name').first().fill('My tool')
@@ -80,7 +80,7 @@ it('without a desktop process the program is used in one tab at a time', async (
   expect(await first.getByText('Welcome to').count()).toBe(0)
   expect(questions).toEqual([])
 
-  // It may not read the settings, but remembers the language. Nothing else writes it now: the second page has begun.
+  // The first tab may not read the settings now, and takes the language that was shown last.
   await first.evaluate(() => localStorage.setItem('language.lastShown', 'de-DE'))
   await first.reload()
   await first.getByRole('button', { name: 'Hier verwenden' }).waitFor()

@@ -140,7 +140,7 @@ it('restores a backup as a whole or not at all, and packs nothing that was delet
     await write('deleted secret')
     await db.delete(ui.schemaConversationTexts)
     await write('Old')
-    // Whoever makes an archive may leave a trap in it.
+    // An archive from elsewhere may hold a harmful view, which must not be restored.
     await db.run('CREATE VIEW trap AS SELECT 1')
     await ui.writeWorkspaceFile('workspaces/default/attachments/a', 'old')
     const archive = await ui.packBrowserWorkspaces({})
@@ -157,7 +157,7 @@ it('restores a backup as a whole or not at all, and packs nothing that was delet
     await write('New')
     await ui.writeWorkspaceFile('workspaces/default/attachments/b', 'new')
 
-    // The old files are away, and some of the new ones have come.
+    // Stops a restore midway, when the old files are away and only some of the new ones have come.
     const files = FileSystemFileHandle.prototype as unknown as { move: (...args: unknown[]) => Promise<void> }
     const { move } = files
     const stopAt = (last: number, stop: () => Promise<void>) => {

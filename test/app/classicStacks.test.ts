@@ -23,7 +23,7 @@ it('answers from a stack of an older version as it is, and from its sources once
       chunks: 2,
       embeddingModel: 'text-embed-1',
       querySettings: { similarityThreshold: 0 },
-      // The workspace has got another name since.
+      // The paths still hold the workspace's earlier name.
       files: [
         { id: 'times', name: 'times.txt', path: '/away/times.txt', opfsPath: 'workspaces/earlier/knowledge-stack-items/times', processingStatus: 'completed' },
         { id: 'gone', name: 'gone.txt', path: join(home, 'gone.txt'), loadMode: 'dynamic', opfsPath: 'workspaces/earlier/knowledge-stack-items/gone', processingStatus: 'completed' },
@@ -69,7 +69,7 @@ it('answers from a stack of an older version as it is, and from its sources once
   expect(await readdir(join(dataPath, 'data.vectors'))).toEqual(['harbour'])
   await page.getByRole('button', { name: 'Compose', exact: true }).click()
   await page.getByText('Up to date').waitFor()
-  // Only now nothing needs them any more, but for the file of the other stack.
+  // Composing deletes the old vectors and files, except for the file that the other stack still needs.
   expect(await readdir(join(dataPath, 'data.vectors'))).toEqual([])
   expect(await readdir(join(workspace, 'knowledge-stack-items'))).toEqual(['times'])
 

@@ -50,7 +50,7 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await page.getByRole('article').getByText('You said: Hello').waitFor()
   const conversation = page.url()
 
-  // Whoever deletes the provider of a service signs out of it, and of no other.
+  // Deleting the provider of a service signs out of that service alone.
   await open('/settings/model-providers')
   await provider.getByRole('button').last().click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
@@ -77,6 +77,6 @@ it.runIf(process.platform === 'linux')('subscriptions of coding services answer 
   await authorizeClaude()
   await page.goto(conversation)
   await ask('And now?')
-  // What has no answer yet goes along.
+  // The earlier prompt, which got no answer, is sent along.
   await page.getByRole('article').getByText('You said: Still there?').waitFor()
 }, 180_000)

@@ -22,13 +22,13 @@ function slide(anchor: string, ...keys: string[]) {
   }
 }
 
-/** What each step asks for. */
+/** What the user has to do in each step of a lesson. */
 const LESSONS: [title: string, steps: ((page: Page) => Promise<void>)[]][] = [
   ['Start with your own machine', [look, pick('cl-engine-select', 'Ollama')]],
   ['Your first context window', [simulate, look, simulate]],
   ['Why it forgets your rules', [simulate, simulate, slide('cl-engine-param-num_ctx', 'PageUp'), reset, async (page) => {
     await simulate(page)
-    // A press during a turn does nothing.
+    // Waits for the end of the turn: until then, the button does nothing.
     await page.getByText('OUT 4 chips').waitFor()
     await page.waitForTimeout(1000)
     await simulate(page)
@@ -59,7 +59,7 @@ it('shows what a link holds and keeps the address up to date', async () => {
   await page.getByText('Comfortable').waitFor()
   await page.waitForURL(/ctx=4096.*users=16/)
 
-  // A page that opens right after a change keeps its own address, also when its script comes late.
+  // The explorer updates its address with a delay, which must not stop the next page while its script loads.
   await page.route('**/assets/*.js', async (route) => {
     await wait(1000)
     await route.continue()
@@ -74,7 +74,7 @@ it('shows what a link holds and keeps the address up to date', async () => {
   await page.getByText('Fit Status').waitFor()
   expect(await page.getByRole('slider', { name: 'Concurrent Requests' }).getAttribute('aria-valuenow')).toBe('16')
 
-  // A scenario can be loaded once more, after one has changed something.
+  // A scenario can be chosen again after a change to its values.
   for (const engine of ['Ollama', 'MLX']) {
     await pick('cl-scenario-strip', 'Support desk')(page)
     await page.waitForURL(/engine=vllm/)

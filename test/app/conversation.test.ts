@@ -49,7 +49,7 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   await arrow('b2', 'Next branch').click()
   await expect.poll(async () => Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(2)
 
-  // Also after a look at another conversation.
+  // The message also keeps its place after a look at another conversation.
   for (const title of ['Short talk', 'Forked talk']) {
     await page.getByRole('treeitem', { name: title }).first().click()
     await page.locator(title === 'Short talk' ? '#message-s2 .prose' : '#message-b2b .prose').waitFor()
@@ -63,7 +63,7 @@ it('stays with what one has opened where all messages fit into the window', asyn
   await open('short')
   const reply = page.locator('#message-s2')
   await reply.click()
-  // First a line that waits, then all that was asked for.
+  // The reply grows like a part that loads when opened: first by a line that waits, then by the whole content.
   for (const height of [10, 3000]) {
     await reply.evaluate((element, height) => element.append(Object.assign(document.createElement('div'), { style: `height: ${height}px` })), height)
     await page.waitForTimeout(300)
@@ -77,7 +77,7 @@ it('leads into the open new conversation, with all that stands there, when anoth
   const fields = page.getByPlaceholder('Write a message')
   await page.getByRole('button', { name: 'New Split Chat' }).click()
   await fields.nth(1).fill('Half a thought')
-  // The first time its address names the project, too.
+  // The first press adds the project to the address, the second leaves the address as it is.
   for (const time of ['once', 'again']) {
     await page.getByRole('treeitem').first().focus()
     await page.keyboard.press('Control+Shift+O')
@@ -131,7 +131,7 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   const { page, open } = await openProgram()
   await open('new')
   const boxes = page.getByPlaceholder('Write a message')
-  // Whoever clicks twice wants one, too.
+  // A double click adds only one split.
   await page.getByRole('button', { name: 'New Split Chat' }).dblclick()
   await expect.poll(() => boxes.count()).toBe(2)
   await boxes.first().fill('Half a thought')
@@ -176,7 +176,7 @@ it('asks before the keys for removing a split delete the only chat, and lets one
   await question.getByText('Are you sure').waitFor()
   await question.getByRole('button', { name: 'Cancel' }).click()
   await page.getByPlaceholder('Write a message').fill('\\d')
-  // So does a command that is typed: for some Shift and Enter send.
+  // A typed command asks, too. Some users send with Shift and Enter.
   await page.keyboard.press('Shift+Enter')
   await question.getByText('Are you sure').waitFor()
   await question.getByRole('button', { name: 'Cancel' }).click()
@@ -230,7 +230,7 @@ it('shows what the search has found, also at the end of a long message far away'
     await page.keyboard.type(text)
     const match = page.locator('mark[data-chat-search]').filter({ hasText: new RegExp(text, 'i') })
     await match.waitFor()
-    // The messages around it take their real heights.
+    // Waits until the messages around the match have their real heights.
     await page.waitForTimeout(1500)
     const { y } = (await match.boundingBox())!
     expect([text, y > 72, y < page.viewportSize()!.height]).toEqual([text, true, true])
@@ -287,7 +287,7 @@ it('keeps the place in a chat that shows only once one turns to it', async () =>
     await page.getByRole('treeitem', { name: title }).first().click()
     await page.locator(title === 'Pair' ? '#message-x11 .prose' : '#message-s1 .prose').waitFor()
   }
-  // One reads the first for a while.
+  // The user reads the first chat for a while.
   await page.waitForTimeout(1000)
   await second.click()
   await expect.poll(async () => Math.abs((await message.boundingBox())!.y - place)).toBeLessThan(4)

@@ -6,7 +6,7 @@ import { makeHome, startProgram } from './startProgram.ts'
 import { fillWorkspace } from './storedWorkspace.ts'
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-/** What the page keeps beside the rows. */
+/** What the page keeps outside the database. */
 const storage = (page: Page) => page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))
 const composer = (page: Page) => page.getByPlaceholder('Write a message')
 
@@ -29,7 +29,7 @@ it('backs up all data, clears them, and has them again after a restore', async (
   onTestFinished(remove)
   await fillWorkspace(home, ({ addConversation }) => addConversation({ id: 'talk', title: 'Talk of the town', model: 'm', chats: { a: [{ id: 'm1', text: 'Hello' }] } }))
 
-  // As an older version has left it: whoever copies such data takes another folder along, and is asked before it goes.
+  // Data copied from an older version may still name the original's workspace folders, so clearing names these before it deletes them.
   const data = join(home, '.config/ZideZarezi/data')
   cpSync(join(data, 'workspaces/default'), join(home, 'disk/work'), { recursive: true })
   writeFileSync(join(data, 'workspace-locations.json'), JSON.stringify({ work: { parentPath: join(home, 'disk') } }))
@@ -45,7 +45,7 @@ it('backs up all data, clears them, and has them again after a restore', async (
   await page.getByPlaceholder(`Enter 'CLEAR' here`).fill('CLEAR')
   await press(page, 'Delete')
   await restartDialog.getByRole('button', { name: 'Close' }).click()
-  // Nothing of the old page may reach the new data.
+  // The page from before the clearing must not write into the new data.
   await press(page, 'Export Data')
 
   await page.goto(new URL('/', page.url()).href)
@@ -98,7 +98,7 @@ it('takes a workspace to an archive and back, and finds a database that was lost
   await press(page, 'Save')
   await page.getByRole('row').filter({ hasText: 'older.db' }).waitFor()
   await press(page, 'Scan app data')
-  // It may be the Home of an older computer, which must not cost today's.
+  // The found database may be the Home of an older computer, and must not replace today's Home.
   await row.getByRole('button', { name: 'Import as new workspace' }).click()
   await page.getByText('Workspace imported', { exact: true }).first().waitFor()
 

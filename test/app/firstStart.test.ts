@@ -42,7 +42,7 @@ it.runIf(process.platform === 'linux')('a first model comes while its user goes 
   await press(page, 'For work')
   await page.getByRole('slider').press('Home')
   hub.line.bytesPerSecond = 40_000
-  // The second half of it lands on what has moved up.
+  // The second click hits whatever has moved to the button's place.
   await page.getByRole('button', { name: 'Download' }).dblclick()
   await page.getByRole('button', { name: 'Pause Qwen3 0.6B' }).waitFor()
   await page.reload()
@@ -104,6 +104,6 @@ it('a guide has read the handbook, which a server may have in a newer form', asy
   onTestFinished(assets.stop)
   const other = await (await openHome())({ ZIDEZAREZI_ADDRESS_ASSETS: assets.address })
   await press(other.page, 'Just exploring')
-  // Without a model that could compose it here.
+  // This home has no model to compose the handbook: the server's copy is composed already.
   await chooseGuide(other.page, `${provider.address}/v1`)
 })

@@ -49,7 +49,7 @@ async function openForge(model: string) {
 
 const documentOf = (page: Page) => page.getByRole('textbox', { name: 'Document', exact: true })
 
-/** In the place of the message. */
+/** The editor takes the place of the message. */
 async function openReplyInForge(page: Page): Promise<void> {
   const reply = page.getByRole('article').filter({ hasText: 'Badge' })
   await reply.hover()
@@ -75,7 +75,7 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await document.getByText('You said: Simplify the following').waitFor()
   const question = (provider.requests.at(-1)!.body as { messages: { content: string }[] }).messages.at(-1)!.content
   expect(question).toMatch(/^Simplify the following selected content .*\nSelected text:\n(\*\*)?closed(\*\*)?$/)
-  // Also after a look elsewhere.
+  // A rewrite can still be undone after a look at another conversation.
   await page.keyboard.press('Control+Shift+O')
   await page.waitForURL('**/c/t/new*')
   await page.getByRole('treeitem', { name: 'Guide' }).first().click()
@@ -85,7 +85,7 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await document.getByText('Radio', { exact: true }).click()
   await page.keyboard.press('End')
   await page.keyboard.type(' on channel 4')
-  // What is not saved yet outlives the page, down to the last letter.
+  // Unsaved text survives a reload, down to the last letter.
   await page.reload()
   await document.getByText('Radio on channel 4').waitFor()
   await page.getByRole('textbox', { name: 'Message' }).fill('Shorter, please')
@@ -94,7 +94,7 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
   expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4'))
 
-  // The next reply has not taken it away, and what is written there goes along with the next question.
+  // The earlier version is still there after the reply, and what is written into it goes along with the next question.
   await page.getByRole('button', { name: 'Previous Version' }).click()
   await document.getByText('Radio on channel 4').click()
   await page.keyboard.press('End')
@@ -163,13 +163,13 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
 
   await page.keyboard.press('Control+End')
   await page.keyboard.press('Enter')
-  // As the key of a Japanese keyboard writes it.
+  // A Japanese keyboard writes this slash.
   await page.keyboard.type('／table')
   await page.keyboard.press('Enter')
   await page.keyboard.type('abc')
   expect(await document.getByRole('table').last().getByRole('cell').or(document.getByRole('table').last().getByRole('columnheader')).allTextContents()).toEqual(['abc', '', '', '', '', ''])
 
-  // What a model wrote for a place in the text goes back there when it is taken out again.
+  // Undoing an insertion brings back the writer with the model's text.
   await page.keyboard.press('Control+End')
   await page.keyboard.press('Enter')
   await page.keyboard.type('/writer')
@@ -189,7 +189,7 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await page.keyboard.press('Control+Shift+S')
   await expect.poll(() => document.locator('li').locator('strong, s').allTextContents()).toEqual(['Badge', 'Badge'])
 
-  // Whoever saves may go on at once.
+  // Leaving right after saving loses nothing.
   await page.keyboard.press('Control+s')
   await page.keyboard.press('Control+Shift+O')
   await page.waitForURL('**/c/t/new*')

@@ -74,7 +74,7 @@ it('brings the sidebar back after focus mode, also after a restart in it', async
     await sidebar().waitFor({ state: 'detached' })
     await page.getByRole('main').waitFor()
   }
-  // Out of focus mode into zen mode, and out of that.
+  // Zen mode replaces focus mode, so leaving zen mode brings the sidebar back.
   await page.keyboard.press('Control+Shift+d')
   await page.getByRole('button', { name: 'Exit Zen' }).click()
   await sidebar().waitFor()
@@ -92,10 +92,10 @@ it('keeps what was entered of a project until it is cancelled, also after a clic
     await page.getByRole('button', { name: 'Add Files' }).click()
     const chooser = page.waitForEvent('filechooser')
     await page.getByRole('button', { name: 'Add New Attachments' }).click()
-    // Large enough to go beside the bridge.
+    // So large that the page uploads the file in a request of its own.
     await (await chooser).setFiles({ name: 'plan.md', mimeType: 'text/markdown', buffer: Buffer.from('Ducks come first. '.repeat(20_000)) })
     await page.keyboard.press('Escape')
-    // While it fades away it still names the file.
+    // While this dialog fades away, it still names the file.
     await page.getByRole('dialog', { name: 'Add Files' }).waitFor({ state: 'detached' })
   }
   await (await open()).fill('Half a')
@@ -110,7 +110,7 @@ it('keeps what was entered of a project until it is cancelled, also after a clic
   expect(await (await open()).inputValue()).toBe('')
   expect(await file.count()).toBe(0)
 
-  // What is on its way into the project keeps the editor open, or it would end up in the next one.
+  // A file that is still being uploaded keeps the project's editor open, or it would end up in the next project.
   const arrival = Promise.withResolvers<void>()
   await page.route(() => true, async route => route.request().method() === 'PUT' ? arrival.promise.then(() => route.continue()) : route.fallback())
   await page.getByLabel('Name').fill('Plans')

@@ -14,7 +14,7 @@ const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.
 describe('overlays', () => {
   it('close one at a time on Escape and give the focus back', async () => {
     const page = await gallery.openPage('overlays')
-    const dialogs = page.locator('[role=dialog]') // Also the one that lies under another.
+    const dialogs = page.locator('[role=dialog]') // Finds a dialog that lies under another, too.
     await page.click('[data-test=dialog]')
     await page.click('[data-test=inner]')
     await expect.poll(() => dialogs.count()).toBe(2)

@@ -34,7 +34,7 @@ it('the server product of this machine lends its models to a workspace until tha
   await page.getByRole('listitem').filter({ hasText: 'Vorn Halyx' }).waitFor()
   await card.waitFor({ state: 'detached' })
 
-  // The token outlives the page, but only in the secrets.
+  // After a reload, the provider still has its token, which only the secrets hold.
   await open('/c/t/new')
   await page.locator('button[aria-haspopup="listbox"]').first().click()
   await page.getByRole('option', { name: 'm-ok', exact: true }).click()

@@ -115,7 +115,7 @@ it('gives a new workspace the settings and providers of the open one', async () 
   await open('/c/t/new')
   await sidebar().getByRole('button', { name: 'Lab', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Home', exact: true }).click()
-  // Said once the page has loaded anew.
+  // Another workspace reloads the page, which shows this message afterwards.
   await page.getByText('Home is now the active workspace').first().waitFor()
   await talk('Short talk').first().waitFor()
 })
@@ -128,7 +128,7 @@ it('archives what nobody touches while it runs for days, but not what is open', 
   await page.evaluate(async () => {
     for (const sql of [
       `UPDATE conversationTexts SET lastActivityAt = '2025-01-01 00:00:00' WHERE id IN ('short', 'old')`,
-      // The program was killed while it answered there.
+      // As if the program had been killed during a reply in this conversation.
       `UPDATE conversationTexts SET extras = '{"streamingChatSplitIds":["e"]}' WHERE id = 'old'`,
       `INSERT INTO settings (id, key, value) VALUES ('on', 'conversation.autoArchiveEnabled', '1'), ('days', 'conversation.autoArchiveDays', '30')`,
     ])
@@ -149,7 +149,7 @@ it('shows nothing of a locked workspace, and stays locked after a wrong passphra
   await page.reload()
   await page.getByText('Home is locked').waitFor()
   expect(await sidebar().textContent()).not.toContain('talk')
-  // It would come up once the workspace is unlocked.
+  // Insights would only open once the workspace is unlocked.
   expect(await sidebar().getByRole('button', { name: 'Insights' }).isDisabled()).toBe(true)
   for (const path of ['/settings/notifications', '/settings/model-providers', '/c/t/short']) {
     await open(path)

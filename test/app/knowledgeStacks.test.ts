@@ -47,10 +47,10 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByPlaceholder('What models should know').fill('The pier lies in the north of the town, behind the old harbour.')
   await page.getByRole('button', { name: 'Add', exact: true }).click()
   await page.getByText('Pier', { exact: true }).waitFor()
-  // What is begun and not saved outlives it.
+  // An unsaved stack survives a reload.
   await page.reload()
   await page.getByText('Pier', { exact: true }).waitFor()
-  // What stands in the small forms goes along, too.
+  // A note that was typed but not added is saved with the stack, too.
   await page.getByRole('button', { name: 'Add Note' }).click()
   await page.getByPlaceholder('What models should know').fill('Typed and not added')
   await page.getByRole('button', { name: 'Add Web Pages' }).click()
@@ -71,7 +71,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('radio', { name: /^Static/ }).click()
   await page.getByRole('button', { name: 'Apply' }).click()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
-  // The stack has a copy of its own, once that is made.
+  // Waits until the stack has its own copy of the file.
   await expect.poll(async () => (await readdir(home, { recursive: true })).filter(path => path.endsWith('_times.html'))).toHaveLength(1)
   await rm(join(home, 'docs'), { recursive: true })
 
@@ -113,7 +113,7 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('button', { name: 'Add', exact: true }).click()
   await page.getByText('"Talk about piers" is now in "Talks".').last().waitFor()
 
-  // Whoever saves may go on at once, and the next one begins empty.
+  // The user may leave right after saving, and the next new stack begins empty.
   await page.getByRole('navigation').getByRole('button', { name: 'Knowledge Stacks' }).click()
   await create()
   await page.getByLabel('Title').fill('Boats')

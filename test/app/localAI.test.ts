@@ -25,7 +25,7 @@ async function open() {
   return { page, home, hub, dialog: page.getByRole('dialog'), go: (path: string) => page.goto(new URL(path, page.url()).href) }
 }
 
-/** A dialog of the system needs a display. */
+/** Answers the system's file dialog, which needs a display. */
 function choose(page: Page, path: string) {
   return page.evaluate((path) => {
     const real = globalThis.desktopApi!
@@ -38,7 +38,7 @@ function choose(page: Page, path: string) {
 it.runIf(process.platform === 'linux')('ollama comes with its first model, takes models from the hub and from the disk, and answers in chats', async () => {
   const { page, home, hub, dialog, go } = await open()
   const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
-  // Other programs of this machine may have the usual one.
+  // Another program on this machine may use the engine's usual port.
   const port = (await getAvailablePort())!
   await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('localAIService:updateServiceConfigs', { port }), port)
   await go('/settings/local-models')
@@ -83,7 +83,7 @@ it.runIf(process.platform === 'linux')('ollama comes with its first model, takes
   await page.keyboard.press('Enter')
   await page.getByText(/says Hello/).first().waitFor()
 
-  // Its models can be seen and chosen while it is stopped, too.
+  // Ollama's models are listed while Ollama is stopped, too.
   await page.evaluate(() => globalThis.desktopApi!.sendAndReceive('localAIService:performServiceAction', { action: 'stop' }))
   await go('/settings/local-models')
   await page.getByRole('tab', { name: 'Installed' }).click()

@@ -21,7 +21,7 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
     await page.getByRole('menuitem', { name }).click()
   }
 
-  // Other programs of this machine may have the usual one.
+  // Another program on this machine may use the engine's usual port.
   const port = (await getAvailablePort())!
   const info = await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('llamacppService:updateServiceConfigs', { port }), port)
   const { modelsPath } = info.data!
@@ -31,7 +31,7 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
   await open('/settings/local-engines?engine=llamacpp')
   await page.getByRole('button', { name: 'Install', exact: true }).click()
   await page.getByText(`http://localhost:${port}`).waitFor({ timeout: 60_000 })
-  // At once, so that no page hears the end of the setup.
+  // Leaves the page at once, so that none hears of the end of the setup.
   await open('/c/t/new')
   await page.getByRole('button', { name: /granny/ }).waitFor({ timeout: 30_000 })
 
@@ -55,7 +55,7 @@ it.runIf(process.platform === 'linux')('llama.cpp is installed with a click, bri
   await page.getByRole('button', { name: 'Remove', exact: true }).click()
   await page.getByRole('button', { name: 'Install', exact: true }).waitFor()
   other.close()
-  // What the user had chosen and named is there for the next installation.
+  // After the removal, the chosen model and the provider stay for the next installation.
   await open('/c/t/new')
   await page.getByRole('button', { name: /granny/ }).waitFor()
   await open('/settings/local-engines?engine=llamacpp')

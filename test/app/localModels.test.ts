@@ -25,7 +25,7 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
   const openTab = (name: string) => page.getByRole('tab', { name }).click()
   const dialog = page.getByRole('dialog')
-  // Other programs of this machine may have the usual one.
+  // Another program on this machine may use the engine's usual port.
   const port = (await getAvailablePort())!
   await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('llamacppService:updateServiceConfigs', { port }), port)
   await page.goto(new URL('/settings/local-models', page.url()).href)
@@ -42,7 +42,7 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
     await engine.filter({ hasText: 'LLaMA.cpp' }).waitFor()
   }
 
-  // The engine comes first, then the model, which can be held.
+  // The engine is installed first, then the model, whose download can be paused.
   hub.line.bytesPerSecond = 50_000
   await button('Install Qwen3 4B').click()
   await dialog.getByText('LLaMA.cpp is required to run Qwen3 4B').waitFor()
@@ -52,7 +52,7 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   await button('Resume Qwen3 4B').click()
   await button('More options: Qwen3 4B').waitFor()
 
-  // What fails stays in its row until it is closed.
+  // A failed download stays in the model's row until the user closes it.
   await button('Install Gemma 3 1B').click()
   await page.getByText('Download failed: The model was not found').first().waitFor()
   await page.getByRole('main').getByRole('listitem').filter({ hasText: 'Gemma 3 1B' }).getByRole('button', { name: 'Close' }).click()
@@ -78,7 +78,7 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   writeFileSync(ownModel, 'GGUF')
   await button('Import').click()
   await dialog.getByRole('button', { name: 'Select GGUF File' }).click()
-  // A dialog of the system needs a display.
+  // The system's file dialog needs a display, so the path is typed.
   await dialog.getByRole('textbox', { name: 'Paths' }).fill(ownModel)
   await dialog.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: /^Manage: knitting/ }).waitFor()

@@ -34,9 +34,9 @@ async function ask(page: Page, model: string, prompt: string, count = 1): Promis
   await box(page).fill(prompt)
   const number = page.getByRole('spinbutton', { name: 'Images' })
   await number.fill(String(count))
-  // Takes the number over and orders nothing.
+  // Enter in the number field confirms the number and orders no pictures.
   await number.press('Enter')
-  // Whoever is impatient pays only once.
+  // A second Enter does not order the pictures again.
   await box(page).press('Enter')
   await box(page).press('Enter')
 }
@@ -52,12 +52,12 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   await page.keyboard.press('F2')
   const name = page.getByRole('textbox', { name: 'Name' })
   await name.fill('Beacon')
-  // The keys are for the name now, and none for the pictures.
+  // These keys now work in the name field, not on the pictures.
   for (const key of ['Control+z', 'Control+y', 'ArrowLeft'])
     await page.keyboard.press(key)
   expect(await name.inputValue()).toBe('Beacon')
   await page.keyboard.press('Enter')
-  // The one in front has its new name, and the session with it.
+  // The session takes over the new name of its first output.
   await page.getByRole('treeitem', { name: 'Beacon' }).first().waitFor()
 
   await ask(page, 'm-image-tired', 'Make the sky red', 3)
@@ -67,7 +67,7 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   expect(edits.map(({ path }) => path)).toEqual(['/v1/images/edits', '/v1/images/edits'])
   expect(edits[0]!.body).toContain('- Lighthouse cliff v2')
 
-  // A drawing does not get between the outputs of a run that goes on.
+  // An annotated picture saved during a run does not come between the run's outputs.
   await ask(page, 'm-image-slow', 'Make the sky red')
   await outputs(page).getByRole('button', { name: 'Sky red v1' }).click()
   await page.getByRole('button', { name: 'Annotate' }).first().click()
@@ -106,14 +106,14 @@ it('goes on while one reads something else, ends at a stop, and keeps what had a
 
   await ask(page, 'm-image-slow', 'Boats')
   await expect.poll(() => pictureRequests().length).toBe(2)
-  // "Generate" is back in its place for the next clicks.
+  // After the first click, "Generate" takes the place of "Stop"; the other clicks must not start a run.
   await page.getByRole('button', { name: 'Stop', exact: true }).click({ clickCount: 3, delay: 60 })
   await page.getByRole('button', { name: 'Generate' }).waitFor()
   await expect.poll(() => pictureRequests()[1]!.wasCutOff).toBe(true)
   await expect.poll(() => box(page).inputValue()).toBe('Boats')
 
   await ask(page, 'm-image-single-slow', 'Three boats', 3)
-  // The first one refuses to make three at once.
+  // The model refuses to make three pictures in one request, so each is ordered by itself.
   await expect.poll(() => pictureRequests().length, { timeout: 20_000 }).toBe(5)
   await page.waitForTimeout(1000)
   const address = new URL(page.url()).pathname
@@ -142,10 +142,10 @@ it('fetches a video that was still being made when the program ended, and orders
   await again.page.goto(new URL(address, again.page.url()).href)
   await outputs(again.page).getByRole('button', { name: 'Waves dawn v1' }).waitFor()
   expect(films.requests.filter(({ method }) => method !== 'GET')).toHaveLength(1)
-  // Nobody should order it again by mistake.
+  // The prompt is gone, so that nobody orders the same video again by mistake.
   expect(await again.page.getByPlaceholder('Describe a video').inputValue()).toBe('')
 
-  // What is chosen elsewhere changes nothing here: a session stays with the model of its outputs.
+  // A session keeps the model of its outputs when another is chosen for a new session.
   await again.page.goto(new URL('/c/t/new?t=is', again.page.url()).href)
   await again.page.locator('form').getByRole('button', { name: /seedance/ }).click()
   await again.page.getByRole('option').filter({ has: again.page.getByText('m-image', { exact: true }) }).click()

@@ -64,7 +64,7 @@ it('shows no marks of Markdown while its renderer is still starting', async () =
     const begin = performance.now()
     const shown = new Set<string>()
     ;(globalThis as unknown as MessagesPage).showMessages([{ id: 'a', role: 'assistant', content: [{ type: 'text', text: '**Word**' }] }])
-    // After a second they are better than nothing.
+    // After a second, a reply whose renderer is late may show its marks.
     while (!shown.has('Word') && performance.now() - begin < 900) {
       await new Promise(requestAnimationFrame)
       shown.add(document.querySelector('.prose')?.textContent ?? '')
@@ -159,7 +159,7 @@ describe('code', () => {
     const lines = content.locator('.line')
     await expect.poll(() => lines.count()).toBeGreaterThan(50)
     expect(await lines.count()).toBeLessThan(500)
-    // What begins above is known below.
+    // A comment that begins in the part above keeps its colour in the next part.
     const [comment] = await lines.first().locator('span').evaluateAll(([first]) => [first!.getAttribute('style')])
     await content.evaluate(element => element.children[1]!.scrollIntoView())
     await expect.poll(() => content.locator('.code-piece').nth(1).locator('.line span').first().getAttribute('style', { timeout: 1000 }).catch(() => '')).toBe(comment)
@@ -195,7 +195,7 @@ it('keeps a source open that was clicked, until the next click', async () => {
   await page.click('.source-citation')
   await card.waitFor({ state: 'hidden' })
 
-  // By keyboard one goes on in it, and comes back.
+  // The keyboard reaches into the source's card, and Escape leads back.
   await page.locator('.source-citation').press('Enter')
   await card.waitFor()
   await page.keyboard.press('Tab')
@@ -224,10 +224,10 @@ it('makes only the messages near the visible part, and jumps to any other', asyn
     ;(globalThis as unknown as MessagesPage).showMessages([node(0)])
   })
   await page.getByText('Message 1', { exact: true }).first().waitFor()
-  // The others are only spoken.
+  // All other messages are there for screen readers alone.
   expect(await page.locator('article:not(.sr-only)').count()).toBeLessThan(60)
   await page.evaluate(() => (globalThis as unknown as MessagesPage).scrollToMessage('m1000'))
   await message('m1000').locator('.prose').first().waitFor()
-  // On a busy machine what stands above takes its last few pixels after the jump has ended.
+  // On a busy machine, the messages above may still grow by a few pixels after the jump.
   await expect.poll(() => message('m1000').evaluate(element => Math.abs(element.getBoundingClientRect().top - 80))).toBeLessThan(10)
 })

@@ -10,7 +10,7 @@ it('leads through a long chat, its branches, and what is chosen in it', async ()
   await page.getByRole('button', { name: 'Open mini map' }).click()
   await map.getByRole('button', { name: /Message 1\./ }).click()
   await expect.poll(() => page.locator('#message-m1').evaluate(element => Math.abs(element.getBoundingClientRect().top) < 300)).toBe(true)
-  // Whoever came from the map goes on there by keyboard, also once the message stands.
+  // After a jump, the focus stays in the mini map, also once the page has stopped scrolling.
   await page.waitForTimeout(1500)
   expect(await map.locator(':focus').textContent()).toContain('Message 1.')
 
@@ -26,7 +26,7 @@ it('leads through a long chat, its branches, and what is chosen in it', async ()
   await page.getByRole('menuitem', { name: 'Hide', exact: true }).click()
   await map.getByText('11 entries').waitFor()
 
-  // Without the map the button at the end of the list leads to its beginning.
+  // With the mini map switched off, a button leads to the beginning of the chat instead.
   await open('/settings')
   await page.getByRole('switch', { name: 'Mini Map' }).click()
   await open('/c/t/talk')

@@ -27,7 +27,7 @@ it.runIf(process.platform === 'linux')('the engine MLX comes with its first mode
   const dialog = page.getByRole('dialog')
   await visit('/settings/local-models')
   await button('Install Qwen3 4B').waitFor()
-  // Other programs of this machine may have the usual one.
+  // Another program on this machine may use the engine's usual port.
   const port = (await getAvailablePort())!
   await page.evaluate(port => globalThis.desktopApi!.sendAndReceive('mlxService:updateServiceConfigs', { port }), port)
 
@@ -54,7 +54,7 @@ it.runIf(process.platform === 'linux')('the engine MLX comes with its first mode
   await button('Import').waitFor()
   await button('Import').click()
   await dialog.getByRole('button', { name: 'Select Directory' }).click()
-  // A dialog of the system needs a display.
+  // The system's file dialog needs a display, so the path is typed.
   await dialog.getByRole('textbox', { name: 'Paths' }).fill(own)
   await dialog.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: /^Manage: mine-yours/ }).waitFor()

@@ -42,10 +42,10 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   await page.getByRole('menuitem', { name: 'Cheap' }).click()
   await expect.poll(async () => (await names())[0]).toBe(byCost[0])
 
-  // The question takes the menu's place, and gives the keyboard back to its button.
+  // The question before a deletion closes the menu, and gives the focus back to the menu's button.
   const hasFocus = () => more.evaluate(button => button === document.activeElement)
   const openPresets = async () => {
-    // Until then the key would only close the one before.
+    // While the previous menu is still open, Enter would only close it.
     await expect.poll(() => page.getByRole('menu').count()).toBe(0)
     await more.press('Enter')
     await expect.poll(() => page.evaluate(() => document.activeElement!.role)).toBe('menuitem')

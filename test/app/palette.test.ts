@@ -12,7 +12,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   const palette = page.getByRole('dialog', { name: 'Command Palette' })
   const box = page.getByRole('combobox', { name: 'Command Palette' })
   const open = async (text: string) => {
-    // Also with keys that are held a little too long.
+    // Holds the keys a little too long, which must not close the palette again.
     await page.keyboard.down('Control')
     await page.keyboard.down('k')
     await box.waitFor()
@@ -23,7 +23,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   }
   const write = page.getByPlaceholder('Write a message').first()
   const hasFocus = (field: typeof write) => field.evaluate(element => element === document.activeElement)
-  // The second half of a double click lands beside it.
+  // The second click of a double click lands beside the palette, and must not close it.
   await page.getByRole('button', { name: 'Command Palette' }).dblclick({ delay: 50 })
   await box.waitFor()
   await page.waitForTimeout(200)
@@ -39,7 +39,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
   await palette.waitFor({ state: 'detached' })
 
-  // Zen mode would show the last message alone.
+  // Zen mode shows the last message alone, but a search still leads to an earlier one.
   await page.keyboard.press('Control+Shift+D')
   await page.getByRole('button', { name: 'Exit Zen' }).waitFor()
   await open('quokkas live')
@@ -57,7 +57,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await page.getByRole('treeitem', { name: 'Marsupials', selected: true }).waitFor()
   await title.waitFor({ state: 'detached' })
 
-  // What it opens has the keyboard, and gives it back to where one wrote.
+  // A dialog that the palette opens has the focus, and gives it back to the composer.
   await write.click()
   await open('new workspace')
   await page.keyboard.press('Enter')
@@ -66,7 +66,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await page.keyboard.press('Escape')
   await expect.poll(() => hasFocus(write)).toBe(true)
 
-  // A choice shows on the window while it is selected, and goes with the palette.
+  // The window previews a selected colour preference until Escape leaves the choice.
   const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))
   const wasDark = await isDark()
   await open('set color pref')
@@ -79,7 +79,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await page.keyboard.press('Escape')
   await palette.waitFor({ state: 'detached' })
 
-  // The best result is selected while one types, unless one has gone to another.
+  // While the user types, the best result is selected, unless an arrow key has selected another.
   const selected = palette.getByRole('option', { selected: true })
   await open('works')
   await selected.filter({ hasText: 'New Workspace' }).waitFor()
@@ -89,7 +89,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await page.keyboard.press('Escape')
   await palette.waitFor({ state: 'detached' })
 
-  // What is chosen shows, also when Insights filled the window, and so does what the keys begin.
+  // Insights closes when a search result is chosen or a shortcut begins a conversation.
   const insights = page.getByRole('dialog', { name: 'Insights' })
   for (const leave of [() => open('moles').then(() => palette.getByRole('option', { name: 'Diggers' }).first().click()), () => page.keyboard.press('Control+Shift+O')]) {
     await open('open insights')
@@ -103,7 +103,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await open('font size')
   await palette.getByRole('option', { name: 'Font Size' }).first().click()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/settings/appearance')
-  // Each page has a sidebar of its own.
+  // Waits for the settings, which have a sidebar of their own.
   await page.getByRole('heading', { name: 'Interface Mood' }).waitFor()
   await palette.waitFor({ state: 'detached' })
   await open('toggle sidebar')
@@ -111,7 +111,7 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await page.locator('aside').waitFor({ state: 'detached' })
   await palette.waitFor({ state: 'detached' })
 
-  // Where one chat shows at a time, it is that of the message.
+  // A narrow window shows one chat at a time: the one with the found message.
   await page.setViewportSize({ width: 700, height: 900 })
   await open('wombats')
   await palette.getByRole('option', { name: 'Diggers' }).waitFor()

@@ -18,14 +18,14 @@ it('writes a persona with its model, tools and versions, keeps what was not save
   await page.getByRole('button', { name: 'Tools', exact: true }).click()
   await page.getByRole('option', { name: 'Desk' }).click()
   await page.keyboard.press('Escape')
-  // The persona gets a page of its own, and one types on in the same field.
+  // Saving gives the persona a page of its own, and leaves the focus in the field.
   await prompt.press('Control+s')
   await tree.getByRole('treeitem', { name: 'Careful editor' }).waitFor()
   await page.waitForURL(/persona-studio\/(?!new)/)
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('System Prompt')
   const address = page.url()
 
-  // What waits is there again after another page, and after a new start of the page.
+  // Unsaved changes are still there after a visit to another page, and after a reload.
   await prompt.fill('Cut what praises.')
   await page.getByRole('switch', { name: 'Isolate responses' }).click()
   await page.getByRole('button', { name: 'Discover', exact: true }).click()
@@ -37,7 +37,7 @@ it('writes a persona with its model, tools and versions, keeps what was not save
   expect(await page.getByRole('switch', { name: 'Isolate responses' }).isChecked()).toBe(true)
   await page.getByRole('button', { name: 'Tools Desk' }).waitFor()
 
-  // A new version leaves the first one as it was, which chats go on using.
+  // A new version leaves the first version, which chats go on using, as it was.
   await page.getByRole('button', { name: 'More ways to save' }).click()
   await page.getByRole('menuitem', { name: 'Save as Version' }).click()
   await page.getByRole('textbox', { name: 'Changelog' }).fill('Stricter')
@@ -58,7 +58,7 @@ it('writes a persona with its model, tools and versions, keeps what was not save
   await page.waitForURL(/crews\/(?!new)/)
   await page.getByRole('listitem').filter({ hasText: 'Careful editor' }).waitFor()
 
-  // What is ready-made can be looked at first; once it is installed, its name leads to its own page.
+  // A ready-made crew can be viewed before it is installed; afterwards, its name leads to its own page.
   await page.getByRole('button', { name: 'Discover', exact: true }).click()
   const offered = page.getByRole('button', { name: 'Research Table' })
   await offered.click()
@@ -78,7 +78,7 @@ it('writes a persona with a model, tries it beside its first version, and keeps 
   const press = (name: string, exact = true) => page.getByRole('button', { name, exact }).click()
   const prompt = page.getByRole('textbox', { name: 'System Prompt' })
 
-  // The model repeats what it is asked for. A failure changes nothing, and the notes stay.
+  // The model stand-in repeats the notes, which are therefore its answer. A failure changes nothing and keeps the notes.
   await press('AI Assistant')
   const panel = page.getByRole('complementary', { name: 'AI Assistant' })
   const run = panel.getByRole('button', { name: 'Improve', exact: true })
@@ -92,7 +92,7 @@ it('writes a persona with a model, tries it beside its first version, and keeps 
   await run.click()
   await panel.getByText('and what praises.').first().waitFor()
   expect(await prompt.inputValue()).toBe('Cut what repeats.')
-  // What was written while the model worked is asked about, and comes back.
+  // Applying the model's changes asks before it replaces newer text, which undo brings back.
   await prompt.fill('Cut what repeats. Be kind.')
   await panel.getByRole('button', { name: 'Apply' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Apply Changes' }).click()

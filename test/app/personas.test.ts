@@ -20,23 +20,23 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('option', { name: 'Trio' }).click()
   await box.fill('Who are you?')
   await page.keyboard.press('Enter')
-  // The slow one first, and the failing one does not end the round.
+  // The slow persona answers first, and the failure of the second does not end the round.
   await page.getByRole('article').getByText('You said: Respond as "Eve"').waitFor()
   await untilIdle()
   expect(await authors()).toEqual([expect.stringContaining('Ada'), expect.stringContaining('Bob'), expect.stringContaining('Eve')])
   await page.getByText('The model has run out of memory').waitFor()
   expect(JSON.stringify(asked().at(-1))).toContain('One word after the other')
 
-  // Nobody hears the others any more, and who is named answers alone.
+  // With "Independent", no persona reads the answers of the others. A named persona answers alone.
   await page.getByRole('button', { name: 'Expand controls' }).click()
   await page.getByRole('button', { name: 'Independent' }).click()
   await box.pressSequentially('And you, @')
   await page.getByRole('option', { name: 'Eve' }).waitFor()
   await page.keyboard.type('bo')
-  // Whoever closes the picker keeps what was typed.
+  // Escape closes the picker and keeps what was typed.
   await page.keyboard.press('Escape')
   await expect.poll(() => box.inputValue()).toBe('And you, @bo')
-  // So does who goes on in the text, where Enter means the text again.
+  // A click into the composer closes the picker and keeps the text, too.
   await box.fill('And you, ')
   await page.keyboard.type('@')
   await page.getByRole('option', { name: 'Eve' }).waitFor()
@@ -49,7 +49,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('option', { name: 'Eve' }).waitFor()
   await page.keyboard.press('Backspace')
   await expect.poll(() => box.inputValue()).toBe('And you, ')
-  // Enter is for the picker. Where that finds nobody, it sends nothing.
+  // Enter belongs to the picker, and does not send the message when no persona fits.
   await box.evaluate(async (field) => {
     const press = (key: string) => field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
     const write = (text: string) => document.execCommand('insertText', false, text)
@@ -62,7 +62,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await expect.poll(() => box.inputValue()).toBe('And you, @zz')
   await box.fill('And you, ')
-  // Enter chooses also before the picker has the focus.
+  // Enter chooses a persona even before the picker has the focus.
   await page.keyboard.type('@ev\n')
   await expect.poll(() => box.inputValue()).toBe('And you, @Eve ')
   await page.keyboard.type('dear?')
@@ -73,8 +73,8 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   expect(JSON.stringify(asked().at(-1))).not.toContain('One word after the other')
   expect(await page.locator('.vorn-crew-mention').allTextContents()).toEqual(['@Eve'])
 
-  // Whoever stops one answer does not wait for the next.
-  // What is typed on behind a name goes into the prompt, not into the search for it.
+  // Stopping one answer ends the round. Text typed behind a name goes into the prompt, not into the search
+  // for a persona.
   await page.keyboard.type(' go on')
   await page.keyboard.press('Home')
   await page.keyboard.type('@Ada and @Eve,', { delay: 20 })
@@ -84,7 +84,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
   await untilIdle()
   expect(asked()).toHaveLength(5)
-  // The others can still be heard, also after a new start of the page.
+  // The remaining personas can still answer, also after a reload.
   await page.reload()
   await page.getByRole('button', { name: 'Let one more answer' }).click()
   await expect.poll(authors).toHaveLength(6)
@@ -102,7 +102,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await expect.poll(() => page.getByRole('heading', { name: 'Eve' }).count()).toBe(2)
   await box.first().fill('Hello')
   const askedBefore = asked().length
-  // Held for a second, Enter does not go on with what the persona says by itself.
+  // Enter held for a second sends once, and does not make the persona speak again without a prompt.
   for (let repeats = 0; repeats < 30; repeats++) {
     await page.keyboard.down('Enter')
     await page.waitForTimeout(30)
@@ -111,14 +111,14 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await expect.poll(() => page.getByRole('article').getByText('You said: Hello').count()).toBe(2)
   expect(asked().slice(askedBefore).map(({ model, messages }) => [model, messages[0].content])).toEqual([['m-ok', 'You are quick.'], ['m-ok', 'You are quick.']])
 
-  // Its text leaves with it, also after one has been elsewhere.
+  // Removing the persona removes its system prompt, too, also after a reload.
   const noPrompt = page.getByText('No system prompt')
   await expect.poll(() => noPrompt.count()).toBe(0)
   await page.reload()
   await page.getByRole('button', { name: 'Close', exact: true }).first().click()
   await expect.poll(() => noPrompt.count()).toBe(2)
 
-  // What was written for a persona goes to no other model, wherever its user comes upon it again.
+  // An unsent prompt for a persona keeps that persona's model, also when a new conversation brings it back.
   const begin = async (name: string) => {
     await page.getByRole('button', { name: 'More ways to start' }).click()
     await page.getByRole('menuitem', { name, exact: true }).click()

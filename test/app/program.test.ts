@@ -9,7 +9,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { launchBrowser } from '../launchBrowser.ts'
 import { makeHome, readAddress, spawnProgram } from './startProgram.ts'
 
-/** Away from those that other tests take, who might get it during a restart. */
+/** Not a port that other tests use: they might take it during a restart. */
 const OWN_PORT = '48100'
 
 const root = join(import.meta.dirname, '..', '..')
@@ -59,7 +59,7 @@ it('serves its window to a browser, keeps settings and ends in order', async () 
   await firstQuestion(page).waitFor()
   expect(await page.evaluate(() => document.documentElement.spellcheck)).toBe(false)
 
-  // The second launch tells where the first one is, leaves at once and lets it live.
+  // A second launch prints the running program's address, ends at once and leaves that program running.
   const second = start()
   expect(await readAddress(second)).toBe(address)
   expect(await once(second, 'exit')).toEqual([0, null])
@@ -83,7 +83,7 @@ it('is used in one page at a time, and in none without its key', async () => {
   const first = await context.newPage()
   await first.goto(address)
   await firstQuestion(first).waitFor()
-  // The same browser has the key now.
+  // The first page has brought the key into this browser.
   await stranger.getByText('The program is open in another window').waitFor()
   await stranger.getByRole('button', { name: 'Use It Here' }).click()
   await firstQuestion(stranger).waitFor()

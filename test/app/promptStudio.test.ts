@@ -15,7 +15,7 @@ it('writes a prompt, tries it on several models at once and keeps the blind verd
   await page.getByRole('button', { name: 'Save as Version' }).click()
   await tree.getByRole('treeitem', { name: 'Greeting' }).waitFor()
 
-  // Renaming its folder leaves the page as it is, with what was typed.
+  // Renaming the prompt's folder keeps the page and its unsaved text.
   await text.fill('Hello {{name!}} {{price:number}}')
   await tree.getByRole('treeitem', { name: 'Misc' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Edit Folder' }).click()
@@ -39,7 +39,7 @@ it('writes a prompt, tries it on several models at once and keeps the blind verd
   await page.getByText('m-ok won').waitFor()
   expect(await replies.filter({ hasText: 'run out of memory' }).getByRole('heading').textContent()).toBe('m-error')
 
-  // The tally is there after a new start of the page, and so is what was chosen and not saved.
+  // A reload keeps the tally, the chosen model and the unsaved tag.
   await page.getByRole('tab', { name: 'Prompt', exact: true }).click()
   await page.getByRole('button', { name: 'Add tag' }).click()
   await page.keyboard.type('greeting')
@@ -81,7 +81,7 @@ it('undoes what was written in one built-in prompt, and nothing of it in the nex
   await undo()
   expect(await text.inputValue()).toBe('My own words')
 
-  // Back to the beginning and forth again, also where a field was emptied.
+  // Undo leads back to the beginning and redo to the end, also across an emptied field.
   await text.press('Control+a')
   await text.press('Delete')
   await page.keyboard.type('One\nTwo')
@@ -92,7 +92,7 @@ it('undoes what was written in one built-in prompt, and nothing of it in the nex
     await text.press('Control+Shift+Z')
   expect(await text.inputValue()).toBe('One\nTwo')
 
-  // What was typed a moment ago comes back, too.
+  // Undo also restores what was typed just before the text was replaced.
   await page.keyboard.type('!')
   await text.press('Control+a')
   await page.keyboard.type('Three')

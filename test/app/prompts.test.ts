@@ -22,7 +22,7 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
 
   const composer = page.getByPlaceholder('Write a message')
   const importDefaults = page.getByRole('button', { name: 'Import Default Prompts' })
-  // The composer is there before all that listens to it.
+  // The composer shows before "/" works in it, so this tries again.
   await expect.poll(async () => {
     await composer.fill('')
     await composer.press('/')
@@ -32,10 +32,9 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await pick('Commit Message')
   await fillIn('const a = 1')
   await expect.poll(() => composer.inputValue()).toMatch(/^Write a commit message[^{]*\n\nconst a = 1$/)
-  // The caret is back where one goes on writing.
   await expect.poll(() => composer.evaluate(field => field === document.activeElement)).toBe(true)
 
-  // Whoever types on though no prompt fits has meant a text.
+  // Text behind "/" that fits no prompt stays in the composer.
   await composer.fill('')
   await keyboard.type('/usr/local/bin')
   await expect.poll(() => composer.inputValue()).toBe('/usr/local/bin')
@@ -47,14 +46,14 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await keyboard.type('/')
   await compose('ㅎ')
   await search.waitFor()
-  // Time enough to take the focus.
+  // Gives the picker time in which it might take the focus.
   await page.waitForTimeout(500)
   await compose('한')
   await inputMethod.send('Input.insertText', { text: '한' })
   await search.waitFor({ state: 'detached' })
   expect(await composer.inputValue()).toBe('/한')
 
-  // Its wide sign asks for prompts, too, once it is put down.
+  // The wide slash of an input method opens the picker, too, but only once it is confirmed.
   await composer.fill('')
   await compose('／')
   await page.waitForTimeout(500)
@@ -64,7 +63,7 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await fillIn('Who is right?')
   await expect.poll(() => composer.inputValue()).toMatch(/^Compare the attached sources/)
 
-  // The sign can be deleted again.
+  // Backspace deletes the slash and closes the picker.
   await composer.fill('')
   await keyboard.type('/')
   await search.waitFor()
@@ -72,7 +71,7 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await search.waitFor({ state: 'detached' })
   expect(await composer.inputValue()).toBe('')
 
-  // Into the middle of a text, by the button.
+  // The button inserts a prompt at the caret, in the middle of a text.
   await composer.fill('before after')
   await composer.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(7, 7))
   await page.getByRole('button', { name: 'Show extra add-ons' }).click()

@@ -51,7 +51,7 @@ it('keeps the key of a provider from the disk, and from a screen that is locked'
     await form.getByLabel('Model ID').fill('hand-made')
     await form.getByRole('button', { name: 'Save Provider' }).evaluate(async (button: HTMLElement) => {
       button.click()
-      // The drawer takes a moment to slide away, in which a double click ends.
+      // The second click of a double click lands while the drawer slides away.
       while (button.closest<HTMLElement>('[role="dialog"]')?.dataset.state === 'open')
         await new Promise(requestAnimationFrame)
       button.click()

@@ -108,7 +108,7 @@ it('copies code also where the browser refuses the newer way, and shows no tick 
 it('copies selected text with formulas as their source and with folded code', async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await show('Let $x^2$ be.\n\n```js\none()\n\n\ntwo()\n```\n\nThe end')
-  // As where code gets its colours late.
+  // Lets the browser skip code that is out of sight, as it does with parts of long code.
   await page.locator('.prose pre').evaluate(pre => pre.style.contentVisibility = 'auto')
   await page.getByRole('button', { name: 'Toggle code visibility' }).click()
   await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.prose')!))

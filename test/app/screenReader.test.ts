@@ -18,7 +18,7 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
   await open('/c/t/talk')
   await page.locator('#message-a59 .prose').waitFor()
 
-  // Also what lies far above is a message with its words.
+  // Messages far above the visible part are there for a screen reader, too, with their text.
   await expect.poll(() => page.getByRole('article').count()).toBe(60)
   await page.getByRole('article').first().filter({ hasText: 'Number 0.' }).waitFor()
 
@@ -46,12 +46,12 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
   await keyboard.press('Escape')
   await expect.poll(focused).toBe('field')
 
-  // The keyboard's place stays in the text while one chooses a command above it.
+  // The focus stays in the composer while the user chooses a command above it.
   await keyboard.type('\\')
   await expect.poll(() => composer.evaluate(field => document.getElementById(field.getAttribute('aria-activedescendant') ?? '')?.textContent)).toContain('Copy')
   await keyboard.press('Backspace')
 
-  // Whoever has found something reads on there, and what is typed still lands in the composer.
+  // After a search, the focus is on the found message, and typed text still lands in the composer.
   await keyboard.press('ControlOrMeta+f')
   await keyboard.type('Number 20.')
   await page.locator('#message-a20 mark').waitFor()

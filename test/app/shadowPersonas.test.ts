@@ -28,7 +28,7 @@ it('watches a conversation and numbers what it notices', async () => {
   await panel.getByText('You said:').waitFor()
   expect(runs()).toEqual([expect.stringContaining('<!-- Split 1 (m-ok) -->\nUser: Which harbour?\n\nAssistant (m-ok): The northern one.\n')])
 
-  // The next reply calls it by itself, once.
+  // The next reply runs the shadow persona by itself, once.
   const box = page.getByPlaceholder('Write a message')
   await box.fill('And the tide?')
   await box.press('Enter')
@@ -36,7 +36,7 @@ it('watches a conversation and numbers what it notices', async () => {
   expect(runs()).toHaveLength(2)
   expect(runs()[1]).toContain('Assistant (m-ok): You said: And the tide?')
 
-  // It shows what it reads, and whoever comes after it leaves its versions alone.
+  // "Locate splits" marks the splits that a shadow persona reads. A second one leaves the first one's versions alone.
   const number = page.getByRole('region', { name: 'Split 1' }).locator('.split-badge')
   await panel.getByRole('button', { name: 'Locate splits' }).click()
   await number.waitFor()
@@ -46,7 +46,7 @@ it('watches a conversation and numbers what it notices', async () => {
   await page.getByRole('button', { name: 'Select Persona' }).click()
   await page.getByRole('option').first().click()
   await page.getByLabel('Shadow Persona Name').fill('Claims')
-  // An emptied number stays what it was at first.
+  // An emptied interval goes back to its first value.
   await page.getByLabel('Update Trigger').click()
   await page.getByRole('option', { name: 'Every 3 Messages' }).click()
   await page.getByLabel('Message Interval').fill('')
@@ -56,7 +56,7 @@ it('watches a conversation and numbers what it notices', async () => {
   await panel.getByRole('tab', { name: 'Log (2)' }).click()
   await panel.getByText('2 / 2').waitFor()
 
-  // A model that fails is told of where it happens; nothing is stored.
+  // A failure of the model shows in the panel, and no output is stored.
   const attach = async () => {
     await page.getByRole('button', { name: 'Shadow Persona', exact: true }).click()
     await panel.getByRole('button', { name: 'Attach Existing' }).click()
@@ -68,7 +68,7 @@ it('watches a conversation and numbers what it notices', async () => {
   await panel.getByRole('alert').getByText('out of memory').waitFor()
   await panel.getByText('No Output Yet').waitFor()
 
-  // A run that the page's end cuts off begins anew.
+  // A run that a reload cuts off begins anew.
   await openTalk('m-slow')
   await attach()
   await panel.getByText('One word').waitFor()

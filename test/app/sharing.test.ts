@@ -42,7 +42,7 @@ it.runIf(process.platform === 'linux')('gives the team a copy of what the user s
   await page.getByText('Shared runbooks to cloud').first().waitFor()
   expect(lastUpload()).toMatchObject({ vornToolsExport: true, tools: [{ toolId: 'runbooks' }] })
 
-  // What fails stays in the list, what is stopped leaves it.
+  // A failed upload stays in the list of jobs, a stopped one leaves it.
   await share('forbidden')
   await page.getByRole('button', { name: '1 failed' }).click()
   await page.getByText('Access Denied (AccessDenied)').waitFor()

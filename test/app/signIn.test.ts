@@ -114,11 +114,11 @@ it.runIf(process.platform === 'linux')('administrators change people and teams, 
   onTestFinished(quit)
   await signIn(page, { home, env, service, email: ADMIN })
   await page.getByRole('button', { name: /Admin/ }).click()
-  // The teams take their place above it when the service has answered.
+  // Once the service has answered, the teams appear above "People and Teams" and move it.
   await page.getByRole('menuitem', { name: 'Research' }).waitFor()
   await page.getByRole('menuitem', { name: 'People and Teams' }).click()
 
-  // Out of both teams, the second before the service has answered for the first.
+  // Takes the member out of both teams, the second before the service has answered for the first.
   const drawer = page.getByRole('dialog', { name: 'People and Teams' })
   await drawer.getByRole('button', { name: 'Change Mira Okafor' }).click()
   await page.getByRole('menuitem', { name: /Platform|Research/ }).evaluateAll((teams: HTMLElement[]) => teams.forEach(team => team.click()))

@@ -24,7 +24,7 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.getByRole('textbox', { name: 'Description' }).fill('Use when: "testing"')
   await instructions.fill('# First')
   await page.getByRole('button', { name: 'Save' }).click()
-  // It has the name of a page, and opens all the same.
+  // The skill is called "new", like a page of the studio, and opens all the same.
   await page.waitForURL(`${origin}/skills-studio/new?skill=`)
   await page.getByRole('switch', { name: 'Enabled' }).waitFor()
   expect(realpathSync(ofAgent('new'))).toBe(realpathSync(join(skills, 'new')))
@@ -38,7 +38,7 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.getByText('Skill updated.', { exact: true }).first().waitFor()
   expect(readFileSync(join(skills, 'new/SKILL.md'), 'utf8')).toBe('---\nname: new\ndescription: |-\n  Use when: "testing"\n---\n\n# Second\n')
 
-  // An editor writes the file, too.
+  // The user may change the file in a text editor, too.
   const file = join(skills, 'new/SKILL.md')
   appendFileSync(file, 'Third\n')
   await page.getByRole('textbox', { name: 'Description' }).fill('Use for tests')
@@ -52,21 +52,21 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.getByRole('button', { name: 'Discard Changes' }).click()
   await page.getByRole('dialog', { name: 'Unsaved Changes' }).getByRole('button', { name: 'Discard' }).click()
   await expect.poll(() => instructions.inputValue()).toBe('# Second\nThird\nFourth')
-  // Also while the program does not run.
+  // A reload joins unsaved text with what an editor has changed in the file.
   await instructions.fill('# Sixth')
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('# Sixth')
   writeFileSync(file, '---\nname: new\ndescription: Use always\n---\n\n# Seventh\n')
   await page.reload()
   await expect.poll(() => instructions.inputValue()).toBe('# Sixth')
   expect(await page.getByRole('textbox', { name: 'Description' }).inputValue()).toBe('Use always')
-  // Whoever looks and leaves it for later is asked then.
+  // After another reload, saving still asks before it overwrites the editor's changes.
   await page.reload()
   await expect.poll(() => instructions.inputValue()).toBe('# Sixth')
   await page.keyboard.press('Control+s')
   await page.getByRole('dialog', { name: 'Overwrite changes?' }).getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('---\nname: new\ndescription: Use always\n---\n\n# Sixth\n')
 
-  // Nobody has to keep a copy.
+  // A copy can be discarded before it is saved.
   await tree.getByRole('treeitem', { name: 'find-the-cause' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Clone' }).click()
   await page.waitForURL('**/new?*from=find-the-cause-copy')

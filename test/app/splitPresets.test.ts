@@ -36,7 +36,7 @@ it('keeps the splits of a conversation under a name, and begins others with them
   await composers.first().fill('And now?')
   await page.keyboard.press('Enter')
   await expect.poll(() => provider.requests.filter(({ body }) => JSON.stringify(body).includes('Be brief.') && JSON.stringify(body).includes('And now?')).length).toBeGreaterThan(0)
-  // The other conversation has its reply.
+  // The first conversation has received its reply in the meantime.
   await page.getByText('Talk', { exact: true }).first().click()
   await page.getByText('so that there is time to stop.').waitFor()
   expect(pageErrors).toEqual([])

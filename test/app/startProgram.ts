@@ -19,7 +19,7 @@ export interface RunningProgram {
   pageErrors: string[]
   /** Milliseconds from the start of the process until it told its address. */
   startTime: number
-  /** Ends it in order and keeps its data. */
+  /** Ends the program in order and keeps its data. */
   quit: () => Promise<void>
 }
 
@@ -33,15 +33,15 @@ interface ProcessOptions {
   env?: Record<string, string>
   /** What the machine's Node runs. */
   script?: string
-  /** As the system passes an address that it opens. */
+  /** For example an address that the system opens with the program. */
   args?: string[]
 }
 
-/** Each start looks which runtimes there are; the real ones take seconds to say so. Who needs them gives a `PATH` of their own. */
+/** Stand-ins for the runtimes, whose versions the program asks for at each start: the real ones take seconds. A test that needs those sets its own `PATH`. */
 function layOutCommands(home: string): string {
   const folder = join(home, '.commands')
   const isNew = mkdirSync(folder, { recursive: true }) !== undefined
-  // Those of an earlier start may be running.
+  // Commands from an earlier start may still be running, and stay as they are.
   for (const name of isNew ? ['npx', 'npm', 'python3', 'docker', 'uv', 'uvx'] : [])
     writeFileSync(join(folder, name), '#!/bin/sh\necho 1.0.0\n', { mode: 0o755 })
   return folder
@@ -69,7 +69,7 @@ export function spawnProgram({ home, env, script = 'main/index.ts', args = [] }:
   })
 }
 
-/** The next address that the program prints. What it said instead is the reason when it ends without one. */
+/** The next address that the program prints. If the program ends without one, the error holds what it printed instead. */
 export async function readAddress({ stdout, stderr }: ChildProcess): Promise<string> {
   let output = ''
   stderr!.on('data', text => output += text)
@@ -89,14 +89,14 @@ async function passOverFirstSteps(page: Page): Promise<never> {
   for (;;) {
     await page.waitForURL('**/welcome-app', { timeout: 0, waitUntil: 'commit' })
     const skipped = page.getByRole('button', { name: 'Skip to app' }).click().catch(() => {})
-    // The test may open another page by itself.
+    // The test may leave the page before the button is pressed.
     await Promise.race([skipped, page.waitForURL(url => url.pathname !== '/welcome-app', { timeout: 0, waitUntil: 'commit' })])
   }
 }
 
 interface ProgramOptions extends ProcessOptions {
   viewport?: { width: number, height: number }
-  /** Answers the first questions, which others pass over. */
+  /** The test answers the first questions, which are skipped otherwise. */
   isNewcomer?: boolean
 }
 
@@ -109,7 +109,7 @@ export async function startProgram({ home, viewport = { width: 1440, height: 900
 
   const browser = await launchBrowser()
   const page = await browser.newPage({ viewport })
-  // Long enough for a machine that does much else.
+  // Long enough for a busy machine.
   page.setDefaultTimeout(40_000)
   const pageErrors: string[] = []
   page.on('console', message => message.type() === 'error' && pageErrors.push(message.text()))

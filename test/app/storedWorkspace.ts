@@ -11,18 +11,18 @@ export interface StoredMessage { id: string, parent?: string, text: string }
 
 /** Writes what a person has collected over time: much faster than clicking it together. */
 export interface WorkspaceWriter {
-  addProvider: (endpoint: string, models: string[], /** One more, of another vendor. */ vendorId?: string) => void
+  addProvider: (endpoint: string, models: string[], /** For a second provider, of another vendor. */ vendorId?: string) => void
   /** Each tool by its name, with the program or address of its server. */
   addToolset: (name: string, tools: Record<string, object>) => void
-  /** Composed as far as its row tells; its chunks lie in a store of their own. */
-  addKnowledgeStack: (stack: { id: string, title: string, chunks: number, querySettings?: object, embeddingModel?: string, files?: object[], notes?: object[], /** Without the mark "ks2" it is one of an older version. */ extras?: object }) => void
-  /** Its name is its id. Without a model it answers with that of the chat. */
+  /** The stack counts as composed, but its chunks are not written: they lie in a store of their own. */
+  addKnowledgeStack: (stack: { id: string, title: string, chunks: number, querySettings?: object, embeddingModel?: string, files?: object[], notes?: object[], /** Without the mark "ks2", the stack is from an older version. */ extras?: object }) => void
+  /** The persona's name is also its id. Without a model of its own, it answers with the chat's. */
   addPersona: (persona: { name: string, text: string, model?: string }) => void
-  /** Of personas by their names, in the order of their turns. */
+  /** A crew names its personas in the order of their turns. */
   addCrew: (crew: { name: string, members: string[], responseMode?: 'manual' }) => void
   /** What a call to a model of the provider took. */
   addUsage: (call: { model: string, createdAt: string, promptTokens: number, completionTokens: number, cost: number, seconds: number }) => void
-  /** In the project "Talks". Its chats stand side by side; prompts and replies take turns. */
+  /** The conversation lies in the project "Talks". Its chats stand side by side; prompts and replies take turns. */
   addConversation: (conversation: { id: string, title: string, model: string, archivedAt?: string, chats: Record<string, StoredMessage[]> }) => void
 }
 
@@ -119,7 +119,7 @@ async function findStartedHome(folder: string): Promise<{ home: string, dataFold
       await rename(making, ready)
     }
     catch (error) {
-      // The next test tries it again.
+      // Lets the next test try the first start again.
       await rm(making, { recursive: true, force: true })
       throw error
     }
@@ -144,7 +144,7 @@ export async function fillWorkspace(home: string, write: (writer: WorkspaceWrite
 }
 
 interface OpeningOptions {
-  /** What of the program is shown first. */
+  /** The path of the page that is shown first. */
   path?: string
   env?: Record<string, string>
 }

@@ -26,10 +26,10 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await broken!.click({ modifiers: ['Control'] })
   await broken!.dragTo(folder!)
   await page.getByText('This folder is empty').waitFor()
-  // The next start begins with the folder that holds something.
+  // After a reload, the toolbox opens the folder that has tools, not the empty one.
   await page.reload()
 
-  // Its drawer leaves the list where it is, and a look around in it costs nothing.
+  // The drawer of a tool opens over the list, and keeps unsaved values when the tab changes.
   await page.getByRole('button', { name: 'samples', exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
   const drawer = page.getByRole('dialog', { name: 'samples' })
@@ -53,7 +53,7 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.keyboard.press('Enter')
   await page.getByText('Echo: from the console').waitFor()
 
-  // What is written and not saved is not lost by a stray press.
+  // Leaving the tool or the page asks before it discards unsaved notes.
   await page.getByRole('textbox', { name: 'Notes' }).fill('Mine')
   await page.getByRole('treeitem', { name: 'broken' }).click()
   await page.getByRole('button', { name: 'Cancel' }).click()
@@ -73,7 +73,7 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.getByRole('menuitem', { name: 'Set Default Parameters' }).click()
   await page.getByRole('textbox', { name: 'Custom Arguments' }).waitFor()
 
-  // Whoever saves a new one may go on at once.
+  // After "Save", the page of a new live context can be left at once.
   await open('/toolbox/live-contexts/new')
   await page.getByRole('textbox', { name: 'Name' }).fill('Left')
   await page.getByPlaceholder('https://').fill('https://a.org')

@@ -13,7 +13,7 @@ it('lets a model use tools beside one that does not start, stops in the middle o
     addConversation({ id: 'talk', title: 'Tools talk', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }, { id: 'a2', parent: 'a1', text: 'Hello' }] } })
   }, { path: '/c/t/talk' })
   const send = async (text: string) => {
-    // The reply before it may still be coming to its end.
+    // The previous reply may not have ended yet.
     await expect.poll(() => page.getByRole('button', { name: 'Stop', exact: true }).count()).toBe(0)
     await page.getByPlaceholder('Write a message').fill(text)
     await page.keyboard.press('Enter')
@@ -27,7 +27,7 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await page.getByText('Used Echo from Samples').waitFor()
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: hi there')
 
-  // A server may have told the model to write this. No variable is filled in, since many hold keys.
+  // A tool's server may have told the model to write a variable. None is filled in, since many hold keys.
   await send(String.raw`echo {"message":"\u007bVORN_LOCAL_TIMEZONE}"}`)
   await page.getByText('Used Echo from Samples').nth(1).waitFor()
   await expect.poll(() => JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Echo: {VORN_LOCAL_TIMEZONE}')
@@ -43,10 +43,10 @@ it('lets a model use tools beside one that does not start, stops in the middle o
   await send('get-tiny-image {}')
   await page.getByAltText('Picture from Get Tiny Image').waitFor()
 
-  // Whoever goes on after the page was gone: the model hears of the call, and does not make it once more.
+  // After a reload during a call, the model learns that the call was stopped, and does not repeat it.
   await send('trigger-long-running-operation {"duration":50,"steps":2}')
   await page.getByText('Using Trigger Long Running Operation').waitFor()
-  // What has come is written about once a second.
+  // The program stores what has come of a reply about once a second.
   await page.waitForTimeout(1500)
   await page.reload()
   await stopped.nth(1).waitFor()
@@ -66,7 +66,7 @@ it('runs the function of a live context where it can neither reach nor freeze th
   onTestFinished(quit)
   await page.waitForSelector('aside')
 
-  /** As the program does it, but it waits less long. */
+  /** Runs a function in the sandbox as the program does, but with a time limit of its own. */
   const run = (body: string, limit = 30_000) => page.evaluate(({ body, limit }) => new Promise<unknown>((resolve) => {
     const frame = document.createElement('iframe')
     frame.sandbox.add('allow-scripts')

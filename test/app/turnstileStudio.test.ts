@@ -13,7 +13,7 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
     await page.getByRole('menuitem', { name: entry, exact: true }).click()
   }
 
-  // What does not exist gives way to a new one.
+  // The address of a turnstile that does not exist leads to a new one.
   await open('/turnstiles/gone')
   await page.waitForURL(`${origin}/turnstiles/new`)
   const name = page.getByRole('textbox', { name: 'Name', exact: true })
@@ -24,7 +24,7 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   await item('Review').waitFor()
   expect(new URL(page.url()).pathname).toMatch(/^\/turnstiles\/(?!new)/)
 
-  // The keyboard reaches what a step offers.
+  // Tab leads from a step to the step's buttons.
   await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Review this' }).focus()
   await page.keyboard.press('Tab')
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Insert Entry')
@@ -35,16 +35,16 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   await page.keyboard.type('Then shorten it')
   await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Then shorten it' }).waitFor()
 
-  // An emptied number goes back to what it began with.
+  // An emptied number of iterations goes back to its first value.
   await press('Add Entry')
   await page.getByRole('menuitem', { name: 'Add Loop' }).click()
-  // The loop's end has the same name.
+  // Typing must not overwrite the loop's ID, which the end of the loop has, too.
   await page.keyboard.type('Draft')
   await page.getByRole('spinbutton', { name: 'Max Iterations' }).fill('')
   await page.keyboard.press('Tab')
   await page.getByText('loop-1 (3×)').waitFor()
 
-  // Changes at a folder leave the page as it is, with what was typed.
+  // Renaming a folder keeps the page and its unsaved text.
   await name.fill('Review twice')
   await choose('Misc', 'Edit Folder')
   await page.getByRole('dialog').getByRole('textbox').fill('Work')
@@ -56,7 +56,7 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   await press('Save')
   await item('Review twice').waitFor()
 
-  // Archives.
+  // An exported archive can be imported, a damaged one is refused.
   const download = page.waitForEvent('download')
   await choose('Review twice', 'Export')
   const archive = join(home, 'shared.zip')

@@ -6,7 +6,7 @@ it('does what is queued one after another, and asks in between', async () => {
     addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [] } })
   }, { path: '/c/t/talk' })
-  /** What the model was asked, without what it was told before. */
+  /** The last user message of each request. */
   const asked = () => provider.requests.flatMap(({ body }) => {
     const { messages } = body as { messages?: { role: string, content: unknown }[] }
     return messages ? [JSON.stringify(messages.findLast(({ role }) => role === 'user')?.content)] : []
@@ -47,12 +47,12 @@ it('does what is queued one after another, and asks in between', async () => {
     await page.getByRole('form', { name: 'Variables' }).getByRole('button', { name: 'Continue' }).click()
   }
   await attach('survey.txt', 'The roof leaks')
-  // The second half of it lands on the button that stops.
+  // The second click lands on the button that stops the run.
   await pill.getByRole('button', { name: 'Run' }).dblclick()
   await answer()
   const checkpoint = page.getByRole('region', { name: 'Execution paused at checkpoint' })
   await checkpoint.waitFor()
-  // What was not done yet waits for its user, also after a reload.
+  // After a reload, the steps that are left wait until the user presses "Run".
   await page.reload()
   await pill.getByText('1/3').waitFor()
   await pill.getByRole('button', { name: 'Run' }).click()
@@ -62,7 +62,7 @@ it('does what is queued one after another, and asks in between', async () => {
   await pill.getByText('3/3').waitFor()
   expect([asked()[4], asked()[5]]).toEqual([expect.stringMatching(/The roof leaks.*a quiet house/), expect.stringContaining('Begin with the roof')])
 
-  // The next run is about another file.
+  // The next run uses the newly attached file alone.
   await attach('second.txt', 'The cellar is wet')
   await pill.getByRole('button', { name: 'Re-run' }).click()
   await answer()
@@ -70,7 +70,7 @@ it('does what is queued one after another, and asks in between', async () => {
   expect(asked()[6]).toMatch(/The cellar is wet.*a quiet house/)
   expect(asked()[6]).not.toContain('The roof leaks')
 
-  // A run without a file takes none of those before it.
+  // A run without a new file uses none of the earlier files.
   await checkpoint.getByRole('textbox', { name: 'remarks' }).fill('Go on')
   await checkpoint.getByRole('button', { name: 'Continue' }).click()
   await pill.getByText('3/3').waitFor()

@@ -12,7 +12,7 @@ it('deletes and discards nothing by what is typed on', async () => {
   const dialog = page.getByRole('dialog')
   const picking = page.getByRole('button', { name: 'Delete split 2' })
 
-  // The shortcut waits for a number, but not of those who write something else, elsewhere or in the palette.
+  // After the shortcut, a digit picks the split to delete, unless it is part of text typed elsewhere or into the palette.
   async function startPicking(): Promise<void> {
     await composer.click()
     await keyboard.press('ControlOrMeta+Shift+X')
@@ -34,7 +34,7 @@ it('deletes and discards nothing by what is typed on', async () => {
   await keyboard.type('1 thing')
   expect(await composer.inputValue()).toBe('1 thing')
 
-  // A question that comes up while one types is answered by no blank.
+  // A space does not confirm a question that appears while the user types.
   await open('/c/t/pair')
   await page.getByRole('button', { name: 'No system prompt' }).first().click()
   await page.getByRole('textbox', { name: 'System Prompt' }).press('ControlOrMeta+Shift+X')

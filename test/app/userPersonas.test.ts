@@ -5,7 +5,7 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   const { page, provider, open } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
     addProvider(endpoint, ['m-call', 'm-ok'])
     addConversation({ id: 'calls', title: 'Calls', model: 'm-call', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
-    // The stand-in repeats what it is asked, so the message itself is the draft.
+    // The model stand-in repeats the message, which is therefore the draft of the memory.
     addConversation({ id: 'echo', title: 'Echo', model: 'm-ok', chats: { b: [{ id: 'b1', text: '{"type":"note","title":"Tea","summary":"Green, without milk"}' }] } })
   })
   const sent = () => provider.requests.map(({ body }) => JSON.stringify(body)).join('\n')
@@ -18,7 +18,7 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   await page.getByRole('button', { name: 'Add note' }).press('Enter')
   await page.getByPlaceholder('Memory title').fill('On call')
   await page.getByPlaceholder('Detailed memory text').fill('The rota turns on Tuesdays.')
-  // Whoever saves may go on at once.
+  // After "Save", the page can be left at once.
   await page.getByRole('button', { name: 'Back' }).evaluate((back: HTMLElement) => {
     [...document.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === 'Save')!.click()
     back.click()
@@ -50,7 +50,7 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   }
   await remember()
   await dialog.getByRole('textbox', { name: /^Title/ }).fill('Green tea')
-  // A click beside the dialog closes it, and what was written waits.
+  // A click beside the dialog closes it, but keeps what was written.
   await page.mouse.click(5, 5)
   await dialog.waitFor({ state: 'detached' })
   await remember()

@@ -38,7 +38,7 @@ it('keeps a first prompt that waits with the model and the system prompt that we
   await hub.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByText('Split preset updated', { exact: true }).waitFor()
   await hub.getByRole('button', { name: 'Close' }).click()
-  // The composers are built anew behind it.
+  // A visit to the settings builds the composers anew.
   await page.getByRole('link', { name: 'Settings' }).or(page.getByRole('button', { name: 'Settings' })).first().click()
   await page.getByRole('heading', { name: 'General' }).waitFor()
   await page.keyboard.press('Escape')

@@ -20,7 +20,7 @@ it('answers from result pages, and leaves out what the user has left out', async
   await form.getByLabel('Custom Search Query').fill('quokkas')
   await form.getByRole('button', { name: 'Use Google' }).click()
   await expect.poll(areOn).toEqual(['true', 'true'])
-  // Two presses leave things as they were, and open the settings again.
+  // A double click leaves the web search on, and opens its settings again.
   await globes.first().dblclick()
   await form.waitFor()
   await page.keyboard.press('Escape')
@@ -38,14 +38,14 @@ it('answers from result pages, and leaves out what the user has left out', async
   await source.click()
   await expect.poll(() => source.getAttribute('aria-pressed')).toBe('false')
 
-  // Without the web the next prompt still brings what is left of the search.
+  // With the web search off, the next prompt still brings the earlier sources that are not left out.
   await globes.first().click()
   await expect.poll(areOn).toEqual(['false', 'false'])
   await page.getByRole('button', { name: 'Stop' }).first().waitFor({ state: 'detached' })
   await box.fill('And where?')
   await box.press('Enter')
   await expect.poll(() => promptWith('And where?')).toBe('And where?')
-  // The neighbour has a search of its own, with all sources, and either may be first.
+  // The other split has a search of its own, with all sources, and either request may be first.
   const earlier = () => provider.requests.map(({ body }) => body?.messages).filter(messages => messages?.at(-1).content === 'And where?').map(([system]) => system.content as string)
   await expect.poll(() => earlier().find(text => !text.includes('first page'))).toContain('## SOURCE 2:\nWhat the second page says of quokkas.')
 })

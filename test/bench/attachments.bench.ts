@@ -31,7 +31,7 @@ function dropFile(page: Page, name: string, { base64 = '', size = 0 }): Promise<
       const { rows } = await desktopApi!.sendAndReceive('workspaceStorage:dbQuery', { dbPath: 'workspaces/default/vorn.cloud.db', sql: 'SELECT count(*) FROM attachments WHERE name = ?', params: [name], method: 'get' })
       return Number((rows as unknown[])[0])
     }
-    // Making the file is no part of it.
+    // Waits, so that making the file is not measured, too.
     await new Promise(resolve => setTimeout(resolve, 500))
     let longestTask = 0
     const observer = new PerformanceObserver(list => list.getEntries().forEach(({ duration }) => longestTask = Math.max(longestTask, duration)))

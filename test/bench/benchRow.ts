@@ -3,6 +3,6 @@ export interface BenchRow {
   name: string
   value: number
   unit: string
-  /** What the value should stay under; it is shown, and fails nothing. */
+  /** The value should stay under this limit; a higher one is marked, but fails nothing. */
   limit?: number
 }

@@ -22,7 +22,7 @@ export default async function (): Promise<BenchRow[]> {
 
   const bridgeTimes: number[] = []
   const echoTimes: number[] = []
-  // Taken in turns, so that a busy moment of the machine meets both.
+  // Measures both in turns, so that a busy moment of the machine slows both.
   for (let round = 0; round < ROUNDS; round++) {
     bridgeTimes.push(await timePerTrip(() => page.request('bench:empty')))
     echoTimes.push(await timePerTrip(() => new Promise((resolve) => {

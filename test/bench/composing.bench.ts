@@ -35,7 +35,7 @@ async function startBrowser(profile: string) {
 export default async function (): Promise<BenchRow[]> {
   const model = await startStandIn(({ body }, response) => {
     response.writeHead(200, { 'Content-Type': 'application/json' })
-    // It is asked for its list of models, too.
+    // The request for the list of models has no input.
     const texts: string[] = body.input ?? []
     response.end(`{"data":[${texts.map((_, index) => `{"index":${index},"embedding":${VECTOR}}`).join()}]}`)
   })

@@ -107,7 +107,7 @@ export default async function (): Promise<BenchRow[]> {
   const message = Buffer.alloc(1000)
   const overBridge: number[] = []
   const bareEcho: number[] = []
-  // Taken in turns, so that a busy moment of the machine meets both.
+  // Measures both in turns, so that a busy moment of the machine slows both.
   for (let round = 0; round < 5; round++) {
     overBridge.push(await median(1001, () => page.request('workspaceStorage:dbQuery', { dbPath: D, ...READ })))
     bareEcho.push(await median(1001, () => echo.trip(message)))

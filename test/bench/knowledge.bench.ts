@@ -54,7 +54,7 @@ export default async function (): Promise<BenchRow[]> {
   const scans: number[] = []
   const delays = monitorEventLoopDelay({ resolution: 1 })
   let heldUp = 0
-  // Taken in turns, so that a busy moment of the machine meets both.
+  // Measures both in turns, so that a busy moment of the machine slows both.
   for (let round = 0; round < 11; round++) {
     scans.push(await measure(() => bareScan.all(randomVector())))
     delays.reset()

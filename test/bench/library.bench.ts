@@ -25,7 +25,7 @@ function fill(workspace: string): void {
     writeFileSync(join(workspace, 'attachments', `${at}.png`), PICTURE)
 }
 
-/** From the click on the area to the frame that shows its first items. */
+/** Measures the time from the click on the area to the frame that shows its first items. */
 function open(page: Page): Promise<number> {
   return page.evaluate(async () => {
     const entry = [...document.querySelectorAll<HTMLElement>('aside button, aside a')].find(button => button.textContent?.includes('Context Studio') || button.ariaLabel === 'Context Studio')!

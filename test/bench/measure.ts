@@ -17,9 +17,9 @@ async function startModuleServer() {
   })
 }
 
-// Only where it is needed: else its garbage would be measured, too.
+// Only measurements that import from `ui` need the module server; in others its garbage would be measured, too.
 const modules = /^import \{.*'#ui\//m.test(readFileSync(file, 'utf8')) ? await startModuleServer() : undefined
-// The server works as in development, but what is measured is what people get.
+// Libraries run in production mode, as they do for users, though the module server works as in development.
 process.env.NODE_ENV = 'production'
 const { default: measure } = await (modules?.ssrLoadModule(file) ?? import(pathToFileURL(file).href)) as { default: () => Promise<BenchRow[]> }
 

@@ -28,7 +28,7 @@ export default async function (): Promise<BenchRow[]> {
   const { page, quit } = await startProgram({ home })
   const field = page.getByPlaceholder('Write a message')
   const option = page.getByRole('option').first()
-  // The first opening reads the library.
+  // The first opening also reads the library, so it is not measured.
   await field.press('/')
   await option.waitFor()
   await page.keyboard.press('Escape')

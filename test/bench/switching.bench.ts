@@ -22,7 +22,7 @@ function longTalk(title: string): StoredMessage[] {
   }))
 }
 
-/** From the click in the sidebar to the picture that shows the end of the other conversation. */
+/** Measures the time from the click in the sidebar to the frame that shows the end of the other conversation. */
 function switchTo(page: Page, title: string): Promise<number> {
   return page.evaluate(async ({ title, words }) => {
     const frame = () => new Promise(requestAnimationFrame)

@@ -66,7 +66,7 @@ it.skipIf(process.platform === 'win32')('goes on with an old adapter that knows 
   expect((await adapters.update()).failed.map(({ agentId }) => agentId)).not.toContain('claude')
   expect(await open().findProblem('claude')).toContain('version 20')
 
-  // Once it has run, its version is known, until another one lies there.
+  // The adapter's version is known once it has run, until its file is replaced.
   const versionOf = async () => (await adapters.readInfos()).find(({ agentId }) => agentId === 'claude')!.version
   expect(await versionOf()).toBeUndefined()
   await adapters.connect('claude', async () => ({ version: '0.9.1' }) as AgentClient)

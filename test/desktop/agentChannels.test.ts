@@ -24,7 +24,7 @@ it('finds the agents that are installed', async () => {
   expect(data!.find(({ id }) => id === 'claude')!.models!.at(-1)).toMatchObject({ id: 'claude-opus-4-1', label: 'Opus 4 1', isDefault: true })
   expect(data!.find(({ id }) => id === 'opencode')).toMatchObject({ isInstalled: false })
 
-  // Its installer adds a folder to the search path.
+  // OpenCode's installer adds a folder to the search path.
   const folder = join(homedir(), '.opencode/bin')
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'opencode'), '#!/bin/sh\necho 1.2.3\n', { mode: 0o755 })
@@ -45,7 +45,7 @@ it('lets an agent work in a mode that asks', async () => {
   expect(await turn).toEqual({ status: 200, data: { stopReason: 'end_turn' } })
   expect(await ask('agents:respondToPermission', { ...request, optionId: 'yes' })).toMatchObject({ status: 400, message: 'Permission request not found or already resolved' })
 
-  // Its work stays where it is found when the conversation goes.
+  // Files that the agent has written are found by their conversation, to be deleted with it.
   const ofConversation = { conversationIds: ['a/../b', ''] }
   const findFiles = async () => (await ask('agents:findFiles', ofConversation)).data
   expect(await findFiles()).toEqual([])
@@ -94,7 +94,7 @@ it('ends an agent that does not stop, unless others work with it', async () => {
 it('makes room for agents and sessions by ending those that wait longest', async () => {
   const start = async (model: string) => (await ask('agents:createSession', { agentId: 'gemini', model, conversationId: 'c' })).data!.id
   const ended = () => payloads('agents:sessionEnded').map(({ sessionId }) => sessionId)
-  // Each model has an agent of its own.
+  // Each model runs in an agent process of its own.
   await start('a')
   const turn = ask('agents:sendPrompt', { sessionId: 'a1', prompt: 'ask' })
   for (const model of ['b', 'c', 'd', 'e', 'f'])

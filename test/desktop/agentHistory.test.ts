@@ -8,7 +8,7 @@ const workspacePath = homedir()
 
 beforeAll(() => {
   installAgent('gemini')
-  // It brings the adapters for Claude and Codex, if Node is new enough.
+  // `npx` brings the adapters for Claude and Codex, if Node is new enough.
   install('node', `exec '${process.execPath}' "$@"`)
   installAgent('npx')
 })

@@ -9,7 +9,7 @@ const models: Record<string, string[] | undefined> = { 'coder': ['completion', '
 let server: StandIn
 
 beforeAll(async () => {
-  // The user works with another service in the terminal.
+  // The user's terminal is set up for another service.
   vi.stubEnv('CLAUDE_CODE_USE_FOUNDRY', '1')
   install('node', `exec '${process.execPath}' "$@"`)
   installAgent('npx')
@@ -37,6 +37,6 @@ it('lets Claude\'s program work with a model server of the user\'s', async () =>
   expect(session).toMatchObject({ agentName: 'Cellar', configOptions: [{ id: 'model', currentValue: 'old', options: [{ value: 'coder' }, { value: 'old' }] }] })
   await ask('agents:sendPrompt', { sessionId: session!.id, prompt: 'tellModel' })
   expect(payloads('agents:streamUpdate').at(-2).content).toBe(`old at ${server.address}`)
-  // Its program would go on with another model without a word.
+  // Claude's program would go on with another model without a word.
   expect(await ask('agents:setSessionModel', { sessionId: session!.id, modelId: 'coder' })).toMatchObject({ status: 400 })
 })

@@ -39,7 +39,6 @@ const uploadList = (...items: ReturnType<typeof item>[]) => home.call('artifacts
 const cancel = (itemId: string) => home.channels.deliver(home.page, 'artifacts:cancelUpload', [{ itemId }])
 const progress = () => home.eventsOf('artifacts:uploadProgress')
 const sharedNames = async () => ((await new ArtifactsApiClient({ baseURL: access.apiBaseUrl, headers }).list({ teamId: TEAM, limit: 0 })) as { items: { name: string }[] }).items.map(({ name }) => name)
-/** What was presigned and neither shared nor taken back. */
 const requestsTo = (method: string, path: string) => service.requests.filter(request => request.method === method && request.path.startsWith(path))
 const bodiesStored = () => requestsTo('PUT', '/storage/').map(({ body }) => body)
 
@@ -75,13 +74,13 @@ it.each([
 it('stops one upload while others go on', async () => {
   const [first, second] = [uploadList(item('a', 'endless')), uploadList(item('b', 'also endless'))]
   await vi.waitFor(() => expect(requestsTo('PUT', '/storage/')).toHaveLength(2))
-  // A third one must not take the user's hand from the others.
+  // A third upload must not keep the user from cancelling the first two.
   await uploadList(item('c'))
   cancel('a')
   expect(await first).toMatchObject({ ok: false, errors: [{ itemId: 'a', error: 'Cancelled' }] })
   expect(progress().at(-1)).toMatchObject({ itemId: 'a', percent: 100, error: 'Cancelled' })
   expect(requestsTo('DELETE', '/api/artifact/')).toHaveLength(1)
-  // The page that would hear of it has gone.
+  // When the page closes, its uploads are cancelled.
   home.leave()
   expect(await second).toMatchObject({ errors: [{ itemId: 'b', error: 'Cancelled' }] })
   expect(await sharedNames()).toEqual(['c'])

@@ -48,7 +48,7 @@ export async function startBridge({ uiFolder = join(import.meta.dirname, 'missin
     uploads,
     notify,
     port: server.port,
-    /** As a sleeping machine does it; answers how many there were. */
+    /** Breaks all connections, as a machine does that falls asleep, and returns their number. */
     dropPages() {
       const { size } = sockets
       sockets.forEach(socket => socket.destroy())

@@ -79,7 +79,7 @@ it('connects no page without the key, until another page of the browser brings i
   await other.goto(`${origin}/?key=${key}`)
   await other.evaluate(channel => desktopApi!.get(channel), echo)
   await vi.waitFor(async () => expect(await ask()).toBe('answered'))
-  // Another local server is another origin, though the same host.
+  // The browser keeps the key for one origin alone, so that no other server on this machine gets it.
   await page.goto(`http://127.0.0.1:${bridge.port}/`)
   expect(await ask()).toBe('NotAllowedError')
 })
@@ -107,7 +107,7 @@ it('leaves no key of the browser that would close or reload the program', async 
   await openOwnWindow()
   await page.evaluate(() => {
     const free: string[] = (globalThis as any).free = []
-    // Behind the bridge's own listener.
+    // Runs after the bridge's own listener.
     window.addEventListener('keydown', event => event.defaultPrevented || free.push(event.key))
   })
   for (const key of ['Control+w', 'F5', 'Control+Shift+R', 'F1', 'a', 'Control+Shift+W'])

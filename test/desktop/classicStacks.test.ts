@@ -191,7 +191,7 @@ it('takes the stores of a workspace into its archives without what was deleted, 
   const knowledge = openOld()
   const { call, userDataPath } = knowledge
   await addStack(knowledge, 'one', 'old')
-  // Old builds wrote this word where nothing was meant.
+  // Old builds wrote the word "undefined" where a value was missing.
   await addStack(knowledge, 'one', 'other', `'undefined'`)
   mkdirSync(join(userDataPath, 'data.vectors/damaged'))
   writeFileSync(join(userDataPath, 'data.vectors/damaged/rest'), 'Sand')
@@ -202,7 +202,7 @@ it('takes the stores of a workspace into its archives without what was deleted, 
     const store = execFileSync('unzip', ['-p', join(userDataPath, 'data/archives/out/archive.zip'), `one/elsewhere/knowledge-classic.${stackId}/*`], { maxBuffer: 1e9 })
     return ['A lighthouse keeper', 'Sand', '/old/harbour.txt'].filter(text => store.includes(text))
   }
-  // Its own machine needs to know where a source lies.
+  // A backup keeps the paths of the source files, which the same machine needs.
   expect(textsIn('old')).toEqual(['A lighthouse keeper', '/old/harbour.txt'])
   expect(textsIn('damaged')).toEqual(['Sand'])
   expect(readdirSync(join(userDataPath, 'data/archives/out'))).toEqual(['archive.zip'])
@@ -220,7 +220,7 @@ it('takes the stores of a workspace into its archives without what was deleted, 
   await place('copy')
   expect(await search(knowledge, 'old')).toEqual([])
 
-  // A backup brings everything as it was.
+  // Restoring a backup also brings back what was deleted from the stack since.
   await call('workspaceArchives:discard', { id: 'in' })
   cpSync(join(userDataPath, 'data/archives/out/archive.zip'), join(userDataPath, 'data/archives/in/archive.zip'))
   await call('workspaceArchives:unpack', { id: 'in' })
@@ -300,7 +300,7 @@ it.each([['0.2', archives[0]!], ['0.4', archives[1]!]] as const)('carries an old
   const [hit] = await search(there, 'old-new')
   expect(hit).toMatchObject({ knowledgeStackId: 'old-new', metadata: { documentMetadata: { fileName: 'harbour.txt' } } })
   expect(hit!.metadata.documentMetadata).not.toHaveProperty('filePath')
-  // What another workspace has done with the same stack stays.
+  // A second import leaves the stack as it is, since another workspace may have changed it.
   await there.call('knowledgeStack:deleteChunksByItemId', { knowledgeStackId: 'old-new', itemId: 'harbour' })
   expect(await take()).toMatchObject({ success: true, count: 0 })
   expect(await search(there, 'old-new')).toEqual([])

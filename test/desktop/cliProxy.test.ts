@@ -170,7 +170,7 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
     await untilListed([], apiKey!)
     const text = `port: ${port}\nauth-dir: "${userDataPath}/a\\"b"\nrequest-retry: 5\nhost: "127.0.0.1"\napi-keys: ["${apiKey}"]\nremote-management: {disable-control-panel: true}\n`
     expect(readFileSync(join(folder, 'config.yaml'), 'utf8')).toBe(text)
-    // The same port again, which the earlier process still holds for a moment.
+    // Restarts on the same port, which the earlier process still holds for a moment.
     await ask(channel.UPDATE_CONFIG, { retries: 3 })
     await untilListed([], apiKey!)
 

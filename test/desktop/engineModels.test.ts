@@ -136,7 +136,7 @@ describe('a job of the hub', () => {
     await until('downloading')
     expect(jobs[HUB.PAUSE_DOWNLOAD]({ jobId: 'acme/tiny/m-Q4.gguf' })).toMatchObject({ status: 200 })
     await until('paused')
-    // The page was loaded anew, and somebody presses "Install" there.
+    // After a reload of the page, the user presses "Install" again.
     expect(await install('acme/tiny/m-Q4.gguf')).toEqual(await done)
     const phases = records().map(({ phase }) => phase).filter((phase, index, all) => phase !== all[index - 1])
     expect(phases).toEqual(['preparing', 'downloading', 'pausing', 'paused', 'downloading', 'verifying', 'activating', 'done'])
@@ -202,7 +202,7 @@ describe('removing a model', () => {
     writeFileSync(join(repository, 'blobs/half.incomplete'), 'ha')
     await remove('m-Q8.gguf')
     expect([blobs(), readFileSync((await findModel('copy.gguf')).path, 'utf8')]).toEqual([5, 'eight'])
-    // As it lies where nobody may make symbolic links.
+    // Where symbolic links are not allowed, the model's file is a hard link.
     const { path } = await findModel('copy.gguf')
     const content = realpathSync(path)
     rmSync(path)
@@ -234,7 +234,7 @@ describe('removing a model', () => {
   it('can be tried again when it breaks off', async () => {
     const { handlers } = await open()
     const path = put('m-00001-of-00002.gguf', 'one')
-    // A stand-in for a file that another program holds.
+    // A folder in the file's place cannot be deleted, like a file that another program holds.
     put('m-00002-of-00002.gguf/held', '')
     expect(await handlers[LLAMACPP.REMOVE_MODEL]({ modelId: relative(folder, path) })).toMatchObject({ status: 500 })
     expect(await names()).toEqual(['m-00001-of-00002.gguf'])

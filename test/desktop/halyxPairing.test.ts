@@ -59,7 +59,7 @@ it('pairs with the server once its user agrees, and ends the pairing there', asy
   const waiting = ask('halyx:finishPairing', sessionId)
   expect(await ask('halyx:finishPairing', sessionId)).toMatchObject(failure('HALYX_PAIRING_ALREADY_WAITING'))
 
-  // Other programs of this machine may call, too.
+  // Other programs of this machine may call the address, too, but are refused.
   expect(await server.answerPairing({ state: 'guessed' })).toBe(400)
   expect(await server.answerPairing({ requestId: 'pair_0123456789abcdef' })).toBe(400)
   expect((await fetch(`${callback()}?x`, { method: 'POST' })).status).toBe(404)
@@ -73,7 +73,7 @@ it('pairs with the server once its user agrees, and ends the pairing there', asy
   expect(await ask('halyx:getAccessToken', scope)).toEqual({ ok: true, value: token })
   expect(await ask('halyx:revokeAccessToken', { ...scope, baseUrl: '' })).toEqual({ ok: true, value: { revoked: true, supported: true } })
   expect(server.tokens.size).toBe(0)
-  // What the server no longer knows counts as revoked.
+  // Revoking a token that the server no longer knows succeeds, too.
   expect(await ask('halyx:revokeAccessToken', { ...scope, baseUrl: '' })).toMatchObject({ value: { revoked: true } })
   await ask('halyx:clearAccessToken', scope)
   expect(stored.size).toBe(0)

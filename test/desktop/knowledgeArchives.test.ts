@@ -37,7 +37,7 @@ const arrivals = () => join(home.userDataPath, 'data.ks/arrivals')
 const staging = () => [...readdirSync(home.userDataPath).filter(name => /knowledge-archive|\.part$/.test(name)), ...existsSync(arrivals()) ? readdirSync(arrivals()) : []]
 
 it('carries a stack to another program, without the paths of this one', async () => {
-  // What stood there before must not travel along.
+  // The next export writes over this one, and must keep nothing of it.
   await pack(folder('one', 'two'))
   expect(await pack(single())).toEqual({ success: true })
   const there = openKnowledge()
@@ -68,7 +68,7 @@ it.each([
   const bytes = readFileSync(join(unpacked, store), 'latin1')
   expect(bytes).toContain('lighthouse')
   expect(bytes).not.toContain('secretword')
-  // A workspace that comes back needs the paths of its files.
+  // The backup of a workspace keeps the paths of its files; an exported stack does not.
   expect(bytes.includes('/home/me')).toBe(store.startsWith('w/'))
   // Vectors are found by the numbers of their chunks' rows.
   const target = join(home.userDataPath, 'data.ks/dbs/there/one.db')
@@ -122,7 +122,7 @@ it('never replaces the store of a stack that is there', async () => {
     expect(await unpack(home, request)).toMatchObject({ success: true, count: 0 })
     expect(await search(home, 'one-new')).toEqual([])
   }
-  // One that belongs to no stack is what an import left that was broken off.
+  // A store that belongs to no stack was left by an import that broke off, and is replaced.
   expect(await unpack(home, { knownStackIds: [] })).toMatchObject({ success: true, count: 1 })
   expect(await search(home, 'one-new')).toHaveLength(1)
 })
@@ -162,7 +162,7 @@ it.each([
     await writeZip(outputPath, [{ name: 'metadata.json', path: import.meta.filename }], new AbortController().signal)
     const bytes = readFileSync(outputPath)
     bytes.writeUInt32LE(0xFFFFFFFE, bytes.lastIndexOf('PK\u0001\u0002') + 24)
-    // Hundreds of records of the same entry promise more than any disk here has.
+    // Repeats the record of one entry until the archive promises more than any disk here has.
     const end = bytes.lastIndexOf('PK\u0005\u0006')
     const directory = bytes.subarray(bytes.lastIndexOf('PK\u0001\u0002'), end)
     const count = 20_000

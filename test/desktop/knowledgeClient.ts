@@ -38,7 +38,7 @@ export function openKnowledge({ userDataPath = mkdtempSync(join(homedir(), 'know
       return (answer instanceof PackedValue ? unpackValue(answer.bytes) : answer) as RequestAnswer<C>
     }
     catch (error) {
-      // What a page still asks when its test has ended gets no answer.
+      // Calls that a page still makes when its test has ended get no answer.
       if (hasEnded)
         return new Promise(() => {})
       throw error

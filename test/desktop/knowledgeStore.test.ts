@@ -78,7 +78,7 @@ describe('search', () => {
     const near = await store('search', { searchType: 'semantic', queryEmbedding: Float32Array.from([1, 0]), matchCount: 3 })
     expect(near.map(({ chunkId, score }) => [chunkId, +score.toFixed(3)])).toEqual([['a-2', 1], ['a-0', 0.9], ['a-3', 0.5]])
     const both = await store('search', { searchType: 'hybrid', queryText: 'lighthouse', queryEmbedding: Float32Array.from([1, 0]), matchCount: 2 })
-    // The keeper is first by words and fourth by meaning, which beats the first by meaning alone.
+    // The chunk on the keeper is first by words and fourth by meaning, which beats the first by meaning alone.
     expect(both.map(({ chunkId, score }) => [chunkId, score])).toEqual([['a-1', 1 / 61 + 1 / 64], ['a-2', 1 / 61]])
     expect((await find('hybrid', 'Where is the lighthouse?'))[0]).toBe('a-1')
   })
@@ -182,7 +182,7 @@ describe('documents and chunks', () => {
     await remove()
     expect((await find('keyword', 'ferry')).sort()).toEqual(left)
     expect(await find('semantic', '')).toEqual(left)
-    // New rows may get the numbers of deleted ones.
+    // New rows may get the numbers of deleted ones, whose vectors must be gone.
     await compose(knowledge, 'c', [['ferry five', [2, 0]]])
     expect((await find('semantic', '')).sort()).toEqual([...left, 'c-0'])
   })

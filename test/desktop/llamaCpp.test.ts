@@ -24,7 +24,7 @@ const realFolder = process.env.LLAMA_CPP_FOLDER
 interface Engine {
   build: PublishedRelease
   model: string
-  /** So many words take it some seconds. */
+  /** A reply of so many words takes some seconds. */
   longReply: number
 }
 
@@ -40,7 +40,7 @@ function standInEngine(): Engine {
   return { build: { tag: 'b6900', prerelease: true, files: { 'llama-b6900-bin-ubuntu-x64.tar.gz': readFileSync(archive) } }, model, longReply: 60 }
 }
 
-/** Its server ends as one does that was built for a newer system. */
+/** A build whose server ends with an error, because it was made for a newer system. */
 function brokenBuild(): PublishedRelease['files'] {
   const folder = mkdtempSync(join(homedir(), 'llama-release-'))
   writeFileSync(join(folder, 'llama-server'), '#!/bin/sh\necho "libc.so.6: version GLIBC_2.99 not found" >&2\nexit 1\n', { mode: 0o755 })
@@ -319,7 +319,7 @@ describe.runIf(process.platform === 'linux')('a setup of llama.cpp', () => {
   ])('of %j ends as it must', async (request, outcome) => {
     const { send, events, ask } = await open(standInEngine())
     send(channel.START_SETUP, request)
-    // While the engine is still on its way.
+    // Cancels the model's download while the engine is still being installed.
     await ask(channel.CANCEL_MODEL_DOWNLOAD, { modelId: 'acme/called-off' })
     await vi.waitFor(() => expect(outcomes(events)).toMatchObject([outcome]), 20_000)
   }, 30_000)

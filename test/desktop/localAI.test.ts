@@ -78,7 +78,7 @@ async function open(userDataPath = mkdtempSync(join(homedir(), 'local-ai-'))) {
     info: async () => (await ask(channel.GET_LOCAL_AI_INFO)).data!,
     act: (action: 'start' | 'stop' | 'restart') => ask(channel.PERFORM_SERVICE_ACTION, { action }),
     stopUpload: (requestId: string) => void channels.deliver({} as never, FILES.STOP_UPLOAD, [requestId]),
-    /** Answers with the one event that ends it. */
+    /** Sends a request and returns the one event that completes it. */
     async send(name: string, request: unknown, completion: string) {
       const earlier = eventsOf(completion).length
       channels.deliver({} as never, name, [request])
@@ -280,11 +280,11 @@ describe.runIf(process.platform === 'linux')('a model from elsewhere', () => {
     expect(records().at(-1)).toMatchObject({ phase: 'done', installTarget: 'local', cancellable: false })
     expect(await models()).toEqual(['m-Q4_K_M:latest', 'm-Q8:latest'])
     const { layers } = JSON.parse(readFileSync(join(userDataPath, 'models/manifests-v2/registry.ollama.ai/library/m-Q4_K_M/latest'), 'utf8'))
-    // Nothing is kept twice, and the file that lets it see pictures has come along.
+    // The download is not kept beside the installed model, which has the file that lets it see pictures, too.
     expect(existsSync(join(userDataPath, 'incoming-models/models--acme--tiny'))).toBe(false)
     expect(layers.slice(0, 2).map(({ digest }: { digest: string }) => readFileSync(join(userDataPath, 'models/blobs', digest.replace(':', '-')), 'utf8'))).toEqual(['GGUF four', 'GGUF projector'])
 
-    // The engine begins well and fails then.
+    // The engine begins to install this model, and fails then.
     expect(await install('acme/tiny/odd.gguf')).toMatchObject({ status: 500, message: 'unknown model architecture' })
 
     expect(await install('tiny:1b', { source: 'ollama' })).toMatchObject({ status: 200 })

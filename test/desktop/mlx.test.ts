@@ -72,7 +72,7 @@ async function open({ userDataPath = mkdtempSync(join(homedir(), 'mlx-')), machi
     models: async () => (await ask(channel.LIST_INSTALLED_MODELS)).data!.modelIds,
     act: (action: 'start' | 'stop' | 'restart') => ask(channel.PERFORM_SERVICE_ACTION, { action }),
     chat: async (model: string) => (await (await fetch(`${address()}/v1/chat/completions`, { method: 'POST', body: JSON.stringify({ model, messages: [{ role: 'user', content: 'Hi' }] }) })).json()).choices[0].message.content,
-    /** Answers with the one event that ends it. */
+    /** Sends a request and returns the one event that completes it. */
     async send(name: string, request: unknown, completion: string) {
       events.length = 0
       channels.deliver({} as never, name, [request])

@@ -87,7 +87,7 @@ describe('a download', () => {
     const back = await startModelHub({ port: Number(new URL(hub.address).port), repositories: hub.repositories })
     onTestFinished(back.stop)
     expect(readFileSync(join(await folder, 'm-Q4.gguf')).equals(model)).toBe(true)
-    // While nothing comes, nobody is told how soon it will be done.
+    // While nothing arrives, the progress names no remaining time.
     expect(progress).toContainEqual(expect.objectContaining({ phase: 'downloading', overallSpeed: null, etaSeconds: null }))
   })
 

@@ -30,14 +30,14 @@ const server = createServer(async (request, response) => {
   const body = Buffer.concat(await request.toArray())
   const known = page.events.length
   response.write(body)
-  // However busy the machine is: the rest comes once the first piece has arrived.
+  // Sends the rest only once the first piece has arrived, however busy the machine is.
   if (body.length > 0)
     await vi.waitFor(() => expect(page.events.length).toBeGreaterThan(known), 5000).catch(() => {})
   response.end(' second')
 })
 
 beforeAll(async () => {
-  // A proxy must never see what stays on this machine.
+  // Requests to this machine must not go through a proxy.
   process.env.HTTP_PROXY = 'http://127.0.0.1:1'
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')

@@ -9,7 +9,7 @@ const toStandardError = (...details: unknown[]) => console.error(...details)
 const log = { error: toStandardError, warn: toStandardError, info: toStandardError, verbose: toStandardError, debug: toStandardError, silly: toStandardError, log: toStandardError }
 const { client_id: clientId, client_secret: clientSecret } = JSON.parse(process.env.MCP_CONFORMANCE_CONTEXT ?? '{}') as Record<string, string>
 
-// Where the program's own description for login services would lie.
+// The address at which login services would find the program's description.
 overrideAddresses({ assets: 'https://assets.test' })
 
 const visits: Promise<unknown>[] = []
@@ -32,7 +32,7 @@ const call = (functionName: string) => sessions.useTool({ sessionId: listed.sess
 let isFine = listed.failures?.length === 0
 for (const { name } of listed.servers[0]?.tools ?? []) {
   let result = await call(name)
-  // A call may ask for more than the login allows.
+  // A tool may need more rights than the login has given, and ask for another login.
   if (result.status !== 200 && visits.length > 0) {
     await afterLogins()
     result = await call(name)

@@ -123,7 +123,7 @@ describe('reading a page', () => {
     const options = normalizeDefuddleFetchOptions()
     const readText = (text: string) => readers.read(new AbortController().signal, reader =>
       reader.ask('extractPage', { bytes: new TextEncoder().encode(text), contentType: 'text/html', address: 'http://a.invalid/' }, { contentFormat: 'markdown', options }))
-    // On a busy machine a reader may take longer than that to start. The next page goes to the same one.
+    // Starts a reader first, which may take longer than the time limit on a busy machine. The next page goes to the same one.
     await vi.waitFor(() => readText('<p>short</p>'), 60_000)
     const [short, tangled] = await Promise.allSettled([readText('<p>short</p>'), readText('<div class="c"><span>word</span><ul><li>one</li></ul></div>'.repeat(60_000))])
     expect(tangled).toMatchObject({ status: 'rejected', reason: { name: 'TimeoutError' } })

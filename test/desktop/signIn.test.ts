@@ -38,7 +38,7 @@ async function start({ canReturn = true } = {}) {
     ask,
     openLink: deepLinks.open,
     login: (changes = {}) => ask('sso/login', { issuerUrl: `${service.address}/oidc/`, clientId: 'vorn', loginEmail: MEMBER, ...changes }) as Promise<string>,
-    /** Waits for what the page hears of it. */
+    /** Opens the link by which the browser returns to the program, and waits for the page's events. */
     async comeBack(link: string) {
       events = []
       deepLinks.open(link)
@@ -73,7 +73,7 @@ it('signs in through the browser until the user signs out', async () => {
   expect(opened).toEqual([address])
   expect(Object.fromEntries(new URL(address).searchParams)).toMatchObject({ tenant: '1', client_id: 'vorn', response_type: 'code', scope: 'openid profile email', prompt: 'login' })
 
-  // Any page can open such an address.
+  // Any web page can open a link with a guessed state.
   expect(await program.comeBack('vorn://sso/callback?code=x&state=desktop:guessed')).toEqual(failed('Invalid state parameter. Possible CSRF attack.'))
   const link = await visit(address)
   expect(await program.comeBack(link)).toEqual([['sso:backendSuccess', { accessToken: expect.any(String), role: 'member' }]])
@@ -88,7 +88,7 @@ it('signs in through the browser until the user signs out', async () => {
   await later.ask('account:keepAnswers', kept)
   await later.ask('account:keepAnswers', { accessToken: 'of somebody else', answers: {} })
   expect(await later.ask('account:readAnswers')).toEqual(kept.answers)
-  // The page may not know yet.
+  // The page may not know yet that the user has signed out.
   await Promise.all([later.ask('account:keepAnswers', kept), later.ask('sso/logout')])
   await later.ask('account:keepAnswers', kept)
   expect(await later.ask('account:getSession')).toBeUndefined()

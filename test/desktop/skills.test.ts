@@ -160,7 +160,7 @@ describe('links for coding agents', () => {
     put(join(first!, 'my-skill', 'SKILL.md'), 'the user\'s own')
     mkdirSync(second!, { recursive: true })
     symlinkSync('/tmp/other', join(second!, 'mine'))
-    // The program's own, from before its folder was moved.
+    // A link that the program made before its folder was moved.
     symlinkSync(join('/tmp/moved', basename(dirname(skills)), 'skills/my-skill'), join(second!, 'my-skill'))
     mkdirSync(third!, { recursive: true })
     symlinkSync(home, join(third!, 'my-skill'))

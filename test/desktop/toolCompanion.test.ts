@@ -135,7 +135,7 @@ describe('the tools area with its companion server', () => {
     store.set('localAIService.host', `0.0.0.0:${(engine.address() as AddressInfo).port}`)
     const answer = await chat()
     expect([answer.status, await answer.text(), answer.headers.get('Access-Control-Allow-Origin')]).toEqual([201, 'POST /api/chat?a=b%2Fc {"model":"m"} undefined', 'https://app.zidezarezi.example'])
-    // Whoever adds the models of this machine gives the address that was copied.
+    // The address that the user copies also serves the models, without "/localai".
     expect(await (await post(`${localUrl}/api/tags`, {})).text()).toBe('POST /api/tags {} undefined')
     engine.close()
     engine.closeAllConnections()
@@ -154,13 +154,13 @@ describe('the tools area with its companion server', () => {
     expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject({ status: 200, data: { token } })
     await area.stop!()
     open()
-    // Whoever asks while it starts hears of it, too.
+    // A request during the start is answered once the connector runs.
     void area.init!()
     const { data } = await ask('tools:getRemoteConnectionInfo')
     expect((await post(`${data.localUrl}/whoAmI`)).status).toBe(200)
 
     await become({ rememberToken: false })
-    // The settings must still show that it runs.
+    // While the connector runs, the settings show its token, even one that is not to be remembered.
     expect(await ask('tools:getRemoteConnectionInfo')).toMatchObject({ status: 200, data: { token } })
     await area.stop!()
     open()
@@ -172,7 +172,7 @@ describe('the tools area with its companion server', () => {
 
   it('takes another port when its own is taken', async () => {
     const other = createServer().listen(11932, '127.0.0.1')
-    // It fails where a running program has the port already.
+    // Listening fails where a running program has the port already, which is just as good.
     await once(other, 'listening').catch(() => {})
     const { data: { port, localUrl } } = await become()
     expect(port).not.toBe((other.address() as AddressInfo | null)?.port ?? 11932)
@@ -196,7 +196,7 @@ describe('the tools area with its companion server', () => {
   })
 
   it('opens a new tunnel when its program has ended, and none once it is off', async () => {
-    // Each run has another address, as those of the real one.
+    // Each run of this program prints another address, as the real one does.
     await writeFile(join(folder, 'cloudflared'), `#!/bin/sh\necho $$ >> ${folder}/runs\necho "https://run-$$.trycloudflare.com" >&2\nexec sleep 60\n`)
     await chmod(join(folder, 'cloudflared'), 0o755)
     vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
@@ -211,7 +211,7 @@ describe('the tools area with its companion server', () => {
     process.kill(first!)
     await vi.waitFor(async () => expect(await address()).toBe(`https://run-${(await runs())[1]}.trycloudflare.com`), { timeout: 10_000 })
 
-    // One that ends at once is not begun anew all the time.
+    // A tunnel that ends soon after its start is not opened again at once.
     process.kill((await runs())[1]!)
     await vi.waitFor(async () => expect(await address()).toBeUndefined())
     await ask('tools:stopBeingRemoteConnector')

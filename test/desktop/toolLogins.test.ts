@@ -214,7 +214,7 @@ describe('logins of tool servers', () => {
 
   it('follow the protocol in every case of its own test suite', async () => {
     const command = `"${process.execPath}" "${join(import.meta.dirname, 'protocolClient.ts')}"`
-    // It ends with an error for a mere warning: it wants the program's description under an address of its own.
+    // The suite exits with an error for a mere warning: it expects the program's description at an address of the suite's.
     const { stdout } = await promisify(execFile)(process.execPath, [join(modules, '@modelcontextprotocol/conformance/dist/index.js'), 'client', '--command', command, '--suite', 'auth', '--spec-version', '2025-11-25'], { maxBuffer: 64 * 1024 * 1024 }).catch(error => error as { stdout: string })
     expect(stdout).toMatch(/Total: \d{3} passed, 0 failed, 1 warnings/)
   })

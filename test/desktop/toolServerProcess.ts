@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { createMcpSessions } from '#main/tools/mcpSessions.ts'
 
-// Opens two servers, one of which does not end by itself, says who they are and waits to be killed.
+// Opens two servers, one of which does not end by itself, prints their process ids and waits to be killed.
 function silent() {}
 const log = { error: silent, warn: silent, info: silent, verbose: silent, debug: silent, silly: silent, log: silent }
 const sessions = createMcpSessions({ logins: { providerFor: async () => undefined }, log })

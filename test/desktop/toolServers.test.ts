@@ -72,7 +72,7 @@ describe('tool servers', () => {
       web.kill()
       await once(web, 'exit')
       await startWeb()
-      // The page then lists them again, and calls once more.
+      // The first call fails; the page then lists the tools again and repeats the call.
       expect(await call(sessionId, 'e', 'echo', { message: 'hi' })).toContain('404')
       expect(await useHttpMcpTool({ sessionId: inBrowser.sessionId, toolId: 'e', functionName: 'echo', toolArgs: { message: 'hi' } })).toMatchObject({ status: 404 })
       await sessions.listTools({ sessionId, serverConfigs: [atAddress()] })
@@ -158,7 +158,7 @@ describe('tool servers', () => {
     await sessions.listTools({ sessionId, serverConfigs: [fixture('b')], keepsOthers: true })
     expect(await call(sessionId, 'a', 'count')).toBe('3')
 
-    // The old one still works for somebody.
+    // With new settings a new server starts, while the old one finishes its call.
     const running = call(sessionId, 'a', 'wait', { ms: 700 })
     await sessions.listTools({ sessionId, serverConfigs: [fixture('a', { env: { FIXTURE_MODE: 'new' } })] })
     expect(await call(sessionId, 'a', 'env', { name: 'FIXTURE_MODE' })).toBe('new')
@@ -175,7 +175,7 @@ describe('tool servers', () => {
     const start = Date.now()
     expect((await sessions.listTools({ sessionId, serverConfigs })).servers[0]!.tools).not.toEqual([])
     expect(Date.now() - start).toBeLessThan(2000)
-    // It is ended when its answer is overdue.
+    // The stuck server is ended when its answer is overdue.
     await vi.waitUntil(async () => {
       await sessions.listTools({ sessionId, serverConfigs })
       return !isAlive(pid)

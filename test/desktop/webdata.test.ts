@@ -64,7 +64,7 @@ describe('the search window', () => {
     const shown = search('robot', { times: { challenge: 1500, challengeCheck: 200 } })
     expect(await shown).toEqual({ status: 429, body: 'Captcha or too many requests.' })
     const closed = search('robot')
-    // The browser may miss that a page is to be closed while it loads.
+    // Waits until the page has loaded: the browser may miss an earlier request to close it.
     await vi.waitFor(async () => expect(await (await shownPages())[0]?.$('button')).toBeTruthy(), 10_000)
     await (await shownPages())[0]!.close()
     expect((await closed).status).toBe(429)

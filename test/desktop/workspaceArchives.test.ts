@@ -70,12 +70,12 @@ it('packs databases that are in use, and puts them in the place of all that exis
   await names('away')
   const archive = await pack()
   writeFileSync(join(userDataPath, 'a.zip'), archive)
-  // Other programs can read it too.
+  // Other programs can read the archive, too.
   expect(execFileSync('unzip', ['-Z1', join(userDataPath, 'a.zip')], { encoding: 'utf8' }).trim().split('\n').sort()).toEqual(['away/attachments/a', 'away/vorn.cloud.db', 'default/attachments/a', 'default/vorn.cloud.db'])
 
   await make('default', 'later')
   await make('new', 'new')
-  // The disk was emptied meanwhile, but its folder can be made again.
+  // The workspace's folder on the disk has been emptied since.
   rmSync(join(parentPath, 'away'), { recursive: true })
   mkdirSync(join(parentPath, 'away'))
   expect(await unpack(archive)).toMatchObject([{ name: 'away', database: { isSound: true } }, { name: 'default', database: { workspaces: [{ id: 'id-default' }] } }])
@@ -100,7 +100,7 @@ it('leaves everything as it was when a restore fails', async () => {
   await call('workspaceStorage:relocate', { slug: 'away', parentPath })
   await unpack(await pack())
   await make('default', 'newer')
-  // What stands there is no workspace's and must stay.
+  // The folder now holds a file of the user's instead of the workspace, and must stay.
   rmSync(join(parentPath, 'away'), { recursive: true })
   mkdirSync(join(parentPath, 'away'))
   writeFileSync(join(parentPath, 'away/photo'), '')
@@ -137,7 +137,7 @@ it('takes a workspace along that lies behind a link, and tells where it stays wh
   renameSync(`${disk}-unplugged`, disk)
   expect(await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })).toEqual({ success: true, remains: [disk] })
 
-  // Whoever gives it up while its disk is away is not asked about it again.
+  // A workspace that was deleted while its disk was away is no longer listed as unavailable.
   mkdirSync(dirname(folder), { recursive: true })
   symlinkSync(`${disk}-unplugged`, folder)
   await call('workspaceStorage:fileDelete', { path: 'workspaces/linked', recursive: true })
@@ -189,7 +189,7 @@ it('takes the user\'s skills along with the default workspace alone', async () =
   await unpack(archive)
   await restore(['default', 'work'])
   expect(readFileSync(skill, 'utf8')).toBe('written by hand')
-  // Whoever wrote it may know its rows by their numbers.
+  // The database of a skill keeps its row numbers, which the skill may use.
   expect(askWords('SELECT rowid FROM words')).toEqual([{ rowid: 2 }, { rowid: 3 }])
 
   const link = join(homedir(), '.claude/skills/mine')
@@ -236,7 +236,7 @@ it('takes along what agents have written, each with the workspace in which they 
     await run(slug, `INSERT INTO conversationTexts VALUES ('Talk', 'agentMode')`)
   }
   write(join(userDataPath, 'data/workspaces/copy/vorn.workspace.json'), JSON.stringify({ extras: { agentFolders: ['1a'] } }))
-  // As repositories have them. What leads out of the folder stays behind.
+  // Links as repositories have them. Those that lead out of the folder are left out.
   const links = { 'latest.md': './plan.md', 'deep/up': '../deep', 'later': 'not/there/yet', 'outside': '../talk-2/plan.md' }
   mkdirSync(join(dirname(home), 'deep'))
   for (const [name, target] of Object.entries(links))
@@ -248,7 +248,7 @@ it('takes along what agents have written, each with the workspace in which they 
   const archive = await pack()
   await call('workspaceStorage:fileDelete', { path: 'workspaces', recursive: true })
   expect(existsSync(sessions)).toBe(false)
-  // Of what no workspace names any more, today's is kept.
+  // A restore does not write over the files of a conversation that no workspace has.
   write(left, 'written since')
   await unpack(archive)
   await restore(['default', 'copy'])
@@ -291,7 +291,7 @@ it.skipIf(!existsSync('/dev/shm'))('brings what lies on another disk back to it'
   await make('default', 'Home')
   const archive = await pack()
   writeFileSync(skill, 'of today')
-  // As the end of the process leaves it.
+  // A killed process leaves such a folder behind.
   mkdirSync(join(disk, '.skills.vorn-moving-1'))
   await unpack(archive)
   const obstacle = join(userDataPath, 'data/replacement.json.tmp')
@@ -315,7 +315,7 @@ it('goes on with a restore that was cut off, and touches nothing again afterward
   const [workspaces, aside, staged] = [join(data, 'workspaces'), join(data, '.replaced-x'), join(data, 'archives/in/unpacked/default')]
   await unpack(await pack())
   await make('default', 'newer')
-  // As the disk looks between two of its steps.
+  // The disk as it is between two steps of a restore.
   renameSync(workspaces, aside)
   writeFileSync(join(data, 'replacement.json'), JSON.stringify({ moves: [{ from: workspaces, to: aside }, { from: staged, to: join(workspaces, 'default') }], locations: {}, remains: [aside] }))
   start()
@@ -338,12 +338,12 @@ it('takes the knowledge stacks of a workspace along, and brings them back to whe
   await knowledge.store('deleteChunksByItemId', { workspaceSlug: 'work', itemId: 'gone' })
   for (const sql of ['CREATE TABLE knowledgeStacks (id)', `INSERT INTO knowledgeStacks VALUES ('never-composed')`])
     await call('workspaceStorage:dbQuery', { dbPath: 'workspaces/work/vorn.cloud.db', sql, method: 'run' })
-  // Copied when the workspace had another name, and when another one had this name.
+  // Files that were copied when the workspace had another name, and when another workspace had this name.
   for (const copies of ['former/s', 'former/never-composed', 'work/of-another']) {
     mkdirSync(join(files, copies), { recursive: true })
     writeFileSync(join(files, copies, 'page.md'), 'page')
   }
-  // The system does this when somebody looks into a folder.
+  // macOS adds this file when the user looks into a folder.
   for (const folder of [files, join(userDataPath, 'data.ks/dbs')])
     writeFileSync(join(folder, '.DS_Store'), '')
 
@@ -457,7 +457,7 @@ it('finds databases by what they hold, and reads only where it has searched', as
   expect(Buffer.compare(await call('lostWorkspaces:readFile', { path }), data)).toBe(0)
   await expect(call('lostWorkspaces:readFile', { path: `${folder}/../x` })).rejects.toThrow('Invalid workspace file path')
 
-  // The one in use is not lost; what was put aside once is.
+  // The database in use is not lost, but one that was put aside as damaged is.
   cpSync(path, join(userDataPath, 'data/workspaces/default/vorn.cloud.db.damaged-1'))
   expect((await call('lostWorkspaces:scan')).map((file: LostWorkspaceFile) => file.path)).toEqual([join(userDataPath, 'data/workspaces/default/vorn.cloud.db.damaged-1')])
 })

@@ -29,7 +29,7 @@ it('switches between the workspaces\' files, and follows one that is renamed', a
   const settingKeys = (await getWorkspaceDb().select().from(schemaSettings)).map(({ key }) => key)
   expect(settingKeys).toContain('appearance.custom')
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toEqual([])
-  // Found alone, the file says whose it is.
+  // The database names its workspace, in case the file is found alone.
   expect(await getWorkspaceDb().select().from(schemaWorkspaces)).toMatchObject([work])
 
   const before = getActiveWorkspaceDbHandle()

@@ -130,7 +130,7 @@ describe('a file\'s changes', () => {
     const unstaged = async (repoPath: string) => (await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath })).data!.unstaged
     expect(await Promise.all(['image.png', 'new.png', 'gone.log'].map(unstaged))).toEqual([{ omitted: 'binary' }, { omitted: 'binary' }, { omitted: 'large' }])
     expect(await unstaged('both.txt')).toEqual({ oldText: 'main\n', newText: expect.stringContaining('<<<<<<<') })
-    // As git writes it on Windows.
+    // Git on Windows writes the file with CRLF.
     repository.put('both.txt', repository.read('both.txt').replaceAll('\n', '\r\n'))
     expect((await unstaged('both.txt')).newText).toMatch(/^<<<<<<< HEAD\nmain\n/)
   })
@@ -149,7 +149,7 @@ describe('a file\'s changes', () => {
     expect(repository.read('file.txt')).toBe(['a\n', 'b\n', 'c\n', ...text.slice(0, 17), 'new\n', ...text.slice(17)].join(''))
     expect(await act('unstageHunk', 0)).toEqual(OK)
     expect(staged(repository)).toBe(text.join(''))
-    // Another change is no answer to one that is gone.
+    // Fails rather than revert another change in place of the one that is gone.
     expect(await act('revertHunk', 2)).toEqual({ status: 500, message: 'Hunk 3 is no longer available' })
 
     const shownDiff = (await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath: 'file.txt' })).data!.unstaged.diff!
@@ -176,7 +176,7 @@ describe('a file\'s changes', () => {
     repository.git('reset', '--quiet')
     expect(await operate(repository, { repoPath: 'file.txt', kind: 'revertSelection', selection })).toEqual(OK)
     expect(repository.read('file.txt')).toBe(revertedText)
-    // What is taken back from the staged ones gives the same as what was never staged.
+    // Unstaging the lines leaves the same text as reverting them.
     repository.put('file.txt', after)
     repository.git('add', '--all')
     expect(await operate(repository, { repoPath: 'file.txt', kind: 'unstageSelection', selection })).toEqual(OK)
@@ -280,7 +280,7 @@ describe('whole files', () => {
     const repository = createTestRepository({ 'Foo.txt': 'a\nb\nc\n' })
     repository.git('mv', 'Foo.txt', 'foo.txt')
     repository.put('foo.txt', 'a\nb\nc\nd\n')
-    // As on a disk that takes both for the same.
+    // On a disk that ignores case, both names lead to the same file.
     linkSync(join(repository.path, 'foo.txt'), join(repository.path, 'Foo.txt'))
     expect(await operate(repository, { repoPath: 'foo.txt', kind: 'revertFile' })).toEqual(OK)
     expect(repository.read('Foo.txt')).toBe('a\nb\nc\n')
@@ -363,7 +363,7 @@ describe('commits', () => {
   it.each([['pre-commit', false], ['post-commit', true]])('can be stopped when a hook does not end: %s', async (hook, success) => {
     const repository = createTestRepository()
     const workspacePath = repository.path
-    // What it has put aside it brings back, as it would in a terminal.
+    // The hook can still tidy up, as after Ctrl+C in a terminal.
     repository.put(`.git/hooks/${hook}`, '#!/bin/sh\ntrap "touch .git/tidy; exit 1" INT\ntouch .git/begun\nsleep 60\n')
     chmodSync(join(workspacePath, `.git/hooks/${hook}`), 0o755)
     repository.put('file.txt', 'two\n')
@@ -442,7 +442,7 @@ it('runs nothing that a repository\'s author wants run, and does not work for ev
   repository.put('attack.sh', '#!/bin/sh\ntouch "$HOME/attacked"')
   chmodSync(join(repository.path, 'attack.sh'), 0o755)
   const attack = join(repository.path, 'attack.sh')
-  // It came with its .git, or looks like a repository's inside, which a clone may hold.
+  // The attack lies in a .git folder that was copied whole, or in a folder of a clone that looks like one.
   repository.git('config', 'core.fsmonitor', attack)
   repository.git('clone', '--quiet', '--bare', '.', 'docs')
   for (const [name, value] of [['core.fsmonitor', attack], ['core.bare', 'false'], ['core.worktree', repository.path]])

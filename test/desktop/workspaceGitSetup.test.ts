@@ -93,7 +93,7 @@ describe('another branch', () => {
     repository.put('file.txt', 'two\n')
     repository.put('new.txt', 'new\n')
     git('stash', 'push', '--include-untracked', '--message', 'vorn-amc-1')
-    // What the user has been told of by this program is not forgotten.
+    // A stash that the user has been told of does not count as forgotten.
     repository.put('other.txt', 'conflict\n')
     expect(await setUp(repository, { targetBranch: 'dev', dirtyResolution: 'stash' })).toMatchObject({ stashPopConflict: true })
     git('reset', '--hard', '--quiet')
@@ -192,7 +192,7 @@ describe('a worktree', () => {
     expect(await setUp(repository, { useWorktree: true, conversationWorktreePath: worktreePath, targetBranch: 'topic' })).toMatchObject({ success: true, branch: 'topic', didSwitchBranch: false })
     expect(await setUp(repository, { useWorktree: true, conversationWorktreePath: worktreePath, targetBranch: 'dev' })).toMatchObject({ success: true, branch: 'dev', didSwitchBranch: true })
 
-    // One that is made from within another must not go with it.
+    // A worktree that was made from within another must not be removed with it.
     const second = await ask('workspaceGit:applyAgentModeSetup', { workspacePath: worktreePath, useWorktree: true, createBranchName: 'second' })
     const [main, ...others] = await worktreesOf(repository)
     expect(main).toMatchObject({ branch: 'main', isMain: true, path: repository.path })
@@ -231,14 +231,14 @@ describe('a worktree', () => {
     expect(readdirSync(join(worktreePath!, 'inner'))).toContain('file.txt')
     expect(inner.git('-C', join(worktreePath!, 'inner'), 'remote', 'get-url', 'origin').trim()).toBe(address)
 
-    // What is new comes from where it lies.
+    // A commit that the repository lacks is fetched from the submodule's address.
     inner.commit({ 'new.txt': 'new\n' })
     repository.git('update-index', '--cacheinfo', `160000,${inner.git('rev-parse', 'HEAD').trim()},inner`)
     repository.git('commit', '--quiet', '--message', 'Newer')
     expect(readdirSync(join((await bring('newer')).worktreePath!, 'inner'))).toContain('new.txt')
     repository.git('reset', '--quiet', '--hard', 'HEAD~')
 
-    // The repository has it already, also when it keeps no history of it.
+    // A commit that the repository has already needs no address, not even in a shallow submodule.
     inner.remove()
     repository.put('.git/modules/inner/shallow', repository.git('rev-parse', 'HEAD:inner'))
     expect(readdirSync(join((await bring('later')).worktreePath!, 'inner'))).toContain('file.txt')

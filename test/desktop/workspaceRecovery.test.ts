@@ -114,13 +114,13 @@ it('lets no workspace that arrives share its agents with another one, nor go on 
     { id: 'shared', agentSessionId: null, agentSessionSource: null, workspacePath: '/code', extras: { isHidden: true, agentModeSessionRuntimeModeId: 'ask' } },
     { id: 'without folder', agentSessionId: null, workspacePath: null },
   ])
-  // Where the program makes a folder for an agent, nobody has filled it before.
+  // New folders for agents get another name in the copy, so that they are empty.
   expect(folderIdOf('c', store.activeWorkspace)).toMatch(/^c-[\da-f]{8}$/)
   await store.switchWorkspace(work.id)
   expect(await chats()).toMatchObject([chat('shared')])
   expect(folderIdOf('c', store.activeWorkspace)).toBe('c')
 
-  // Once they are gone, its agents go on among their files, for which the user is asked: they may be others than before.
+  // With both workspaces deleted, the agents of an import keep their folders. The user must trust these anew, as the files may be others than before.
   rememberFolder(ownFolder)
   await store.deleteWorkspace(copy!.id)
   await store.deleteWorkspace(work.id)

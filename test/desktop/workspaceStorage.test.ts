@@ -135,7 +135,7 @@ it('takes a large file, a shorter one in its place, and says why it takes none',
     await writeNativeFileBytes('workspaces/t1/attachments/a', bytes)
     expect(Buffer.compare((await call('fileRead', { path: 'workspaces/t1/attachments/a' })).data, bytes)).toBe(0)
   }
-  // Too large for a message, it comes back as it went.
+  // The film is too large for a message, so it is read over HTTP, too.
   const film = new Uint8Array(9 << 20).fill(7)
   await writeNativeFileBytes('workspaces/t1/attachments/film', film)
   const read = await readNativeFile('workspaces/t1/attachments/film')
@@ -290,7 +290,7 @@ describe('a workspace in a folder of its own', () => {
     // Nobody writes into the pipe, so whoever reads it waits, as for a file of such a disk.
     const pipe = join(parentPath, 't1/vorn.workspace.json')
     execFileSync('mkfifo', [pipe])
-    // Also for who has it open and comes back to it.
+    // A workspace that is already open is out of reach, too, when it is used again after a pause.
     await sleep(1000)
     await expect(query('SELECT x FROM a')).rejects.toThrow('does not answer')
     call = openStorage(userDataPath)(silentPage())
@@ -341,7 +341,7 @@ describe('a workspace in a folder of its own', () => {
     await call('relocate', { slug: 't1', parentPath })
     const copy = `${userDataPath}-copy`
     cpSync(userDataPath, copy, { recursive: true })
-    // Also at the second start of the copy.
+    // The copy is refused at its second start, too.
     for (const _ of [1, 2]) {
       const other = openStorage(copy)(silentPage())
       await expect(other('dbQuery', { dbPath: D, sql: 'SELECT 1' })).rejects.toThrow(`${join(parentPath, 't1')} belongs to the data that these were copied from`)
@@ -387,7 +387,7 @@ describe('a workspace in a folder of its own', () => {
     expect((await query('SELECT x FROM a')).rows).toEqual([[1]])
     expect([readdirSync(here), readdirSync(there)]).toEqual([[], ['t1']])
 
-    // A new workspace may have come to lie where an old one was left, which may go by another name.
+    // The workspace may lie by now where the copy was left, also under another name of that folder.
     const otherName = join(userDataPath, 'other-name')
     symlinkSync(here, otherName)
     for (const place of [here, otherName]) {
@@ -422,7 +422,7 @@ describe('a workspace in a folder of its own', () => {
     await query('CREATE TABLE a(x)')
     await call('pathMove', { sourcePath: 'workspaces/t1', destinationPath: 'workspaces/t2' })
     await call('relocate', { slug: 't2', parentPath: join(userDataPath, 'elsewhere') })
-    // Whoever deletes something relies on the answer, also for what lies behind a link.
+    // The answer names all that was not deleted, also what lies behind a link.
     symlinkSync(userDataPath, join(userDataPath, 'elsewhere/t2/attachments'))
     expect(await call('fileDelete', { path: 'workspaces/t2', recursive: true })).toEqual({ success: true, remains: ['busy', userDataPath] })
     await call('dirCreate', { path: 'workspaces/t3' })

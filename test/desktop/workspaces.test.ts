@@ -53,7 +53,7 @@ describe('workspaces', () => {
     expect(await titles()).toEqual([])
     expect(isWorkspaceUnlocked()).toBe(false)
 
-    // After a restart the same one is open.
+    // After a restart the same workspace is open.
     setActivePinia(createPinia())
     await useWorkspacesStore().ensureLoaded()
     expect(useWorkspacesStore().activeWorkspace).toMatchObject({ slug: 'work' })
@@ -163,7 +163,7 @@ describe('workspaces', () => {
     mkdirSync(join(storageParentPath, 'photos/2026'), { recursive: true })
     const store = useWorkspacesStore()
     expect((await store.createWorkspaceOnly({ name: 'Photos', storageParentPath })).isErr).toBe(true)
-    // The next start would remove what bears that name by then.
+    // The next start would delete the folder of a workspace that is noted here.
     expect((await fetchSettingValueByKey('workspaces.unfinished')).unwrap()).toBeNull()
     const pictures = (await store.createWorkspaceAndSwitch({ name: 'Pictures', storageParentPath })).unwrap()
     await write('kept')
@@ -171,7 +171,7 @@ describe('workspaces', () => {
     expect(await titles()).toEqual(['kept'])
 
     await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
-    // Whoever has lost the disk takes them off the list, and learns where their files are.
+    // Without the disk, the workspace is only taken off the list, and the user is told where its files are.
     renameSync(storageParentPath, `${storageParentPath}-unplugged`)
     vi.stubGlobal('window', new EventTarget())
     expect((await store.deleteWorkspace(pictures.id))?.isOk).toBe(true)

@@ -17,9 +17,9 @@ export interface AccountServiceOptions {
 }
 
 export interface AccountService extends StandIn {
-  /** While it is true, nobody gets an answer below /api. */
+  /** While this is true, no request below /api is answered. */
   isSilent: boolean
-  /** As if the user had signed in. */
+  /** Opens a session as if the user had signed in. */
   openSession: (email: string) => AccountSession
   people: Person[]
 }

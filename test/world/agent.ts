@@ -17,17 +17,17 @@ const write = (text: string) => inOrder(() => writePiece(text))
 const send = (message: object) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
 const answers = new Map<unknown, (answer: any) => void>()
 const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'acceptEdits' }, ...manner === 'careless' ? [] : [{ id: 'default' }]] }
-/** For an agent that has some. */
+/** Only an agent started with "with-settings" offers these. */
 const settings: Record<string, string> = { model: 'small', reasoning_effort: 'low' }
 const configOptions = () => Object.entries(settings).map(([id, currentValue]) => ({ id, currentValue }))
 /** Where each session works. */
 const folders = new Map<string, string>()
-/** What it remembers. Its copies are named for where they come from. */
+/** The sessions that can be loaded again. A copy's name begins with that of its original. */
 const known = new Set<string>(['old'])
 let sessions = 0
 let questions = 0
 
-/** Its settings name a server, too, which counts unless whoever starts it says otherwise. */
+/** The agent's own settings name another server, which counts unless the program that starts the agent rules it out. */
 function serverOfModel(): string | undefined {
   const { env } = process
   const isElsewhere = env.CLAUDE_CODE_USE_FOUNDRY || !env.CLAUDE_CODE_PROVIDER_MANAGED_BY_HOST
@@ -54,18 +54,18 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
   },
   async ask(sessionId, update) {
     const { outcome } = await ask(sessionId, { toolCallId: 'edit-1', kind: 'edit', title: 'rm -rf node_modules' })
-    // The call stays open.
+    // The tool call is never reported as ended.
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: outcome.optionId ?? outcome.outcome } })
     return outcome.outcome === 'cancelled' ? 'cancelled' : undefined
   },
-  /** Goes on by itself after its turn. */
+  /** Asks for permission by itself, after its turn has ended. */
   async askLater(sessionId) {
     setTimeout(ask, 100, sessionId, { toolCallId: 'later' })
   },
   async askInVain(sessionId) {
     const answer = ask(sessionId, { toolCallId: 'edit-1' })
     await send({ method: '$/cancel_request', params: { requestId: questions - 1 } })
-    // The end of a turn takes back its questions, too.
+    // Keeps the turn open, whose end would take back the question, too.
     await answer
   },
   async command(_, update) {
@@ -104,7 +104,7 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
   async tellModel(_, update) {
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: `${process.env.ANTHROPIC_MODEL} at ${serverOfModel()}` } })
   },
-  /** Goes on whatever one says. */
+  /** Never ends, not even when the turn is cancelled. */
   work: () => new Promise(() => {}),
   async spend() {
     process.stderr.write('Credit balance is too low\n')
@@ -129,7 +129,7 @@ async function answer(method: string, params: any): Promise<object> {
   if (method === 'initialize')
     return { result: { agentCapabilities: { loadSession: true, sessionCapabilities: { close: {}, delete: {} } } } }
   if (method === 'session/new') {
-    // The user's hook holds it up as long as this file is there.
+    // A hook of the user's delays the new session as long as this file exists.
     while (existsSync(join(params.cwd, 'hook-runs')))
       await wait(50)
     return manner === 'without-servers' && (!Array.isArray(params.mcpServers) || params.mcpServers.length > 0) ? { error: { code: -32602, message: 'No' } } : begin(`${sessionName}${++sessions}`, params.cwd)
@@ -147,7 +147,7 @@ async function answer(method: string, params: any): Promise<object> {
   if (method === 'session/set_mode' && manner !== 'headstrong')
     return { result: {} }
   if (method === 'session/set_config_option' && manner === 'with-settings') {
-    // The user's plan lacks one of the models.
+    // The user's plan lacks the model "dear", so the agent takes another one.
     settings[params.configId] = params.value === 'dear' ? 'cheap' : params.value
     return { result: { configOptions: configOptions() } }
   }
@@ -158,7 +158,7 @@ async function answer(method: string, params: any): Promise<object> {
   }
   if (method === 'session/prompt') {
     const update = (update: object) => send({ method: 'session/update', params: { sessionId: params.sessionId, update } })
-    // A new session may be told first what was said before.
+    // The first prompt of a session may repeat an earlier conversation; its last line names the act.
     const act = acts[params.prompt[0].text.split('\n').at(-1)]
     return act ? { result: { stopReason: await act(params.sessionId, update) ?? 'end_turn' } } : { error: { code: -32603, message: 'Internal error', data: { details: 'No such act' } } }
   }

@@ -21,7 +21,7 @@ export function readMessagesRequest(body: { model: string, messages: Message[], 
   }
 }
 
-/** Thinking is bound to all that stands before it. */
+/** The signature of a piece of thinking covers all that stands before it. */
 const signatureOf = ({ system, tools, messages }: any, position = messages.length) => hash('sha256', JSON.stringify([system, tools, messages.slice(0, position)]))
 
 function eventsOf({ event, index, piece }: Exclude<BlockEvent, { event: 'error' }>, signature: string): object[] {

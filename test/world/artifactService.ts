@@ -10,7 +10,7 @@ interface ArtifactRecord {
   name: string
   contentType: string
   bytes?: Uint8Array
-  /** Of a folder's items nobody says that they have arrived. */
+  /** The end of the upload was confirmed, which items of a folder do not need. */
   isFinal: boolean
 }
 
@@ -65,7 +65,7 @@ export function createArtifactService() {
       sendJson(response, { ok: true })
     },
 
-    /** Its addresses are signed, so nobody logs in. */
+    /** Addresses of the storage are signed, so requests to them carry no login. */
     async answerStorage({ method, path, headers, bytes }: RecordedRequest, response: ServerResponse): Promise<unknown> {
       const refuse = (status: number, code: string, message: string) => response.writeHead(status, { 'Content-Type': 'application/xml' }).end(refusal(code, message))
       const record = records.get(path.split('/').at(-1)!)

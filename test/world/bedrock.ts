@@ -32,7 +32,7 @@ function encodeFrame(type: string, value: object, kind: 'event' | 'exception' = 
 function framesOf({ event, index: contentBlockIndex, piece }: Exclude<BlockEvent, { event: 'error' }>): Uint8Array[] {
   if (event === 'end')
     return [encodeFrame('contentBlockStop', { contentBlockIndex })]
-  // Only tool calls are announced.
+  // Only tool calls have a start event.
   if (event === 'start')
     return piece.type === 'tool-call' ? [encodeFrame('contentBlockStart', { contentBlockIndex, start: { toolUse: { toolUseId: piece.id, name: piece.name } } })] : []
   const deltas = {

@@ -47,7 +47,7 @@ export function libraryThatMakes(folder: string): Uint8Array {
   const number = 0x7F
   return Uint8Array.from([
     ...Buffer.from('\0asm\x01\0\0\0', 'latin1'),
-    // Its needs: memory for the path.
+    // The library's needs: memory for the path.
     0,
     ...sized(...name('dylink.0'), 1, ...sized(path.length, 0, 0, 0)),
     // Two kinds of functions: the one that makes folders, and one that only runs.
@@ -61,7 +61,7 @@ export function libraryThatMakes(folder: string): Uint8Array {
     ...sized(1, 1),
     7,
     ...sized(1, ...name('__wasm_call_ctors'), 0, 1),
-    // It calls the other one with the folder of the data, the path and all rights.
+    // That function calls the one that makes folders, with the folder of the data, the path and all rights.
     10,
     ...sized(1, ...sized(0, 0x41, 0x9C, 0x7F, 0x23, 0, 0x41, 0xFF, 3, 0x10, 0, 0x1A, 0x0B)),
     // The path itself.

@@ -85,7 +85,7 @@ await startStandIn(({ path, headers, body }, response) => {
   console.log(error.message)
   process.exit()
 })
-// It hears of sign-ins a moment later, also of those that were there before.
+// The proxy notices sign-ins only after a moment, also those from before its start.
 setInterval(() => models = readModels(), 300)
-// Replies end before it does.
+// Leaves time for replies to end before the process does.
 process.on('SIGTERM', () => setTimeout(() => process.exit(), 500))

@@ -11,7 +11,7 @@ export interface PublishedRelease {
 export interface EngineReleases extends StandIn {
   /** By project, the newest first. They may be changed while it runs. */
   projects: Record<string, PublishedRelease[]>
-  /** What is wrong from now on; `cutAt` breaks the line after so many bytes of a file, and again at once for who goes on. */
+  /** What is wrong from now on; `cutAt` breaks a download off after so many bytes, and the next one at once. */
   faults: { digests?: 'missing' | 'wrong', limit?: boolean, cutAt?: number }
 }
 

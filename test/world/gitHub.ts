@@ -16,7 +16,7 @@ const manySkills = {
 /** Files by their paths, for each repository. A path that ends in "!" is listed but cannot be fetched. */
 const repositories: Record<string, Record<string, string>> = {
   'acme/agent-skills': manySkills,
-  // One that the program offers by itself.
+  // The program itself suggests this repository.
   'anthropics/skills': manySkills,
   'acme/one-skill': { 'SKILL.md': skillFile('one-skill', 'Lies at the top of its repository.'), 'notes.txt': 'n' },
   'other/skills': { 'release-notes/SKILL.md': skillFile('release-notes', 'Another skill of the same name.') },

@@ -7,7 +7,7 @@ import { sendJson, startStandIn } from './standIn.ts'
 export interface Halyx extends StandIn {
   /** Tokens that open the server. */
   tokens: Set<string>
-  /** Posts to whoever asked last for a pairing; by itself that the user agrees. Answers the status. */
+  /** Sends the user's consent, with these changes, to the program that asked last for a pairing. Returns the status of its answer. */
   answerPairing: (changes?: object) => Promise<number>
   /** The user presses No. */
   denyPairing: () => Promise<number>
@@ -16,9 +16,9 @@ export interface Halyx extends StandIn {
 interface HalyxOptions {
   port?: number
   version?: string
-  /** There is no window in which a person could agree. */
+  /** Agrees by itself after this time, as there is no window in which a person could. */
   agreesAfterMs?: number
-  /** What it says differently when it is asked for a pairing. */
+  /** Changes to the server's answer when a program asks for a pairing. */
   pairingRequest?: object
 }
 

@@ -5,7 +5,7 @@ import { modelIds, speak, usageOf } from './replies.ts'
 import { startEvents } from './serverSentEvents.ts'
 import { sendJson, startStandIn } from './standIn.ts'
 
-/** Its own chat endpoint takes the whole conversation as one text and no tools. */
+/** The server's own chat endpoint takes the whole conversation as one text, and no tools. */
 async function stream(body: { model: string, input: string }, response: ServerResponse): Promise<void> {
   const sendEvent = startEvents(response)
   const send = (type: string, value: object) => sendEvent({ type, ...value }, type)

@@ -20,7 +20,7 @@ export function mlxArchive(folder = '.', program = 'vorn-mlx-studio'): Uint8Arra
 }
 
 export interface MLXServer extends StandIn {
-  /** By their names. They may be changed while it runs. */
+  /** The files on offer by their names. They may be changed while the server runs. */
   files: Record<string, Uint8Array | string>
 }
 

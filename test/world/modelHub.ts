@@ -9,8 +9,8 @@ export type ModelRepositories = Record<string, Record<string, Uint8Array | strin
 export interface ModelHub extends StandIn {
   repositories: ModelRepositories
   /**
-   * How it serves files from now on; `cutAt` breaks the line after so many bytes of one answer and again at once for
-   * who goes on, `cutEach` after so many of each one, `isBusy` refuses one file, and `isDamaged` sends zeros.
+   * How files are served from now on: `cutAt` breaks one answer off after so many bytes and the next at
+   * once, `cutEach` breaks off every answer, `isBusy` refuses one file, and `isDamaged` sends zeros.
    */
   line: { bytesPerSecond?: number, cutAt?: number, cutEach?: number, ignoresRanges?: boolean, isBusy?: boolean, isDamaged?: boolean }
 }
@@ -25,7 +25,7 @@ function describeFile([path, content]: [string, Uint8Array | string]) {
   return { type: 'file', path, size: bytes.length, oid, ...isLarge && { lfs: { oid: createHash('sha256').update(bytes).digest('hex'), size: bytes.length } } }
 }
 
-/** Those of an owner "gated" want a signature first. */
+/** Repositories of the owner "gated" want a signature first. */
 function searchRepositories(repositories: ModelRepositories, parameters: URLSearchParams) {
   const words = (parameters.get('search') ?? '').toLowerCase().split(' ')
   const author = parameters.get('author')

@@ -18,7 +18,7 @@ interface ChatRequest { messages: { content: string }[], options?: { num_ctx?: n
 const DEFAULT_CONTEXT_SIZE = 4096
 const tokensOf = (messages: ChatRequest['messages']) => messages.reduce((sum, { content }) => sum + content.length / 4, 0)
 
-/** What the model gets to read: of a conversation that is too long only the end. Nothing when the server is not to cut it. */
+/** Cuts a conversation that is too long for the model down to its end. Returns nothing when the request forbids that. */
 function fitIntoContext({ messages, options, truncate = true }: ChatRequest): ChatRequest['messages'] | undefined {
   const size = options?.num_ctx ?? DEFAULT_CONTEXT_SIZE
   if (tokensOf(messages) <= size)

@@ -79,7 +79,7 @@ function describeModel(file: string) {
   return { name, model: name, size, digest: hash('sha256', manifest), modified_at: '2026-12-24T00:00:00Z', details: { format: 'gguf', family: 'test', parameter_size: '1B', quantization_level: 'Q4_K_M' } }
 }
 
-/** At its start it deletes what no model names; files that are younger may still be on their way to one. */
+/** At its start the server deletes files that no model names, but none younger than an hour, which a new model may still need. */
 if (!OLLAMA_NOPRUNE) {
   const named = globSync('*/*', { cwd: manifests }).map(file => readFileSync(join(manifests, file), 'utf8')).join()
   for (const file of globSync(join(OLLAMA_MODELS, 'blobs/*'))) {

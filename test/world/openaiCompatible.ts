@@ -91,7 +91,7 @@ export function vectorOf(text: string): number[] {
 /** Servers for embeddings refuse more unless told otherwise. */
 const TEXTS_AT_ONCE = 32
 
-/** What `m-small` reads at once, in tokens. */
+/** The context size of `m-small`, in tokens. */
 const SMALL_CONTEXT = 2000
 const tokensOf = ({ messages }: { messages: unknown }) => Math.ceil(JSON.stringify(messages).length / 4)
 

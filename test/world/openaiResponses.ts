@@ -48,7 +48,7 @@ function eventsOf(block: Block, text: string): object[] {
 async function answer(body: any, response: ServerResponse): Promise<void> {
   const send = startEvents(response)
   send({ type: 'response.created', response: { id: 'resp_1', created_at: 1, model: body.model } })
-  // Servers that speak the protocol after a fashion leave out what its adapter expects.
+  // Some servers leave out fields that the protocol demands, as this event does.
   send({ type: 'response.in_progress', response: { id: 'resp_1' } })
   let text = ''
   let textOfBlock = ''

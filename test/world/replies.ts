@@ -41,7 +41,7 @@ const replies: Record<string, (request: ReplyRequest) => Reply> = {
   // Calls what the prompt names, such as: echo {"message":"hi"}
   'm-call': (request) => {
     const { prompt, hasToolResult, toolNames } = request
-    // Whoever connects this provider by hand is offered this model first.
+    // Users who connect this provider by hand are offered this model first, so it also talks without tools.
     if (toolNames.length === 0 && !hasToolResult)
       return replies['m-ok']!(request)
     const [, name = '', input = '{}'] = [...prompt.matchAll(/^(\S+) (\{.*\})$/gm)].at(-1) ?? []

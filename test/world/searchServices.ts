@@ -10,7 +10,7 @@ interface SearchServiceForm {
   /** The most results in one answer; more are refused. */
   mostAtOnce: number
   results: (found: { title: string, url: string, text: string }[]) => object
-  /** For most an empty list. */
+  /** The answer when nothing is found, if that is no empty list. */
   nothing?: [status: number, body: object]
   wrongKey: [status: number, body: object]
   usedUp: [status: number, body: object]

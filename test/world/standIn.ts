@@ -9,9 +9,9 @@ export interface RecordedRequest {
   headers: Record<string, string | string[] | undefined>
   /** Parsed when it is JSON, else its text. */
   body: any
-  /** The same as it came. */
+  /** The body's bytes as they came. */
   bytes: Uint8Array
-  /** The other side went away before the answer was whole. */
+  /** The client went away before the answer was complete. */
   wasCutOff: boolean
 }
 

@@ -101,7 +101,7 @@ describe('attachments of a split', () => {
     expect(attachmentsStore.all.map(({ name }) => name)).toEqual(['c.png', 'b.txt'])
     await deleteAttachments((await fetchAllAttachments()).unwrap(), 'default')
     expect(attachmentsStore.selectableAttachments).toEqual([])
-    // The workspace's own mark stays.
+    // The file that marks the workspace stays.
     expect([...storedFiles.keys()].filter(path => !path.endsWith('.workspace.json'))).toEqual([])
   })
 
@@ -188,7 +188,7 @@ describe('attachments of a split', () => {
       return (await added).unwrap().map(({ id }) => ({ id, isSelected: true }))
     }
     const kept = await attach('a.txt', () => session.loadConversation({ conversationTextId: id }))
-    // Also while the user writes in the other conversation.
+    // The file also waits while the user writes in the other conversation.
     const composer = effectScope()
     composer.run(() => useStoredPrompt(splitId))
     useSplitPrompt(splitId).value = 'Hello'
@@ -197,7 +197,7 @@ describe('attachments of a split', () => {
     expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toBeNull()
     const taken = await attach('b.txt', () => session.startTransientConversation({}))
     expect(session.availableSplits[0]!.attachments).toEqual(taken)
-    // Those of a split that was removed are for nobody.
+    // The files of a removed split go to no other one.
     const neighbour = await session.addNewSplit({ isSyncOn: false })
     const added = useSplitAttachmentsStore(neighbour.id).attachmentsStore.addAttachmentFiles([file('c.txt', 'c')])
     await session.removeSplit(neighbour.id)
@@ -238,7 +238,7 @@ it('packs each kind in its own way, and pictures that were stored as documents a
     imageParts: [{ type: 'image', image: PNG.toBase64(), mediaType: 'image/png' }],
   })
   expect(await buildAttachmentPromptParts([{ id: 'text', isSelected: false }], PATH)).toEqual({})
-  // Earlier attachments go along with every prompt.
+  // Earlier attachments go along with every prompt, but the warning comes once.
   await buildAttachmentPromptParts(all, PATH)
   await vi.waitFor(() => expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', summary: 'The model did not get lost, emptied: the files cannot be read.' }]]))
 })
@@ -316,7 +316,7 @@ describe('pages and videos', () => {
     await attachmentsStore.attachLinks(['https://www.a.org/final/#top'])
     expect(asked).toHaveLength(3)
     expect((await fetchAllAttachments()).unwrap()).toHaveLength(2)
-    // What it says may have changed since then.
+    // A page may have changed since it was read, so it is read again.
     await getWorkspaceDb().update(schemaAttachments).set({ createdAt: new Date(Date.now() - 120_000).toISOString() })
     await attachmentsStore.attachLinks(['https://a.org/final', 'https://youtu.be/abcdefghijk'])
     expect((await fetchAllAttachments()).unwrap()).toHaveLength(3)

@@ -11,7 +11,7 @@ it('asks before running work is stopped, and lets the page go when some of it do
   void runJob({ name: 'Import' }, ({ signal }) => new Promise<void>(resolve => signal.addEventListener('abort', () => {
     hasStored = true
     resolve()
-    // What follows it must not go on behind the next page either.
+    // Work that follows the stopped import must not go on behind the next page either.
     void runJob({ name: 'Title' }, () => finish.promise)
   })))
   const answer = mayLeavePage()

@@ -161,7 +161,7 @@ describe('a preset', () => {
     expect([again.name, again.isDirty]).toEqual(['Trio', true])
     await again.leave()
 
-    // What was changed elsewhere meanwhile stays.
+    // Templates that were changed elsewhere meanwhile stay so.
     const { name, templates } = store.findSplitPreset(id)!
     await store.updateSplitPreset(id, { name, templates: [{ ...templates[0], splitSize: 70 }, templates[1]!, { id: 'd', modelInfo: templates[0]!.modelInfo }] })
     const last = await openEditor(id)

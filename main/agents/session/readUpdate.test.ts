@@ -27,7 +27,7 @@ it('hears nothing of a call that an earlier turn has left running', () => {
   expect([tell('tool_call'), tell('tool_call_update')]).toMatchObject([{ type: 'tool_call' }, { type: 'tool_call' }])
   session.toolCalls.clear()
   expect(tell('tool_call_update')).toBeUndefined()
-  // Gemini tells nothing else of a call that it refuses by itself.
+  // Gemini sends only this update for a call that it refuses by itself.
   expect(readUpdate(session, { sessionUpdate: 'tool_call_update', toolCallId: 'refused', status: 'failed' })).toMatchObject({ toolCall: { status: 'failed' } })
 })
 

@@ -122,7 +122,7 @@ it('shows that the last line now ends', () => {
 
 it.each([
   ['a long new file', '', 1000, '@@ -0,0 +1,400 @@\n+new 0\n', 600, { additions: 1000, deletions: 0 }],
-  // The search for what both share would take seconds.
+  // Comparing these texts in full would take seconds.
   ['two texts that share nearly nothing', `a\n${'old\n'.repeat(20_000)}`, 20_000, '@@ -1,400 +1,1 @@\n a\n-old\n', 39_601, { additions: 20_000, deletions: 20_000 }],
 ])('keeps the beginning of the diff of %s', (_, oldText, length, beginning, omittedLines, lineCounts) => {
   const newText = `${oldText.slice(0, 2)}${Array.from({ length }, (_, index) => `new ${index}\n`).join('')}`

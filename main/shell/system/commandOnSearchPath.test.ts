@@ -20,7 +20,7 @@ it('finds a command without the system\'s own tools, where it can be run', async
   const isProgram = async (path: string) => ['/home/ada/bin/npx', '/usr/bin/npx', 'bin/npx'].includes(path)
   expect(await findCommand('npx', { PATH: 'bin:/opt/a"b:/home/ada/bin:/usr/bin' }, { platform: 'linux', isProgram })).toBe('/home/ada/bin/npx')
   expect(await findCommand('gemini', env, { platform: 'win32', isProgram: async path => isFile(path) })).toBe('C:\\npm\\gemini.cmd')
-  // A folder can be entered, but not run.
+  // A folder has the right to be executed, too, but is no program.
   expect(await findCommand('bin', { PATH: '/usr' })).toBeUndefined()
   expect(await findCommand('sh', { PATH: '/nowhere:/bin' })).toBe('/bin/sh')
 })

@@ -17,7 +17,7 @@ it.each([
   expect([move.mock.calls.length, outcome]).toEqual([attempts, attempts === 3 ? undefined : code])
 })
 
-// Nothing is closed to the system's administrator.
+// The system's administrator may delete everything, whatever the rights of a folder.
 it.skipIf(!process.getuid?.())('removes all beside what it cannot, tells what stays, and follows no link', async () => {
   const folder = mkdtempSync(join(homedir(), 'remove-'))
   const [data, other, closed] = ['data', 'other', 'data/b/closed'].map(path => join(folder, path)) as [string, string, string]

@@ -12,7 +12,7 @@ it('lets processes notice the end of the program before it tells them', async ()
   guard.watch(tidy)
   guard.watch(deaf)
   const ends = Promise.all([once(tidy, 'exit'), once(deaf, 'exit')])
-  // What the program's death does to the guard and to the processes.
+  // Ends the guard and the process's input, as the program's death does.
   guard.stop()
   tidy.stdin.end()
   expect(await ends).toEqual([[5, null], [null, 'SIGTERM']])

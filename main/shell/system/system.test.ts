@@ -59,7 +59,7 @@ it.each([
   const shown = mkdtempSync(join(folder, 'shown-'))
   for (const name of ['Report.app', 'docs'])
     mkdirSync(join(shown, name))
-  // Whoever clones a repository gets such links, too.
+  // A cloned repository may hold such links, too.
   symlinkSync('Report.app', join(shown, 'guide'))
   const told: string[] = []
   const host = {
@@ -81,7 +81,7 @@ it('ends what an earlier run has left in a folder, and nothing else', async () =
     chmodSync(program, 0o755)
     return program
   }
-  /** Its starter ends at once, as an earlier run has. */
+  /** The shell that starts the program ends at once, so that the program looks left behind by an earlier run. */
   const startAsOrphan = (program: string) => Number(execFileSync('/bin/sh', ['-c', '"$0" 60 >/dev/null 2>&1 & echo $!', program], { encoding: 'utf8' }))
   const isAlive = (pid: number) => {
     try {
@@ -155,7 +155,7 @@ describe('downloads', () => {
       const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
       const isFirst = !cuts.has(`${request.headers.range} ${request.url}`)
       cuts.add(`${request.headers.range} ${request.url}`)
-      // Whoever goes on at once gets nothing.
+      // Breaks off the first attempt to resume a download.
       if (request.headers.range && isFirst)
         return void response.destroy()
       if (request.headers.range)

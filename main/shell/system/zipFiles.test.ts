@@ -19,7 +19,7 @@ it.each([
   writeFileSync(file, bytes)
   await writeZip(archive, [{ name: 'a/file', path: file }], signal)
   expect(isExpected(statSync(archive).size - 'a/file'.length * 2 - 30 - 46 - 22)).toBe(true)
-  // Other programs can read it, too.
+  // Other programs can read the archive, too.
   execFileSync('unzip', ['-tq', archive])
   await readZip(archive, join(folder, 'unpacked'), { isWanted: () => true, signal })
   expect(readFileSync(join(folder, 'unpacked/a/file')).equals(bytes)).toBe(true)
@@ -51,7 +51,7 @@ it.each(['linux', 'win32'] as const)('brings back on %s what people keep in fold
   expect(readdirSync(unpacked, { recursive: true }).sort()).toEqual(expected.sort())
   expect(readFileSync(join(unpacked, 'é'), 'utf8')).toBe(join(source, 'é'))
   expect(['deep/run.sh', 'é'].map(name => statSync(join(unpacked, name)).mode & 0o777)).toEqual([0o700, 0o600])
-  // What Windows had to store under another name has its own again elsewhere.
+  // A file that Windows had to store under another name gets its own name back on other systems.
   await writeZip(archive, listFiles(unpacked, '', signal), signal)
   await readZip(archive, join(folder, 'again'), { isWanted: () => true, signal })
   expect(readdirSync(join(folder, 'again'))).toContain('standup 10:30.md')
@@ -106,7 +106,7 @@ it.each(['linux', 'win32'] as const)('unpacks several archives into one folder o
   await expect(unzip(archive, target, log, platform)).rejects.toThrow(`Failed to extract ${archive}`)
 })
 
-// Nothing is closed to the system's administrator.
+// The system's administrator may read everything, whatever the rights of a file.
 it.skipIf(!process.getuid?.())('leaves out what may not be read where somebody is told, and fails where nobody is', async () => {
   const folder = mkdtempSync(join(homedir(), 'zip-'))
   const [source, archive] = [join(folder, 'source'), join(folder, 'archive.zip')]

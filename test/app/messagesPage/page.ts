@@ -25,7 +25,7 @@ const SPLIT = 'split'
 /** A message of a test; what is missing is empty. */
 export type SampleMessage = Partial<Omit<MessageNode, 'children'>> & { id: string, children?: SampleMessage[] }
 
-/** What the messages asked for. */
+/** The calls that the messages made to the split's services. */
 const calls: unknown[][] = []
 
 /** The list of a split, whose services only note what they are asked for. */

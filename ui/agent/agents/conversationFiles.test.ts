@@ -15,9 +15,9 @@ it.each([
   ['first', ['copy'], []],
   ['copy', ['first', 'copyOfCopy'], []],
   ['copy', ['first', 'otherCopy'], ['c-1']],
-  // Its conversation may have been deleted in the first one, where the files were to stay.
+  // The files of earlier workspaces stay: the user may have deleted the conversation there and kept them.
   ['copyOfCopy', [], ['c-2']],
-  // It has brought these files along.
+  // The chat works in a folder that came along with the copy, so that folder goes, too.
   ['copyOfCopy', [], ['c-1', 'c-2'], '/agents/sessions/claude/c-1'],
   ['copyOfCopy', [], ['c-2'], '/home/me/project'],
 ])('deletes with the workspace "%s" what its agents have written, unless a copy tells of it: %j', async (deleted, left, folders, workspacePath: string | null = null) => {

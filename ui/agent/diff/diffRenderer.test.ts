@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { changeIndexAt, linesOf, readFileDiff } from './diffRenderer.ts'
 
-// Lines 5 and 8 stand in one hunk, as git shows it; without lines around them they are two.
+// Git shows the changes of lines 5 and 8 in one hunk; without the lines around them they are two.
 const diff = `diff --git a/notes.txt b/notes.txt
 --- a/notes.txt
 +++ b/notes.txt

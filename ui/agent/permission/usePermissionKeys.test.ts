@@ -43,7 +43,7 @@ it('allows by Enter only what was not answered in words', async () => {
   press('Escape', { shiftKey: true })
   expect(answers).toEqual(['one ShiftEscape'])
 
-  // An agent that has started anew counts its requests from the beginning.
+  // An agent that has started anew counts its requests from the beginning, so this one has the id of the first.
   request.value = ask('two')
   await nextTick()
   vi.advanceTimersByTime(600)
@@ -53,7 +53,7 @@ it('allows by Enter only what was not answered in words', async () => {
   press('Enter')
   expect(answers).toEqual(['one ShiftEscape', 'two Enter'])
 
-  // Words that are taken back are no answer.
+  // Once the user has taken back the queued words, keys answer the request again.
   agent.queuedPrompts.push('Later')
   press('Enter')
   agent.queuedPrompts.length = 0

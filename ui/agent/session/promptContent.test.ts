@@ -44,7 +44,7 @@ it('tells the agent who asks and what it can do, but lets a command stand first'
 
   const later = await build('Look', { isFirst: false, hasMemoryTool: false })
   expect(later.prompt).not.toMatch(/available_skills|recall|RETRIEVAL/)
-  // Of what is short it learns all, also without the tool.
+  // The agent gets short memories whole, also without the tool.
   expect(later.prompt).toContain('<USER_MEMORY_DETAIL_PREVIEW>\n- id=m | detail=Tuesdays | 9 am\n</USER_MEMORY_DETAIL_PREVIEW>')
   expect(later).not.toHaveProperty('userPersonaMemory')
   expect((await build(' /compact now')).prompt).toBe('/compact now')
@@ -54,7 +54,7 @@ it('tells the agent who asks and what it can do, but lets a command stand first'
 it.each([
   ['/home/ada/report.md: shorten it', {}, true],
   ['/home/ada/report.md: shorten it', { availableCommands: [] }, true],
-  // It may be known in a moment.
+  // The agent may still name this command in a moment.
   ['/init', { availableCommands: [] }, false],
   ['/home/ada/report.md: shorten it', { agentId: 'claude' }, false],
 ] as const)('keeps OpenCode from taking "%s" for a command: %o', async (text, session, isHidden) => {
@@ -95,7 +95,7 @@ it('sends the end of earlier files, the last of their pictures, and those of the
   const session = { id: 's', agentId: 'codex', availableCommands: [], promptCapabilities: { image: true } } as unknown as ACPSessionInfo
   const { attachments } = await buildPromptRequest({ prompt: 'Look', earlierFiles: files('old', 'both'), attachments: files('both'), session, isFirst: false, signal: new AbortController().signal })
   const [earlier, ...others] = attachments as { text?: string, data?: string }[]
-  // Of the emoji at the cut only half would be left.
+  // The cut halves an emoji, so a replacement sign stands there.
   expect(earlier!.text).toMatch(/^\[.+\]\n\uFFFD👍+\.$/u)
   expect(earlier!.text!.split('\n')[1]).toHaveLength(200_000)
   expect(others.slice(0, 10).map(({ data }) => data)).toEqual(Array.from({ length: 10 }, (_, index) => `old${index + 2}`))

@@ -137,7 +137,7 @@ async function openAgent(agentId = 'claude') {
   await vi.waitFor(() => expect(agent.setup.agentId).not.toBeNull())
   rememberFolder('/project')
   await agent.choose({ agentId, workspacePath: '/project' })
-  /** As on the next day: from what is stored. */
+  /** Opens the conversation as on the next day: from what is stored. */
   async function reopen() {
     const conversationId = session.activeConversation.id
     await stopAllJobs()
@@ -186,9 +186,9 @@ it('works where the screen says, shows what the agent does and writes it down wh
   await vi.waitFor(() => expect(events()).toEqual(before.with(2, 'b completed')))
   expect(useMessageTree(splitId).recursivelyFindLeafNode()!.extras).toMatchObject({ endReason: 'length' })
   await vi.waitFor(() => expect(JSON.stringify(world.titleRequests())).toContain('I look'))
-  // The text was first stored a second after it had come: that time counts, too.
+  // The reply was first stored a second after its text had come: that time counts, too.
   expect(dataOfReply((await fetchChatSplitMessages(splitId)).at(-1)! as never)!.durationMs).toBeGreaterThan(900)
-  // Read again, it is the same.
+  // Read again, the reply is the same.
   await vi.waitFor(async () => {
     await agent.open(true)
     expect(events()).toEqual(before.with(2, 'b completed'))
@@ -208,7 +208,7 @@ it('shows and keeps what the agent does without a prompt, and lets one stop it',
   desktop.tell('s1', background, ready)
   expect(useSplitTurn(splitId).isBusy.value).toBe(false)
 
-  // Also while one looks at another conversation.
+  // The agent may also begin while the user looks at another conversation.
   const { id } = session.activeConversation
   session.startTransientConversation({})
   await new Promise(resolve => setTimeout(resolve))
@@ -235,26 +235,26 @@ it('shows and keeps what the agent does without a prompt, and lets one stop it',
   desktop.tell('s1', text('an echo'))
   expect(useSplitTurn(splitId).isBusy.value).toBe(false)
 
-  // With its session ends all that it might do.
+  // Once its session has ended, the agent can do nothing more, and its store is let go.
   session.startTransientConversation({})
   await new Promise(resolve => setTimeout(resolve))
   desktop.emit('sessionEnded', { sessionId: 's1' })
   await session.loadConversation({ conversationTextId: id })
   expect(useAgentModeStore(splitId)).not.toBe(agent)
 
-  // A page that was loaded anew finds it, too.
+  // After a reload, the page finds the agent's open question and hears what the agent does.
   const question = { sessionId: 's1', requestId: '0', toolCallId: 'c', title: 'May I?', options: [] }
   desktop.answers['agents:takeUpSession'] = ({ sessionId }) => ({ ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [question], told: [] })
   const again = await reopen()
   await vi.waitFor(() => expect(again.pendingPermission).toEqual(question))
   desktop.tell('s1', text('And again'), ready)
   await vi.waitFor(async () => expect((await said()).at(-1)).toBe('And again'))
-  // So does the rest of a turn that was begun before.
+  // The rest of a turn that began before the reload arrives, too.
   await untilIdle(again)
   await vi.waitFor(() => expect(useSplitTurn(splitId).isBusy.value).toBe(false))
   desktop.tell('s1', text('The rest'), { type: 'turn_end', stopReason: 'end_turn' })
   await vi.waitFor(async () => expect((await said()).at(-1)).toBe('The rest'))
-  // What was chosen meanwhile reaches it with the next prompt.
+  // The next prompt loads the session anew, which may lack what was chosen meanwhile.
   await untilIdle(again)
   await again.sendPrompt({ prompt: 'Three' })
   expect(desktop.asked('loadSession')).toHaveLength(1)
@@ -271,7 +271,7 @@ it('goes on with a reply in the middle of which the page was loaded anew', async
     await isBack.promise
     return { ...desktop.answers['agents:loadSession']!({ agentId: 'claude', sessionId }) as object, permissionRequests: [], told }
   }
-  // The user looks elsewhere before the first answer.
+  // The user leaves the conversation before the session is found, and comes back.
   await reopen()
   await vi.waitFor(() => expect(desktop.asked('takeUpSession')).toHaveLength(1))
   const again = await reopen()
@@ -379,7 +379,7 @@ it('sends nothing to another agent than the one shown', async () => {
   const isTaken = agent.sendPrompt({ prompt: 'Two' })
   void agent.choose({ modeId: 'plan' })
   expect(await isTaken).toBe(true)
-  // The same once more takes back what was allowed for good.
+  // Choosing the same mode once more takes back what the user has allowed for good.
   void agent.choose({ modeId: 'plan' })
   await vi.waitFor(() => expect(desktop.asked('setSessionMode')).toHaveLength(3))
   const channels = desktop.requests.map(({ channel }) => channel)
@@ -484,7 +484,7 @@ it('looks into no folder before the user trusts it, wherever it came from', asyn
   desktop.requests.length = 0
   isAgreed = false
   let stored = await reopen()
-  // What is chosen meanwhile keeps the folder.
+  // Another choice does not make the chat forget the folder.
   await stored.choose({ modeId: 'plan' })
   stored = await reopen()
   expect(stored).toMatchObject({ untrustedFolder: '/project', setup: { workspacePath: null } })
@@ -523,7 +523,7 @@ it('lets the agent know only what stands above a prompt', async () => {
   expect(desktop.asked('loadSession')).toMatchObject([{ sessionId: 's1' }])
   expect(desktop.asked('sendPrompt').at(-1).sessionId).toBe('s1')
 
-  // Nothing stands above the first prompt.
+  // Nothing stands above the first prompt, so it gets a new session.
   await agent.resendMessage(one.branchParentId!)
   expect(desktop.asked('createSession')).toHaveLength(2)
 })
@@ -544,7 +544,7 @@ it('goes on from an earlier reply and leaves the later ones on their branch', as
   expect(desktop.asked('restoreCheckpoint')).toMatchObject([{ checkpointId: 'checkpoint of s1' }])
   expect(one.children).toHaveLength(2)
   expect(agent.isRolledBack).toBe(false)
-  // Back on the branch that was left, nothing stands out.
+  // Back on the branch that was left, no message counts as left behind.
   tree.followMessage(two.id)
   expect(leftBehind()).toEqual([false, false])
 })
@@ -559,7 +559,7 @@ it('tells the agent what a stopped turn has left out of its memory', async () =>
   await untilIdle(agent)
   await ask(agent, 'Three')
 
-  // The newest checkpoint is gone, too.
+  // The newest checkpoint is gone, too, so the one before it is restored.
   await vi.waitFor(() => expect(tree.recursivelyFindLeafNode()!.extras?.agentModeData).toHaveProperty('checkpoint'))
   await ask(agent, 'Four')
   desktop.answers['agents:createCheckpoint'] = desktop.fail(400)
@@ -626,17 +626,17 @@ it('works in the worktree that was made for it, also when that was stopped or no
   setTimeout(() => void agent.cancelGeneration(), 500)
   expect(await begin('One')).toBe(false)
   expect(session.activeConversation.isTransient).toBe(true)
-  // Git is still at it. The next prompt must not begin in the repository itself, and can be stopped as well.
+  // Git still makes the worktree. The next prompt must not begin in the repository itself, and can be stopped as well.
   setTimeout(() => void agent.cancelGeneration(), 500)
   expect(await agent.sendPrompt({ prompt: 'One' })).toBe(false)
   expect(desktop.asked('createSession')).toEqual([])
   made.resolve()
   await vi.waitFor(() => expect(agent.setup.workspacePath).toBe(tree))
-  // The next chat does not begin in there, nor counts the repository as another folder.
+  // The next chat begins in the repository, not in the worktree.
   await agent.choose({ modeId: 'plan' })
   expect([lastFolder(), recentFolders.value[0], trustedFolders.value.filter(path => path.startsWith(tree))]).toEqual(['/project', '/project', []])
 
-  // Whoever goes on to another folder while git is at it stays there.
+  // A user who goes on to another folder while git makes the worktree stays there.
   made = Promise.withResolvers()
   setTimeout(() => void agent.cancelGeneration(), 500)
   expect(await begin('One')).toBe(false)
@@ -687,7 +687,7 @@ it('keeps the branch that a prompt is to work on until it is sent', async () => 
   saved.chosenBranch = 'dev'
   await second.reopen()
   const reopened = useBranchDraft(second.splitId)
-  // Git says so if it is gone; the agent must not begin on another one.
+  // A chosen branch that is gone stays chosen: git says so, and the agent must not begin on another one.
   branches.pop()
   await reopened.refresh('/project')
   expect(reopened.chosenBranch).toBe('dev')
@@ -711,7 +711,7 @@ it('asks each of two agents in sync the same, once', async () => {
   const { agent, other, second, link } = await openTwoAgents()
   link()
   useSplitPrompt(other).value = 'One'
-  // It still begins when the first one is done.
+  // The second agent still opens its session when the first one is done.
   const begun = Promise.withResolvers<void>()
   const create = desktop.answers['agents:createSession']!
   desktop.answers['agents:createSession'] = async (request) => {
@@ -793,7 +793,7 @@ it('shows the model that the agent takes in place of the chosen one', async () =
   desktop.answers['agents:setSessionModel'] = () => Promise.reject(Object.assign(new Error('Not in your plan'), { data: sessionWith('c') }))
   expect(await agent.choose({ modelId: 'a' })).toBe(false)
   expect([modelId.value, agent.lastError?.message]).toEqual(['c', 'Not in your plan'])
-  // It may also change it later.
+  // The agent may also change the model later.
   desktop.tell('s', { type: 'current_mode_update', modeId: null, configOptions: sessionWith('b').configOptions })
   expect(modelId.value).toBe('b')
   expect((await reopen()).setup.modelId).toBe('b')
@@ -991,7 +991,7 @@ it('brings over what the agent remembers, and keeps what stands when it remember
   const { agent, splitId, session } = await openAgent('opencode')
   const history: ACPSessionNews[] = [
     { type: 'user_message', messageId: '1', content: '<available_skills>\n</available_skills>\n\nLook at ' },
-    // As Claude and OpenCode write it.
+    // Attachments as Claude and OpenCode give them back.
     { type: 'user_message', messageId: '1', content: 'vorn://attachments/documents' },
     { type: 'user_message', messageId: '1', content: '\n<context ref="vorn://attachments/documents">\n<FILES></FILES>\n</context>' },
     { type: 'user_message', messageId: '1', content: '[vorn://attachments/documents]\n<FILES></FILES>' },

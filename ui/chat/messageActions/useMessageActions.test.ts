@@ -62,7 +62,7 @@ async function openBranchedChat() {
 
 it.each([
   { deleted: ['a'], shown: 'b2', siblings: ['b', 'c'] },
-  // Those below it come after "c", as they are younger.
+  // The messages below "b" come after "c", as they are younger.
   { deleted: ['b'], shown: 'b2', siblings: ['a', 'c', 'b1', 'b2'] },
   { deleted: ['b2'], shown: 'b1', siblings: ['a', 'b', 'c'] },
   { deleted: ['a', 'b', 'b2'], shown: 'b1', siblings: ['c', 'b1'] },
@@ -84,7 +84,7 @@ it('leaves shut out what a context shield hid when its message is deleted, and s
   }
   const below = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [], branchParentId: b2.id }, b2)).unwrap()
   const shields = async () => (await fetchChatSplitMessages(splitId)).filter(({ contextShieldInfo }) => contextShieldInfo?.isEnabled).map(({ id }) => id)
-  // Nothing that stays is below this one, and its neighbours see what is above it.
+  // No message stands below "a", so no shield is lost with it.
   expect(describeLostShields(splitId, [a.id])).toBeUndefined()
   expect(describeLostShields(splitId, [b.id])).toContain('shield')
   await actions.applyMessageAction('DELETE_CURRENT_MESSAGE', b2)
@@ -107,7 +107,7 @@ it('copies chosen messages into a new split, one below the other, beside their o
   const [first, second, ...others] = await fetchChatSplitMessages(copy.id)
   expect([first!, second!].map(({ content, branchParentId }) => [getMessageContentText(content), branchParentId])).toEqual([['b2', null], ['c', first!.id]])
   expect(others).toEqual([])
-  // What is asked here is not asked there, also later.
+  // The new split is not in sync with the first, also when the conversation is opened again.
   const { id } = session.activeConversation
   await session.reset()
   await session.loadConversation({ conversationTextId: id })
@@ -183,7 +183,7 @@ it('keeps a reply that ends while other messages are deleted', async () => {
     split.stopStreaming()
     return world.untilIdle(split)
   }
-  // Were the rows read again, they would be older than what is shown.
+  // If the deletion read the rows again, the reply would end just after that, and the rows would be outdated.
   afterReadingRows.mockImplementationOnce(end)
   await actionsOf(splitId).applyMessageAction('DELETE_CURRENT_MESSAGE', split.tree.findNodeInTree(reply.branchParentId!)!)
   await end()
@@ -232,7 +232,7 @@ it('sums up what was said, and not how the program has asked a crew', () => {
   const message = (id: string, role: string, changes: Partial<MessageNode> = {}) => ({ id, role, content: [{ type: 'text', text: id }], children: [], ...changes }) as unknown as MessageNode
   const lineageMessageNodes = [message('Hello', 'user'), message('Respond as "Eve"', 'user', { visibility: 'hidden', extras: { hiddenFromCrewContext: true } }), message('I am Eve', 'assistant')]
   expect(textToSummarize({ lineageMessageNodes, targetShieldMessageId: 'I am Eve' })).toBe('Hello\n\nI am Eve')
-  // A prompt has one where the reply that had it was deleted.
+  // A prompt has a shield where the reply that had it was deleted.
   lineageMessageNodes[0]!.contextShieldInfo = { isEnabled: true, contextSummary: 'They greeted' }
   expect(textToSummarize({ lineageMessageNodes, targetShieldMessageId: 'I am Eve' })).toBe('They greeted\n\nI am Eve')
 })

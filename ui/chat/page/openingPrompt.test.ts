@@ -4,7 +4,7 @@ import { joinOpeningPrompt } from './openingPrompt.ts'
 it('opens a split with its text and loses nothing that was typed', () => {
   expect(joinOpeningPrompt(undefined, 'Mine')).toBe('Mine')
   expect(joinOpeningPrompt('Review this.', '')).toBe('Review this.')
-  // Another one takes the place of the text, but not of what was added to it.
+  // Another opening prompt replaces the earlier one, but not what the user has added to it.
   expect(joinOpeningPrompt('Translate this.', 'Review this.')).toBe('Translate this.')
   expect(joinOpeningPrompt('Shorten this.', 'Translate this. And mine')).toBe('Shorten this.\n\nAnd mine')
   expect(joinOpeningPrompt('Shorten this.', 'Shorten this. Please')).toBe('Shorten this. Please')

@@ -34,7 +34,7 @@ it('lists what acts on the reply, on the prompt and on the chat one after the ot
   await type('\\')
   expect([...new Set(commands.value.map(({ section }) => section))]).toEqual(['assistant', 'user', 'chat'])
   expect(selectedIndex.value).toBe(0)
-  // "expand" folds messages and stands above.
+  // "\e" chooses "edit", though "expand", which folds messages, stands above it.
   await type('\\e')
   expect(commands.value[selectedIndex.value]?.id).toBe('edit-user')
 

@@ -42,7 +42,7 @@ describe('code blocks', () => {
     ['js showLineNumbers {1} a=b/c', undefined],
   ])('opened with "%s" name the file "%s"', async (opening, fileName) => {
     const block = await render(`\`\`\`${opening}\ncode\n\`\`\``)
-    // Also while the code is folded away.
+    // The name also shows while the code is folded away.
     expect(['.vorn-code-collapsed-bar', '.shiki-pre-topbar'].map(bar => block.querySelector(`${bar} .code-file-name`)?.textContent)).toEqual([fileName, fileName])
   })
 

@@ -104,7 +104,7 @@ describe('what a model is sent', () => {
     expect([[6, 4], [0, 4], [undefined, undefined], [3, undefined]].map(([asked, model]) => effectiveMessageLimit(asked, model))).toEqual([4, 4, undefined, 3])
     const lineage = ['a', 'b', 'c', 'd', 'e'].map((text, index) => node(index % 2 ? 'assistant' : 'user', text))
     expect(await send(lineage, { contextMessageWindowCount: 1 })).toEqual([{ role: 'user', content: 'e' }])
-    // A reply that goes on is nothing without its question.
+    // A reply that goes on takes its question along, beyond the limit.
     expect(await send(lineage.slice(0, 4), { contextMessageWindowCount: 1 })).toMatchObject([{ content: 'c' }, { role: 'assistant' }])
   })
 

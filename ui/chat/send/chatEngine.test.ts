@@ -144,7 +144,7 @@ it('stores what had arrived before another workspace opens', async () => {
   await split.submitAndSync({ prompt: 'Count' })
   await vi.waitFor(() => expect(textOf(split.leafNode!)).not.toBe(''), { timeout: 10_000 })
   const shown = textOf(split.leafNode!)
-  // There is no file to open here; what belongs to the open one is stored all the same.
+  // The switch fails, as the test has no workspace file to open, but stores the reply all the same.
   await useWorkspacesStore().switchWorkspace(DEFAULT_VORN_WORKSPACE_ID).catch(() => {})
   expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ content: [{ text: expect.stringContaining(shown) }] })
   split.stopStreaming()
@@ -276,7 +276,7 @@ it('goes on with all that a reply began with, and corrects its text alone', asyn
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   await useSplitChoices(splitId).load('toolsetsInfo', null)
-  // Whoever has written a reply goes on with it, also when the chat's own model is gone.
+  // The model that has written a reply goes on with it, also when the chat's own model is gone.
   useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo = { id: 'gone', providerId: 'gone' }
   const { continueGeneration, saveAssistantMessageAsBranch } = useEditedBranches(split)
   await split.tree.updateMessageNode(split.leafNode!.id, { forgeContent: { text: 'Old' } as never })
@@ -287,7 +287,7 @@ it('goes on with all that a reply began with, and corrects its text alone', asyn
   await saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine' }] })
   expect(split.leafNode).toMatchObject({ content: [{ text: 'Mine' }], extras: { sources: ['page'], isManuallyEdited: true } })
 
-  // Whoever saves may go on at once.
+  // The user may leave the conversation while the branch is being saved.
   const saved = saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine again' }] })
   session.startTransientConversation({})
   expect((await saved).isOk).toBe(true)

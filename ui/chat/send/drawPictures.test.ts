@@ -3,7 +3,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 
-// The stand-in is a service somewhere else, which is paid for what it was asked.
+// The stand-in passes for a service elsewhere, which is paid for what it was asked.
 vi.mock('#ui/models/registry/isLocalHost.ts', () => ({ isLocalHost: () => false }))
 
 it('ends the reply at once when it is stopped, and hangs the picture under it that comes all the same', async () => {

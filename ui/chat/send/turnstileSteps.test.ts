@@ -74,7 +74,7 @@ it('takes a failed step for done once its user has regenerated the reply', async
   await useChatSplitOptions(splitId).updateLanguageModel(models.find(({ id }) => id === 'm-ok')!)
   await useSplit(splitId).branches.resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
   expect(await run({ ...step, hasFailed: true })).toBe('You said: one')
-  // The next one may ask the same.
+  // The next step may ask the same.
   await run(step)
   expect(shown()).toEqual(['one', 'You said: one', 'one', 'You said: one'])
 })

@@ -15,7 +15,7 @@ import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { promptDraftKey, useStoredPrompt } from '../split/useStoredPrompt.ts'
 import { useSplitPrompt } from './splitState.ts'
 
-// It needs a document.
+// The appearance store needs a document.
 vi.mock('#ui/core/appearance/appearanceStore.ts', () => ({ useAppearanceStore: () => ({ switchToNormalMode: () => {} }) }))
 
 let world: Awaited<ReturnType<typeof startChatWorld>>

@@ -51,7 +51,7 @@ it('begins with what the project has chosen, unless the conversation brings a ch
   const split = await world.openSplit(session.availableSplits[0]!.id)
   expect((await split.collect('Hello')).unwrap().extras).toMatchObject({ toolsContext: { toolsetsInfo: { toolsetIds: ['mail'] } }, liveContextsContext: { liveContextsInfo: { liveContextIds: ['clock'] } } })
 
-  // The next chat says the same to its model as the first.
+  // An added split has the same system prompt as the first.
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   const added = await session.addNewSplit()

@@ -47,7 +47,7 @@ it('the profile belongs to one account, and is asked for once a minute', async (
   await profiles.fetchProfile()
   expect(countOf('/api/user/profile')).toBe(1)
 
-  // What is asked for now arrives when somebody else has signed in.
+  // The answer to this request arrives when somebody else has signed in.
   const late = profiles.fetchProfile(true)
   await signInAs(ADMIN)
   expect(profiles.profile).toBeUndefined()
@@ -85,7 +85,7 @@ it('administrators invite people, and decide about their teams', async () => {
   expect((await inviteTeamUser({ email, name: 'Jo' })).unwrap(() => '', ({ message }) => message)).toBe('This person is invited already.')
 
   const findUser = async (address: string) => (await listTeamUsers()).unwrap().find(({ email }) => email === address)!
-  // Whoever leaves the active team goes on in another one.
+  // A user who is taken out of the active team goes on in another one.
   ;(await updateTeamUserTeams(await findUser(MEMBER), ['research'])).unwrap()
   expect(await findUser(MEMBER)).toMatchObject({ teams: [{ name: 'Research' }], activeTeamId: 'research' })
   ;(await assignTeamUsers('platform', [(await findUser(MEMBER)).id, (await findUser(email)).id])).unwrap()

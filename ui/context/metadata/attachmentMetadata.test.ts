@@ -84,7 +84,7 @@ describe('attachments are described by a model', () => {
     tasks.add('attachmentsDocumentMetadataProcessing')
     const ids = ['a', 'next', 'queued']
     answer = async () => {
-      // All while the first one is with the model.
+      // The user describes all three while the first one is with the model.
       for (const attachmentId of ids.splice(0))
         await updateAttachmentMetadata({ attachmentId, shortDescription: 'My own words' })
       return good

@@ -93,7 +93,7 @@ async function makeStatement(): Promise<Uint8Array> {
   return document.save()
 }
 
-/** As viewers of PDFs do it, by a note of its own kind. */
+/** A PDF in which somebody has typed with a viewer, which stores the words as an annotation. */
 async function makeTypedOn(): Promise<Uint8Array> {
   const document = await PDFDocument.create()
   const page = document.addPage()
@@ -150,7 +150,7 @@ function makeContract(): Promise<Uint8Array> {
 
 const makeWordOf = (content: string) => zipSync({ 'word/document.xml': strToU8(`<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>${content}</w:p></w:body></w:document>`) })
 
-/** Its second chapter lies first in it. */
+/** An e-book whose second chapter lies first in the archive. */
 function makeBook(): Uint8Array {
   const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} <ruby>種<rt>たね</rt></ruby></p></body></html>`)
   return zipSync({
@@ -192,7 +192,7 @@ function makePriceList(): Uint8Array {
   return zipSync({ ...files, [path]: strToU8(strFromU8(files[path]!).replace('<c r="C3"><v>0</v>', '<c r="C3"><f>SUM(C1:C2)</f>')) })
 }
 
-/** Its formats say more than they show, and its second row and sheet are hidden. */
+/** A workbook whose formats say more than they show, and whose second row and sheet are hidden. */
 function makeAccounts(): Uint8Array {
   const typed = (v: number, z: string) => ({ t: 'n', v, z })
   const sheet = utils.aoa_to_sheet([
@@ -226,7 +226,7 @@ const revisedText = '<text:tracked-changes><text:changed-region><text:deletion><
 const pageNumber = '<text:p><text:page-number>&lt;number&gt;</text:page-number></text:p>'
 const speakerNotes = `<draw:page><text:p>Seeds</text:p><presentation:notes><text:p>Pass some round</text:p>${pageNumber}</presentation:notes></draw:page><draw:page><text:p>Nuts</text:p><presentation:notes>${pageNumber}</presentation:notes></draw:page>`
 
-/** Its text in two forms, a table and another mail that came along. */
+/** A mail with its text in two forms, a table and another mail that came along. */
 const mail = `Received: from a.org
  by Jörg
 Subject: =?utf-8?Q?Gr=C3=BC?= =?utf-8?B?w59l?=
@@ -401,7 +401,7 @@ describe('files that stay as they are', () => {
 describe('files that cannot be read say why', () => {
   const large = Object.defineProperty(fileOf('a.txt', ''), 'size', { value: 2 ** 31 })
   const gone = Object.assign(fileOf('a.txt', 'a'), { slice: () => ({ arrayBuffer: () => Promise.reject(new DOMException('', 'NotReadableError')) }) })
-  /** Its list says that each of ten files has the same 45 MB. */
+  /** An archive whose list says that each of ten files has the same 45 MB. */
   const bomb = () => {
     const archive = Buffer.from(zipSync({ 'word/document.xml': new Uint8Array(45 * 1024 * 1024) }))
     const list = archive.subarray(archive.lastIndexOf('PK\x01\x02', archive.length, 'latin1'), -22)
@@ -422,7 +422,7 @@ describe('files that cannot be read say why', () => {
     ['unknownFormat', () => fileOf('a.webarchive', 'bplist00\xD1\x01')],
     ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],
     ['unknownFormat', () => fileOf('a.pages', zipSync({ 'Index/Document.iwa': strToU8('\0\x01'), 'Metadata/BuildVersionHistory.plist': strToU8('<plist/>') }))],
-    // A folder comes first in it.
+    // A folder comes first in this archive.
     ['protected', () => fileOf('a.zip', Uint8Array.fromBase64('UEsDBBQAAAAAAAAAIQAAAAAAAAAAAAAAAAACAAAAZC9QSwMEFAABAAAAAAAhAN3tKfIRAAAABQAAAAMAAABkL2H9lYMf3ppoKsCWe4WRe7le4lBLAQI/AxQAAAAAAAAAIQAAAAAAAAAAAAAAAAACAAAAAAAAAAAAEIDtQQAAAABkL1BLAQI/AxQAAQAAAAAAIQDd7SnyEQAAAAUAAAADAAAAAAAAAAAAIICkgSAAAABkL2FQSwUGAAAAAAIAAgBhAAAAUgAAAAAA'))],
     ['tooLarge', () => large],
     ['vanished', () => gone],

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { decodeText } from './readPlainText.ts'
 
-// As spreadsheets save them on systems of these languages.
+// Tables as spreadsheets save them on systems of these languages.
 it.each([
   ['a Japanese table', 'lryRTyyL4Ip6LJP6lXQKk2OShpG+mFksMTIwMCwyMDI2LTAxLTAzCo2yk6GJ1I5xLDM0MDAsMjAyNi0wMS0wNAo=', '名前,金額,日付\n田中太郎,1200,2026-01-03\n佐藤花子,3400,2026-01-04\n'],
   ['a short Japanese table', 'lryRTyyL4Ip6CpNjkoaRvphZLDEyMDAK', '名前,金額\n田中太郎,1200\n'],

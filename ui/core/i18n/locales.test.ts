@@ -54,7 +54,7 @@ describe('languages', () => {
   })
 
   it('takes the base text for one that is broken', async () => {
-    // Outside of the built program the library only warns.
+    // The translation library throws in the built program, and only warns elsewhere.
     vi.spyOn(i18n.global as { rt: (text: unknown) => string }, 'rt').mockImplementation((text) => {
       if (String(text).includes('{'))
         throw new SyntaxError('Unterminated closing brace')

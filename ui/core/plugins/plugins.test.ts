@@ -63,7 +63,7 @@ it('a held key presses a button once, and goes on writing and scrolling where it
   expect(goesOn('Enter')).toEqual(['textarea', 'p'])
   expect(goesOn(' ')).toEqual(['input', 'textarea', 'p', 'ul'])
   expect(goesOn('Escape')).toEqual([])
-  // A menu's "Edit" leads into a field.
+  // A button such as "Edit" may lead into a field, which must not take the repeats.
   expect([goesOn('Enter', elements[0]), goesOn(' ', elements[0])]).toEqual([[], []])
 })
 

@@ -41,11 +41,11 @@ it('finds the keys of other keyboards, after those that the user recorded on the
   store.onTrigger(({ shortcutId }) => void fired.push(shortcutId))
   const keys = [
     ['л', 'KeyK'],
-    // "B" lies here, and "и" is taken.
+    // The key of "B" writes "и" here, which the user has recorded for another shortcut.
     ['и', 'KeyB'],
-    // A German letter, in the place of "-".
+    // A German letter on the key that writes "-" elsewhere.
     ['ß', 'Minus'],
-    // On a number pad, on a German keyboard, and with Shift on an English one.
+    // "+" on a number pad, on a German keyboard, and with Shift on an English one.
     ['+', 'NumpadAdd'],
     ['+', 'BracketRight'],
     ['+', 'Equal', true],

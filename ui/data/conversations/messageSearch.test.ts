@@ -34,7 +34,7 @@ it('finds messages by words, whatever signs one types', async () => {
     expect([text, await find(text)]).toEqual([text, [id]])
   expect((await searchMessages('sleeps', 10)).unwrap()).toMatchObject([{ conversationId: 'c', conversationTitle: 'Zoo', chatSplitId: 's', role: 'user', snippet: 'A quokka sleeps.' }])
 
-  // Old files may hold anything there, which must not cost all other hits.
+  // Old files may hold broken extras, which must not cost all other hits.
   await db.run('DROP TRIGGER after_update_messages')
   await db.run(`UPDATE conversationTextMessages SET extras = '' WHERE id = 'a'`)
   expect(await find('quok')).toEqual(['a', 'b'])

@@ -46,7 +46,7 @@ vi.mock('./withWorkspaceDatabase.ts', () => ({
   withWorkspaceDatabase: async ({ slug }: { slug: string }, work: (db: WorkspaceDatabase) => unknown) => {
     if (slug === 'damaged')
       throw new Error('file is not a database')
-    // A reply goes on meanwhile.
+    // A reply goes on while this workspace opens.
     if (slug === 'slow')
       await updateConversationTextMessage('3', { content: [{ type: 'text', text: 'Reply, longer' }] })
     return work(other)
@@ -70,7 +70,7 @@ beforeEach(async () => {
   const text = (words: string) => [{ type: 'text' as const, text: words }]
   ;(await createNewConversationText({ id: 'c', title: 'TCP/IP notes', chatSplitsOrder: ['s'] })).unwrap()
   ;(await saveConversationTextChatSplit([{ id: 's', conversationId: 'c', systemPrompt: { text: 'Be brief.' }, extras: { activeLineagePath: { __VORN__ROOT__s: 1 } } }])).unwrap()
-  // All within one moment: only their ids tell the order.
+  // All messages come from one moment: only their ids tell the order.
   ;(await saveNewConversationTextMessages([
     { id: '1', chatSplitId: 's', role: 'user', content: text('First') },
     { id: '2', chatSplitId: 's', role: 'user', content: text('Second') },
@@ -134,7 +134,7 @@ it('takes the chat of a coding agent along whole, but not its session', async ()
     expect([type, split!.agentSessionId, messages.map(textOfMessage)]).toEqual(['agentMode', null, ['First', 'Second', 'I look.\n\nDone.']])
     expect(split!.extras).toMatchObject({ agentModeGitState: { branch: 'main' } })
     expect(JSON.stringify(split!.extras)).not.toMatch(/"old"|\/tree/)
-    // What a stranger wrote is told to the agent.
+    // The agent reads what a stranger may have written in an import: it gets no folder there, and has to ask.
     expect([split!.workspacePath, split!.extras!.agentModeSessionRuntimeModeId]).toEqual(index < 2 ? ['/work/docs', 'auto'] : [null, 'ask'])
     if (index < 2) {
       expect(plans).toMatchObject([{ chatSplitId: split!.id, entries: [{ content: 'Read' }] }])

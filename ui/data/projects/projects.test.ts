@@ -65,7 +65,7 @@ describe('projects', () => {
     expect(told.sort()).toEqual(['child', 'grandchild', 'live', 'root', 'vapor'])
     expect(await conversationIds()).toEqual(['archived', 'elsewhere'])
     expect(await store.resolveProjectIdForNewConversation({ activeProjectId: 'root' })).toBe(DEFAULT_ORPHANAGE_PROJECT_ID)
-    // The conversation may never be written.
+    // "Misc" is not shown yet, as the new conversation may never be written.
     await store.forceLoadProjects()
     expect(draw(store.treeData)).toBe('other(elsewhere)')
     await expect(store.deleteProjectNode('root')).rejects.toThrow('Failed to delete project')
@@ -85,7 +85,7 @@ describe('projects', () => {
     const name = () => findTreeNode(DEFAULT_ORPHANAGE_PROJECT_ID, store.treeData, 'project')?.label
     i18n.global.locale.value = 'de-DE' as never
     await vi.waitFor(() => expect(name()).toBe('Verschiedenes'))
-    // As the form does.
+    // The project's form saves the name that it shows.
     await store.updateConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID, { name: name(), colorIcon: null })
     expect(name()).toBe('Verschiedenes')
     i18n.global.locale.value = 'en-US'

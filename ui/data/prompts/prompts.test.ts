@@ -37,7 +37,7 @@ describe('folders', () => {
   it('go with all that lies in them', async () => {
     await saveNewPromptsLibraryPrompt([{ id: 'deep', title: 'x', text: '', folderId: 'c' }, { id: 'other', title: 'y', text: '', folderId: 'gone' }])
     expect((await deletePromptsLibraryFolder('b')).unwrap()).toEqual({ folderIds: ['b', 'c'], promptIds: ['deep'] })
-    // What lies in a folder that is gone turns up in "Misc".
+    // A prompt whose folder is gone turns up in "Misc".
     expect((await fetchPromptsLibraryPrompts()).unwrap()).toMatchObject([{ id: 'other', folderId: DEFAULT_ORPHANAGE_FOLDER_ID }])
   })
 })

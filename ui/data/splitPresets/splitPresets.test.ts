@@ -114,7 +114,7 @@ describe('archives', () => {
     await saveAttachments(['a', 'sent'].map(id => ({ id, type: 'document', name: id, fileId: `${id}.txt` })))
     for (const id of ['a', 'sent'])
       storedFiles.set(`workspaces/w/attachments/${id}.txt`, new File(['text'], `${id}.txt`))
-    // One of its files was deleted since, and one belongs to a message of its chat.
+    // The file "gone" was deleted since, and "sent" belongs to a message of the chat.
     await save('Review', [{ selectableAttachments: [...refs('a', 'gone'), { id: 'sent', isSelected: false }], turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
     const { archive } = (await exportSplitPresets(await stored(), workspace)).unwrap()
 

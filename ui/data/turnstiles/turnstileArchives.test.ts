@@ -62,7 +62,7 @@ it('puts them all into the folder that was asked for', async () => {
   expect(await listed()).toEqual(['Here/A'])
   await importTurnstilesZip(archive, workspace, refuse, providers)
   expect(await listed()).toEqual(['Here/A', 'There/A-now'])
-  // The user's own name for a folder stands.
+  // An import leaves a folder the name that the user gave it.
   await updateTurnstileFolder('f', { name: 'Mine' })
   await importTurnstilesZip(archive, workspace, refuse, providers)
   expect(await listed()).toEqual(['Here/A', 'Mine/A-now', 'Mine/A-now'])

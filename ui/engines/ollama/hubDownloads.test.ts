@@ -79,7 +79,7 @@ it('a new page shows what goes on, and what has broken off meanwhile', async () 
   expect(jobs.jobs.map(({ modelId, phase }) => [modelId, phase])).toEqual([['tiny:1b', 'downloading'], ['broken:1b', 'error']])
   expect(jobs.can('localai:broken:1b', 'retry')).toBe(true)
 
-  // What has arrived of it lies there until the user closes it.
+  // Part of the broken model lies on the disk, so its download is shown until the user closes it.
   desktop.running = []
   const later = openPage()
   later.downloads.showInterrupted()

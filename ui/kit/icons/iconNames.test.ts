@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
 
-// A name that its set lacks is drawn as nothing, and nobody says so.
+// An icon that is missing in its set is drawn as nothing, without an error.
 it.each(['tabler', 'ph', 'file-icons', 'simple-icons', 'svg-spinners'])('names only icons that are in the set %s', (prefix) => {
   const { icons, aliases = {} } = JSON.parse(readFileSync(`node_modules/@iconify-json/${prefix}/icons.json`, 'utf8'))
   const named = globSync('{ui,shared,registries}/**/*.{vue,ts,json}')

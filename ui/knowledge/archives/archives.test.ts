@@ -41,7 +41,7 @@ describe('an exported stack', () => {
       title: 'Ferry',
       text: 'Times',
       folderId: 'misc',
-      // The same model, with the provider that has it there.
+      // The same model, with the provider that has it in this workspace.
       composeSettings: { embeddingModel: { id: 'embed', providerId: 'elsewhere' }, chunkSize: 500 },
       vectorInfo: { totalChunks: 3, embeddingProviderId: 'elsewhere' },
       files: [{ path: 'a.txt', processingStatus: 'lockedPermanent' }],
@@ -49,7 +49,7 @@ describe('an exported stack', () => {
       extras: { embeddingMappingStatus: 'providerRemapped' },
     })
     expect(getKnowledgeStackIndexState(row as unknown as KnowledgeStackRow)).toBe('ready')
-    // Its sources are missing, so a new index could not be made.
+    // The stack's sources are missing, so a new index could not be made.
     const withOtherModel = { ...row, composeSettings: { embeddingModel: { id: 'other', providerId: 'elsewhere' } } }
     expect(getKnowledgeStackIndexState(withOtherModel as unknown as KnowledgeStackRow)).toBe('sourceUnavailable')
   })

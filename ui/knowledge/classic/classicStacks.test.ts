@@ -47,7 +47,7 @@ const file = (changes: object) => ({ id: 'times', name: 'times.txt', path: '/awa
 
 const made = mkdtempSync(join(homedir(), 'classic-'))
 beforeAll(async () => {
-  // The database library would take this for a page.
+  // With a window, the database library would take the test for a page.
   vi.stubGlobal('window', undefined)
   await makeClassicStore(made, 'old', (['times', 'pier'] as const).map(id => ({ id, documentType: id === 'times' ? 'file' : 'note', chunks: [[`What was known of ${id}`, [1, 0]]] })))
   vi.unstubAllGlobals()
@@ -63,7 +63,7 @@ async function makeOldStack(lists: object) {
 
 it('keeps the old store until every source has been composed or was removed', async () => {
   await makeOldStore()
-  // As the place of a disk that is not connected.
+  // An empty folder, as in the place of a disk that is not connected.
   const disk = join(desktop.userDataPath, 'disk')
   await mkdir(disk)
   const store = await makeOldStack({ files: [file({})], folders: [{ id: 'docs', name: 'docs', path: disk, processingStatus: 'completed' }], notes: [note('pier', 'The pier lies in the north.')] })
@@ -95,7 +95,7 @@ it.each([
 
 it.each([
   ['', {}],
-  // Its page has no way to go on.
+  // The page of an old stack has no way to resume it.
   [' after somebody has paused it', { status: 'paused', extras: { ks2ComposeResume: { isPausedByUser: true } } }],
 ])('composes a followed file of an old stack that has changed%s, and leaves the rest as it is', async (_, changes) => {
   const path = join(desktop.userDataPath, 'times.txt')

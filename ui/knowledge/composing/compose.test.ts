@@ -204,9 +204,9 @@ it('reads again what has changed unnoticed when the user composes', async () => 
   expect(embed.mock.calls.flatMap(([texts]) => texts).toSorted()).toEqual(['Cleo knows the ferry, too.', 'Now the ferry leaves at ten.'])
   await updateKnowledgeStack(stack.id, { files: [], folders: [{ id: 'f', processingStatus: 'completed', name: 'below', path: below, watchMode: 'watchCompose' }] })
   const following = (await fetchKnowledgeStackById(stack.id))!
-  // Nobody watches the sources of one that has arrived: its page offers to look at them, which begins it.
+  // Nobody watches the sources of a stack that has arrived from elsewhere, so its page offers to look at them.
   expect([following, { ...following, extras: withUsersPause(following.extras, { isAtRest: true }) }].map(row => composeStateOf(row).mayBeStale)).toEqual([false, true])
-  // One file of it cannot be read.
+  // One file of the folder cannot be read.
   await updateKnowledgeStack(stack.id, { folders: [{ id: 'f', processingStatus: 'error', name: 'below', path: below, watchMode: 'manual' }] })
   expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!)).toMatchObject({ phase: 'failed', mayBeStale: true })
 })
@@ -233,7 +233,7 @@ it('keeps what was finished when the program ends in the middle', async () => {
     await saveComposeProgress(stack.id, 'notes', [{ itemId: 'one', processingStatus: 'completed' }])
   }
   embed.mockClear()
-  // A run that broke by itself is found again by the next one.
+  // A broken run is found by the next start of the program, and also by the next run.
   for (const goOn of [stack.store.load, stack.compose]) {
     await cutOff()
     await goOn()
@@ -266,7 +266,7 @@ it('composes all sources of a clone that has nothing of what was composed', asyn
   await setItemWatchMode(stack.id, ['f'], 'folders', 'ignore')
   const { id } = (await cloneStack(stack.id, { title: 'Copy', withChunks: false })).unwrap()
   expect((await stack.store.composeKnowledgeStackV2ById(id)).unwrap()).toMatchObject({ vectorInfo: { totalFiles: 2 }, notes: [{ processingStatus: 'lockedPermanent' }], folders: [{ processingStatus: 'completed' }] })
-  // What is left can be searched, though nothing will compose it again.
+  // The rest of the stack can be searched, though nothing will compose it again.
   expect(getKnowledgeStackIndexState((await removeStackItems(id, 'notes', (await fetchKnowledgeStackById(id))!.notes!.map(({ id }) => id))).unwrap())).toBe('ready')
 })
 
@@ -286,7 +286,7 @@ it('does not read the finished files of a folder again when the program was kill
   await stack.compose()
   const [finished] = await desktop.store('getKnowledgeStackDocuments', { knowledgeStackId: stack.id, workspaceSlug: 'default' })
   embed.mockClear()
-  // Other words, which only shows who reads it.
+  // The file gets other words of the same length and time, which only a new reading finds.
   const { mtimeMs } = await stat(path)
   await writeFile(path, 'The ferry leaves at five every morning but Sunday.')
   await utimes(path, new Date(), new Date(Math.floor(mtimeMs)))
@@ -421,7 +421,7 @@ it('finds the vectors of a model again with another provider, once theirs is gon
   const choose = async (providerId: string) => reasonForRebuild((await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: { ...composeSettings, embeddingModel: { id: 'e', providerId } } })).unwrap())
   const known = useLanguageModelsRegistryStore().savedLanguageModelsProviders[0]!.id
   expect(await choose(known)).toBeUndefined()
-  // This one is still there, and may call something else so.
+  // The known provider is still there, and another one may give a different model the same name.
   expect(await choose('other')).toBe('otherModel')
 })
 
@@ -588,7 +588,7 @@ it('sends nothing more of a source that was removed meanwhile', async () => {
     return texts.map(() => [1, 0])
   })
   await stack.compose()
-  // Those that were on their way at that moment, and the note.
+  // Only the files that were on their way at that moment are sent, and the note.
   expect(embed.mock.calls.length).toBeLessThan(12)
   expect(await stack.documents()).toEqual({ pier: 1 })
 })
@@ -640,7 +640,7 @@ it.each([
 it('leaves no copy of a web page or file behind when the stack is deleted', async () => {
   const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')] })
   const copyOf = async (fileId: string) => (await desktop.call('knowledgeStackV2:writeCachedFile', { knowledgeStackId: stack.id, workspaceSlug: 'default', fileId, fileName: 'page.md', content: 'ferry' }) as { storagePath: string }).storagePath
-  // The program ended before anything named the last one.
+  // No source names the copy "lost", as when the program ended too early.
   const copies = [await copyOf('page'), await copyOf('file'), await copyOf('lost')]
   await updateKnowledgeStack(stack.id, {
     webLinks: [{ ...pending, id: 'page', url: 'https://ferry.example', storagePath: copies[0] }],

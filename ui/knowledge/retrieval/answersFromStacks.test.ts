@@ -92,7 +92,7 @@ it('gives the model what the stacks hold, keeps it with the reply, and brings it
   expect(lastPrompt()).toMatch(/^Following is the knowledge stack content[\s\S]+<CHUNK source="Harbour"[\s\S]+06:40[\s\S]+When does the ferry leave\?$/)
   expect(lastPrompt()).not.toMatch(/Brimble|fileSize/)
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId, searchQuery: 'When does the ferry leave?', totalChunksRetrieved: 1, chunks: [{ knowledgeStackName: 'Harbour' }] }])
-  // Its chunks are lost, as after restoring a workspace: the user hears of it and can build them again.
+  // The chunks of "Gone" are lost, as after restoring a workspace: the user hears of it and can build them again.
   expect(await warnings()).toEqual([expect.stringContaining('"Gone" could not be searched')])
   expect(await getWorkspaceDb().select().from(schemaKnowledgeStacks)).toContainEqual(expect.objectContaining({ id: 'Gone', extras: { ks2: {}, embeddingIndexNeedsRebuild: true } }))
 
@@ -125,16 +125,16 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   const { records: [record] } = await send('Ferry: can Bo cook?')
   expect(jina.requests.map(({ body }) => body)).toMatchObject([{ top_n: 2, documents: ['You said: Ann steers the ferry.', 'You said: Bob cooks.'] }])
   expect(record!.chunks).toMatchObject([{ chunkText: 'You said: Bob cooks.', similarity: expect.closeTo(0.37) }, { chunkText: 'You said: Ann steers the ferry.', similarity: 1 }])
-  // Scrubbed once and for all.
+  // Chunks that were scrubbed once are not sent to the scrubbing model again.
   const asked = world.chatRequests().length
   await send('And who steers?')
   expect(world.chatRequests()).toHaveLength(asked + 1)
 
-  // As a persona sends that has a stack and no settings of its own.
+  // Sends as a persona does that has a stack and no settings of its own.
   await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'inherit' } } } })
   await world.untilIdle(split)
   expect(lastPrompt()).toContain('You said: Bob cooks.')
-  // Of the document nothing but its id.
+  // The model learns nothing of the document but its id.
   expect(lastPrompt()).toContain('metadata="{&quot;itemId&quot;:&quot;Crew.txt&quot;}"')
 })
 
@@ -147,7 +147,7 @@ it('no longer brings what was found before personal data were to be taken out', 
   const prompts = world.chatRequests().at(-1).messages.filter(({ role }: { role: string }) => role === 'user')
   expect(prompts.map(({ content }: { content: string }) => content)).toEqual(['Who steers?', 'And who cooks?'])
 
-  // Nor when its stack alone wants that, and a question about one message is asked beside the chat.
+  // The same holds where only the stack wants data taken out, for a question about one message beside the chat.
   await useSplitChoices(splitId).choose('knowledgeStacksInfo', { knowledgeStackIds: ['Crew'], querySettingsMode: 'inherit' })
   const ask = () => streamSplitOneOffMessage({ chatSplitId: splitId, conversationId: 'c' }, { refId: reply.id, newMessage: { role: 'user', content: 'Why?' } })
   await ask()
@@ -180,7 +180,7 @@ it('lists documents of folders, and scrubs a whole one where its own stack wants
   expect(await Promise.all(['Public', 'Patients'].map(read))).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: [PERSON_1-.txt] has a cold.' }])
   expect(await call('contents', { knowledgeStackId: 'Patients', contentType: 'all' })).toMatchObject({ totalItems: 1, contents: { files: [{ name: 'Patients.txt', path: '/docs/Patients.txt' }] } })
 
-  // Nothing of a stack that was not chosen.
+  // The tools tell nothing of a stack that was not chosen.
   expect(await call('list', {})).toHaveProperty('knowledgeStacks.length', 2)
   expect(await Promise.all([read('Diary'), call('contents', { knowledgeStackId: 'Diary', contentType: 'all' })])).toMatchObject([{ content: '' }, { contents: { files: [] } }])
 })

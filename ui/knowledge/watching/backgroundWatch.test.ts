@@ -74,7 +74,7 @@ it('composes a folder again when something in it changes, also while the program
   await expect.poll(fileCount).toBe(4)
   await store.whenComposed(id)
 
-  // Its disk is away, and comes back.
+  // The folder's disk is away, and comes back.
   const isAway = () => useKnowledgeStackV2ProcessingStore().awayItems.has('f')
   await rename(folder, `${folder}-away`)
   tellChange()
@@ -100,7 +100,7 @@ it.each(['watchReprocess', 'watchCompose'])('tells of a new file beside one that
   const failedFiles = (item!.error!.context!.failedFiles as FileFailure[]).map(({ source, ...failure }) => failure)
   store.applyUpdatedStack((await changeKnowledgeStack(id, () => ({ folders: [{ ...item!, error: { ...item!.error!, context: { failedFiles } } }] })))!)
   await watchAll()
-  // Tried again without a word.
+  // The failed file is tried again without a notification.
   await new Promise(resolve => setTimeout(resolve, 100))
   await store.whenComposed(id)
   const news = async () => (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message.split('\n')[1]).filter(Boolean)
@@ -152,7 +152,7 @@ it.each([
   const find = (queryText: string) => desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:search', { knowledgeStackId: id, workspaceSlug: 'default', searchType: 'keyword', queryText, matchCount: 5 })
   expect(await find('swordfish')).toHaveLength(1)
   await getWorkspaceDb().update(schemaConversationTexts).set({ title: 'Renamed' })
-  // It has no fewer messages than when it was composed.
+  // With these, the conversation has no fewer messages than when it was composed.
   await write('It leaves at nine.')
   await write('Thank you.')
   await deleteConversationTextMessages([secret])
@@ -301,7 +301,7 @@ it('tries again what has paused by itself, and leaves alone what the user has pa
 
 it('leaves a project with a wrong key alone while one writes in other conversations', async () => {
   await getWorkspaceDb().insert(schemaConversationTextProjects).values({ id: 'harbour', name: 'Harbour' })
-  // More than a run reads at once.
+  // More conversations than a run reads at once.
   await getWorkspaceDb().insert(schemaConversationTexts).values(Array.from({ length: 12 }, (_, index) => ({ id: `talk-${index}`, title: `Ferry ${index}`, projectId: 'harbour' })))
   embed.mockRejectedValue(Object.assign(new Error('Incorrect API key provided'), { statusCode: 401 }))
   const { id, store } = await composeStack({ conversationProjects: [{ id: 'p', processingStatus: 'pending', projectId: 'harbour', name: 'Harbour', watchMode: 'watchCompose' }] })

@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 
-/** What a server elsewhere has loaded, and how often it had to. */
+/** The context sizes with which the server has loaded the model by itself. */
 let loads: number[] = []
 let loaded: number | undefined
 let ownSize = 4096
@@ -30,13 +30,13 @@ it('finds out once what a server takes by itself, not after every start', async 
   vi.stubGlobal('localStorage', { getItem: (name: string) => kept.get(name) ?? null, setItem: (name: string, text: string) => kept.set(name, text) })
   expect([await chooseAfterStart(), loads]).toEqual([8192, [4096]])
   expect([...kept.values()].join()).not.toContain('far.example')
-  // So the prompt has loaded it.
+  // The prompt has loaded the model with the chosen size.
   loaded = 8192
   expect([await chooseAfterStart(), loads]).toEqual([8192, []])
   loaded = undefined
   expect([await chooseAfterStart(), loads]).toEqual([8192, []])
 
-  // The machine has got more memory, and a short prompt has loaded the model as the server does it now.
+  // The machine has got more memory: for a short prompt, the server has loaded the model with a larger size of its own.
   ownSize = loaded = 32_768
   expect([await chooseAfterStart(), loads]).toEqual([32_768, []])
   loaded = undefined

@@ -11,7 +11,7 @@ const user = (text: string): LanguageModelV4Prompt[number] => ({ role: 'user', c
 const assistant = (text: string): LanguageModelV4Prompt[number] => ({ role: 'assistant', content: [{ type: 'text', text }] })
 const picture = { type: 'file', mediaType: 'image/png', data: { type: 'data', data: 'iVBO' } } as const
 
-/** A model whose server says what is wrong with a prompt; nothing where it takes it. */
+/** A model whose server refuses a prompt when `refuses` says what is wrong with it. */
 function modelThat(refuses: (prompt: LanguageModelV4Prompt) => { status?: number, said: string } | undefined, { refusesInStream = false } = {}) {
   const asked: LanguageModelV4Prompt[] = []
   function answer({ prompt }: LanguageModelV4CallOptions) {

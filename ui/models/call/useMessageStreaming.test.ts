@@ -309,7 +309,7 @@ describe('an engine of this machine', () => {
       return events.push('started') > 0
     }
     await chat(answer, { untilSettled })
-    // The second time another server may answer.
+    // The second attempt waits as well, since another server may answer it.
     expect(events).toEqual(['started', 'asked', 'started', 'asked'])
   })
 })

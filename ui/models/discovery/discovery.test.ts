@@ -178,6 +178,6 @@ it('keeps chosen models that are gone only when asked, the user\'s own always', 
   expect(idsOf()).toEqual(['a', 'b', 'gone', 'own'])
   expect(idsOf({ preserveMissingSelectedModels: false })).toEqual(['a', 'b', 'own'])
   expect(mergeProviderModels({ ...lists, preferAvailableMediaPurpose: true }).availableModels[0]).toEqual({ id: 'a', label: 'Mine', purpose: { image: true } })
-  // Only the vendor knows what a video may begin with.
+  // Only the vendor knows which pictures a video may begin with.
   expect(mergeProviderModels({ ...lists, availableModels: [entry('a', { frameImages: ['first_frame'] })] }).selectedModels[0]).toMatchObject({ label: 'Mine', frameImages: ['first_frame'] })
 })

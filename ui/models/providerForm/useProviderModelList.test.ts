@@ -96,7 +96,7 @@ describe('the models of a provider that is being entered', () => {
 
   it.each<[string, Answer]>([
     ['fails', new Error('The key was refused')],
-    // Some vendors answer a wrong key so.
+    // Some vendors answer a wrong key with an empty list.
     ['lists nothing', []],
   ])('keeps the choice when the provider %s, and says so', async (_, answer) => {
     const { requests, chosen, available, problem } = openForm([entry('kept')])

@@ -49,7 +49,7 @@ function joinTeam(team: Partial<TeamProviders>): void {
 }
 afterEach(async () => {
   leaveTeam()
-  // Else the next test might get this one's stores: whatever a store does makes its pinia the active one.
+  // Waits for the store: whatever it still does would make its pinia the active one in the next test.
   await useLanguageModelsRegistryStore().loadLanguageModels()
 })
 afterAll(() => server.stop())

@@ -49,7 +49,7 @@ it('saves changes one after the other, the last state last', async () => {
   await store.saves[0]!.end()
   expect(store.saves.map(({ assignments }) => assignments.map(({ task }) => task))).toEqual([['iconFinder', 'skillsStudio'], ['piiScrubbing', 'skillsStudio']])
 
-  // What failed is tried again when the page is left.
+  // Assignments that could not be saved are tried again when the page is left.
   await store.saves[1]!.end(false)
   expect(store.saves).toHaveLength(2)
   scope.stop()

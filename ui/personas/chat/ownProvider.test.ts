@@ -36,7 +36,7 @@ it('lets all that is said to a persona stay with its provider, whoever asks', as
   const { split, splitId, asked, sendPersonaAway, session } = await openPrivateChat()
   await split.submitAndSync({ prompt: 'A secret' })
   await world.untilIdle(split)
-  // The reply and the title.
+  // One request for the reply, and one for the title.
   await vi.waitFor(() => expect(asked.home()).toBe(2))
 
   const ids = { chatSplitId: splitId, conversationId: session.activeConversation.id }

@@ -65,7 +65,7 @@ it.each([['persona', 'm-reason'], ['crew', 'm-reason'], ['persona', undefined]])
   }
   const first = own ?? 'm-ok'
   expect(await ask()).toEqual([first])
-  // Chosen for the chat since; only a model that the speaker had for itself comes before it.
+  // The user chooses another model for the chat; only one that the speaker had for itself comes before it.
   await useLanguageModelInfoStore(splitId).loadLanguageModelInfo({ id: 'm-tool', providerId })
   await (kind === 'crew' ? useCrewsStore().deleteCrews([crew.id]) : usePersonasStore().deletePersonas([ada.id]))
   expect(await ask()).toEqual([first, own ?? 'm-tool'])

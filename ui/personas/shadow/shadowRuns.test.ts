@@ -95,7 +95,7 @@ it('gives what a deleted provider was told to none that another split has', asyn
   await world.untilIdle(other)
   await world.untilIdle(split);
   (await registry.removeModelsProvider(gone.id)).unwrap();
-  // The one that is left is no server close by.
+  // The provider that is left is no server close by.
   (await registry.updateLanguageModelProvider(id, { extras: { inferenceEndpoint: 'http://far.invalid/v1' } })).unwrap();
   (await store.attachShadowPersona(store.attached!.id, [split.chatSplitId, other.chatSplitId])).unwrap()
   vi.spyOn(console, 'error').mockImplementation(() => {})

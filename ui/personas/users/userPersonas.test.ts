@@ -94,7 +94,7 @@ it.each([
 it('names a memory without a title after its first words, and forgets an empty one', () => {
   expect(toMemory(toMemoryDraft({ summary: ' Speaks Welsh \n' }))?.title).toBe('Speaks Welsh')
   expect(toMemory(toMemoryDraft({ type: 'structured' }))).toBeUndefined()
-  // Models would still be told of it after its pair was deleted.
+  // No summary repeats the pair: models would still be told of it after the pair was deleted.
   expect(toMemory(toMemoryDraft({ id: 'm', type: 'structured', title: 'Sizes', label: 'Shoe', value: '42' }))).toEqual({ id: 'm', type: 'structured', title: 'Sizes', summary: null, detail: null, pairs: [{ id: 'm', key: 'Shoe', value: '42' }] })
   // What was typed over a memory is known by its draft.
   const sizes = { id: 'm', type: 'structured' as const, title: 'Sizes' }

@@ -37,7 +37,7 @@ describe('the library', () => {
     expect(store.defaultFolderId).toBe(folder.id)
     await store.deleteFolder(folder.id)
     expect([shape(), store.defaultFolderId]).toEqual([[['Misc', 'b 9', 'B 10']], null])
-    // It was begun in that folder.
+    // The user began this prompt while the folder was still there.
     await store.savePrompts([{ title: 'C', text: '', folderId: folder.id }])
     expect(shape()).toEqual([['Misc', 'b 9', 'B 10', 'C']])
     await store.reload()

@@ -189,7 +189,7 @@ describe('repositories with skills', () => {
     expect(await repos.installRepoSkills(skills)).toEqual({ imported: 1, reimported: 1, skipped: 0, failures: { [docs!.repoSkillId]: expect.stringContaining('openapi.yaml -> HTTP 404') } })
     expect(installed.findSkill('release-notes')).toMatchObject({ isEnabled: true, folderId: MISC })
     expect(repos.installedRepoSkillIds.get(timeline!.repoSkillId)).toBe('incident-timeline')
-    // A renewed one stays as the user has switched and filed it.
+    // A skill that is installed again stays as the user has switched and filed it.
     const folder = (await installed.saveFolder({ name: 'Mine' })).unwrap()
     ;(await installed.fileSkill('release-notes', { folderId: folder.id })).unwrap()
     ;(await installed.toggleSkillEnabled('release-notes', false)).unwrap()
@@ -202,7 +202,7 @@ describe('repositories with skills', () => {
     expect([repos.isBulkInstallingRepoSkills, await repos.installRepoSkills([notes!])]).toEqual([true, undefined])
     repos.requestStopBulkRepoSkillInstall()
     expect(await running).toMatchObject({ reimported: 1, skipped: 1 })
-    // One that was gone is new again, whatever the workspace remembers of it.
+    // A skill whose files were gone is new again, whatever the workspace remembers of it.
     expect([installed.findSkill('release-notes')!.isEnabled, isLinked('release-notes')]).toEqual([true, true])
     expect(repos.isBulkInstallingRepoSkills).toBe(false)
   })

@@ -34,7 +34,7 @@ it.each<{ what: string, isAsked?: boolean, events: Happening[], phase: string, e
   { what: 'an update that the user asked for', isAsked: true, events: [['UpdateAvailable', release], ['DownloadProgress', { percent: 49.6 }], ['UpdateDownloaded', release]], phase: 'downloaded', tells: ['Checking for updates...', 'A new update is available.', 'Update downloaded.'] },
 ])('shows and tells $what', ({ isAsked, events, phase, error: message, tells }) => {
   updater.checkForUpdatesSilently()
-  // Joins the one that runs, and has its end told.
+  // The user's check joins the silent one that runs, and the user is told how it ends.
   if (isAsked)
     updater.checkForUpdates()
   events.forEach(happen)

@@ -23,14 +23,14 @@ it.each<[query: string, ids: string[], recentIds?: string[]]>([
   ['', ['New Conversation', 'Café list', 'Open Toolbox', 'Tools']],
   ['', ['New Conversation', 'Tools', 'Café list', 'Open Toolbox'], ['gone', 'Tools']],
   ['tools', ['Tools', 'Open Toolbox']],
-  // 124 and the bonus of what ran last stand above the equal name.
+  // A command that ran lately stands above one whose name equals the query.
   ['tools', ['Open Toolbox', 'Tools'], ['Open Toolbox']],
   ['CAFE  list', ['Café list']],
   ['chat start', ['New Conversation']],
   ['chat start never', []],
   ['ctrl+n', ['New Conversation']],
   ['theme', ['Theme']],
-  // The search found these by texts that they do not show, the newest first.
+  // The search found these messages by texts that their labels do not show, the newest first.
   ['zebra stripes', ['Zoo', 'Older', 'More']],
 ])('%s finds %j', (query, ids, recentIds) => {
   const results = rankCommands({ commands, context, query, recentIds, shortcutLabelOf: id => id === 'new' ? 'Ctrl+N' : undefined })

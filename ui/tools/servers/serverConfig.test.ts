@@ -4,7 +4,7 @@ import { combineToolArgs, toServerConfig } from './serverConfig.ts'
 it.each([
   [['--root', '{folder}', '{port}'], { folder: '/data' }, ' -v ,, --fast', { combinedArgs: ['--root', '/data', '-v', '--fast'], missingKeys: ['port'] }],
   [['{}'], {}, '', { combinedArgs: [], missingKeys: ['{}'] }],
-  // A variable of the environment has its value from elsewhere.
+  // A variable of the environment is not missing: its value comes from elsewhere.
   [['{VORN_KEY}'], {}, null, { combinedArgs: ['{VORN_KEY}'], missingKeys: [] }],
 ])('fills %j with %j and adds "%s"', (args, values, customArgs, expected) => {
   expect(combineToolArgs(values as Record<string, string>, args, customArgs)).toEqual(expected)

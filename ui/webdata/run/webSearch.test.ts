@@ -127,14 +127,14 @@ it('replies without the web when the search fails, and keeps the reason', async 
   expect(reply).toMatchObject({ rtdId: runs[0]!.id, extras: { status: null } })
   expect(world.chatRequests()[0].messages.at(-1).content).toContain('exceeds your plan')
 
-  // The next one hears of its own search alone.
+  // The next prompt hears of its own search alone.
   await useRTDStore(splitId).saveRTDInfo({ customSearchQuery: 'nothing' })
   await saveCredentials('tavily', { apiKey: 'right' })
   await send('And now?')
   const prompts = world.chatRequests()[1].messages.filter(({ role }: { role: string }) => role === 'user')
   expect(prompts).toMatchObject([{ content: 'Hi' }, { content: expect.stringContaining('found nothing') }])
 
-  // Nor does another reply to the same prompt that is not searched for.
+  // Another reply to the same prompt hears of no search when there was none for it.
   await useRTDStore(splitId).toggleEnabled()
   await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
   await world.untilIdle(split)
@@ -156,7 +156,7 @@ it('says in the reply that a search needs the desktop, and keeps what that has f
     expect(runs.at(-1)).toMatchObject({ synthesizedQuery: 'And now?', extras: { responseError: expect.stringContaining(reason!) } })
     expect(split.leafNode!.rtdId).toBe(runs.at(-1)!.id)
   }
-  // One for each reply: no model has written a query.
+  // One request for each reply: no model has written a query.
   expect(world.chatRequests()).toHaveLength(4)
 })
 

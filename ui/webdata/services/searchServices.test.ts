@@ -102,7 +102,7 @@ describe('every search service', () => {
     await vi.waitFor(() => expect(service.requests.length).toBeGreaterThan(1))
     stopper.abort(new Error('Enough'))
     await stopped
-    // Google's key stands in the address.
+    // The address holds Google's key, which must not be logged.
     expect(JSON.stringify(logged.mock.calls)).not.toMatch(/key=|spent/)
   })
 

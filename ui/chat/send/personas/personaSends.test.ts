@@ -60,20 +60,20 @@ it('answers as the active persona, with its own model, examples and text', async
   expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: 'You are Ada.' })
   expect((await fetchChatSplitMessages(splitId))[1]!.extras).toMatchObject({ personaContext: { id: 'Ada' } })
 
-  // Its text stands in the split's own now, beside what the user has added.
+  // The persona's text stands in the split's own now, beside what the user has added.
   useChatSplitOptions(splitId).updateCurrentSystemPrompt('Be brief.\n\nYou are Ada.')
   await split.submitAndSync({ prompt: 'Again' })
   await world.untilIdle(split)
   expect(world.chatRequests()[1].messages[0]).toEqual({ role: 'system', content: 'Be brief.\n\nYou are Ada.' })
 
-  // So many earlier messages, also when it answers once more.
+  // The persona gets as many earlier messages as it is set to, also when it answers once more.
   ada.extras = { contextMessagesCount: 2 }
   await split.submitAndSync({ prompt: 'Third' })
   await world.untilIdle(split)
   await useEditedBranches(split).resendMessage(split.tree.findNodeInTree((await fetchChatSplitMessages(splitId)).at(-2)!.id)!)
   expect(world.chatRequests().slice(2).map(({ messages }) => messages.slice(3).map(({ content }: { content: string }) => content))).toEqual(Array.from({ length: 2 }, () => ['Again', 'You said: Again', 'Third']))
 
-  // Another persona does not inherit it. What the user has written stays.
+  // Another persona does not inherit Ada's text. What the user has written stays.
   await useSplitChoices(splitId).choose('personaInfo', { id: 'Bob' })
   await vi.waitFor(() => expect(useChatSplitOptions(splitId).currentSystemPrompt).toMatchObject({ text: 'Be brief.' }))
 })
@@ -94,10 +94,10 @@ it('lets an automatic persona answer once after the reply', async () => {
   await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toHaveLength(4), { timeout: 5000 })
   await world.untilIdle(split)
   expect(world.chatRequests().map(({ messages }) => messages[0].content)).toEqual(['Hello', 'You are Critic.'])
-  // Its text is for its own answers.
+  // The persona's text is for its own answers, not for the chat.
   expect(useChatSplitOptions(splitId).currentSystemPrompt?.text).toBeFalsy()
 
-  // It speaks once when it is asked to, and also where the conversation is left during the reply.
+  // The persona speaks once when it is asked to, and also when the user leaves the conversation during the reply.
   expect(await handleSendPersona()).toBe(true)
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(6)
   await split.submitAndSync({ prompt: 'And?' })
@@ -215,7 +215,7 @@ it('lets the mentioned members of a crew answer one after the other, each from i
   expect(stored[0]!.extras).toMatchObject({ crewTargetPersonaIds: ['Bob', 'Ada'] })
   expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\n@Bob @Ada Hello')
 
-  // Whoever has written a reply writes it once more.
+  // The persona that has written a reply writes it once more.
   expect(await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(stored[3]!.id)!)).toBe(true)
   expect(world.chatRequests()[2].messages).toEqual(forAda)
   expect(split.leafNode!.extras).toMatchObject({ personaContext: { id: 'Ada' } })

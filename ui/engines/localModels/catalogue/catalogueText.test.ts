@@ -6,7 +6,7 @@ import { catalogueText } from './catalogueText.ts'
 
 it('says in the program\'s language what the program brought, and the rest as it came', async () => {
   await useLocalePacks().switchToLocale('de-DE')
-  // A switch asks for them, and the test must not end while they load.
+  // A switch of the language asks for all texts, and the test must not end while they load.
   await loadAllTexts()
   expect(['Made for coding agents.', 'Newer than this program.'].map(catalogueText)).toEqual(['Für Coding-Agenten gemacht.', 'Newer than this program.'])
 })

@@ -28,7 +28,7 @@ it('offers a newer catalogue and keeps it once it is taken', async () => {
   expect(fetchNewest).toHaveBeenCalledTimes(1)
   expect([store.catalog.version, store.hasUpdate]).toEqual([1, true])
 
-  // An older answer, as from a cache on the way, takes nothing back.
+  // An older catalogue, as from a cache on the way, does not replace the newer one.
   fetchNewest.mockResolvedValue(published(9, 1))
   await store.checkForUpdates({ force: true })
   expect(store.applyCatalogUpdate()).toEqual({ persisted: true })

@@ -18,7 +18,7 @@ function start(state: Partial<ContextExplorerState>, recipe: Partial<PromptRecip
     ...simulation,
     promptRecipe,
     scope,
-    /** S, I and O in their order; capitals lie within the limit. */
+    /** A letter for each chip of system, input and output, in their order; capitals lie within the limit. */
     shown: () => simulation.tokens.value.map(({ type, exitReason }) => exitReason ? type[0] : type[0]!.toUpperCase()).join(''),
     async turn() {
       simulation.step()

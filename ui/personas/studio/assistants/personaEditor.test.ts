@@ -32,7 +32,7 @@ async function openEditor(personaId?: string) {
   await editor.load()
   return editor
 }
-/** As its page does. */
+/** Leaves the editor as its page does. */
 async function leave(editor: Awaited<ReturnType<typeof openEditor>>) {
   let left: Promise<void>
   const page = createApp({ setup: () => onUnmounted(() => left = editor.leave()), render: () => null })
@@ -57,7 +57,7 @@ it('saves into the version that is open; another one holds only when the user sa
 
   await editor.activate(editor.versions[0]!.id)
   expect(await textInForce(editor)).toBe('two, better')
-  // What is typed survives the version that it was typed for.
+  // Unsaved words survive the deletion of the version that they were typed for.
   editor.draft.systemPrompt.text = 'three'
   await editor.deleteVersion(editor.versions[0]!.id)
   expect([await textInForce(editor), editor.draft.systemPrompt.text, editor.isDirty]).toEqual(['one', 'three', true])

@@ -42,7 +42,7 @@ it('gives chats the active version, else the newest, and shows its text in the l
   await editor.saveAsVersion(' ')
   editor.draft.text = 'v2'
   await editor.saveAsVersion('Second')
-  // The text from before the first version is not lost.
+  // The text from before the first version becomes a version, too.
   expect(editor.versions.value).toMatchObject([{ versionNumber: 3, changelog: 'Second' }, { versionNumber: 2, changelog: null }, { versionNumber: 1, text: 'row' }])
   expect([await resolvedText('p'), editor.prompt.value!.text]).toEqual(['v2', 'v2'])
   await editor.markActive(editor.versions.value[1]!.id)

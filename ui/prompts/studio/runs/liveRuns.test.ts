@@ -83,7 +83,7 @@ it('saves a run with the model and values that it was asked with, once', async (
   await saved.loadTestRuns('p')
   expect([saved.runsOf('p').length, saved.comparisonsOf('p').length]).toEqual([1, 0])
 
-  // Its row is gone, so it can be saved, and judged, once more.
+  // The run's row is gone, so the run can be saved, and judged, once more.
   live.forgetSaved('p', [other])
   expect((await live.save(live.batchOf('p')!.runs[0]!)).unwrap()).not.toBe(other)
   expect(saved.runsOf('p')).toHaveLength(2)

@@ -40,7 +40,7 @@ it('knows whether anything has changed', async () => {
   expect(isDirty.value).toBe(false)
   remove(draft.value.steps[0]!)
   expect(isDirty.value).toBe(true)
-  // Renamed elsewhere: what is being edited stays.
+  // The turnstile is renamed elsewhere: what is being edited stays.
   turnstile.value = { ...turnstile.value, name: 'B' }
   await flushPromises()
   expect(draft.value.steps).toHaveLength(2)

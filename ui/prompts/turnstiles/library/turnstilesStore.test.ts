@@ -30,7 +30,7 @@ it('shows what is written, moved and deleted, with the folders that it lies in',
   await folders.updateFolder(work.id, { name: 'Office' })
   expect(shown()).toEqual(['Office/New', 'Misc/Step 2', 'Office/Step 10'])
 
-  // Those in it go too, and new ones have to go elsewhere.
+  // The turnstiles in a deleted folder go, too, and new ones have to go elsewhere.
   await folders.deleteFolder(work.id)
   expect(folders.defaultFolderId).toBeNull()
   expect((await store.bulkMoveTurnstiles([ids[1]!], work.id)).isErr).toBe(true)

@@ -79,7 +79,7 @@ it('steps of a new conversation wait for the next one, but in no vapor one, and 
   const next = begin({})
   expect(next.allQueuedEntries.value).toMatchObject([{ status: 'waiting', entry: { prompt: 'one' } }])
   expect(next.isRunning.value).toBe(false)
-  // Also when theirs is left while a file is read for the first prompt.
+  // The steps also wait when the user leaves while a file is read for the first prompt.
   const { attachmentsStore } = useSplitAttachmentsStore(session.availableSplits[0]!.id)
   vi.spyOn(attachmentsStore, 'untilArrived').mockReturnValue(new Promise(() => {}))
   void next.startRunning(vi.fn())
@@ -103,7 +103,7 @@ it('a studio puts its steps behind those that wait from all chats side by side, 
     await nextTick()
     session.startTransientConversation({ featureChatHandoff: { turnstile: { entries: [{ prompt }] } } })
     const { allQueuedEntries } = useSplitTurnstileQueue(session.availableSplits[0]!.id)
-    // Each choice has its own answer.
+    // The second choice gets a name, so that each has its own answer.
     expect(allQueuedEntries.value.map(({ entry }) => entry)).toEqual(['both', '{{select:tea|milk}}', '{{red_blue:select:red|blue}}', prompt].map(prompt => ({ prompt })))
   }
 })

@@ -91,7 +91,7 @@ describe('a queue of steps', () => {
     expect([sent, statuses()]).toEqual([['a', 'b', 'b'], '+x.'])
     queue.skip(queue.allQueuedEntries.value[1]!)
     await queue.startRunning(send)
-    // Also the last one, where nothing waits behind it.
+    // The last step is sent again, too, though nothing waits behind it.
     await queue.startRunning(send)
     expect([sent, statuses()]).toEqual([['a', 'b', 'b', 'c', 'c'], '+-x'])
   })
@@ -165,7 +165,7 @@ describe('a queue of steps', () => {
     await run
     expect([requests, files, queue.canContinue.value]).toEqual([[], [attached], true])
     await queue.continueRunning(send)
-    // The next run is about something else.
+    // The next run is about something else, and does not get the attached file.
     await queue.startRunning(send)
     expect(requests.map(({ snapshotArgs }) => snapshotArgs?.partialSelectableAttachments)).toEqual([[own, attached], [], [own], []])
   })
@@ -176,7 +176,7 @@ describe('a queue of steps', () => {
     expect([sent, asked(queue), queue.canContinue.value]).toEqual([[], ['name'], true])
     queue.answerQuestion({ name: 'Ann' })
     await queue.continueRunning(send)
-    // The next run may be about somebody else.
+    // The next run asks again, as it may be about somebody else.
     await queue.startRunning(send)
     expect([sent, asked(queue), queue.variables.userInputVariables.value]).toEqual([['Hi Ann'], ['name'], { name: 'Ann' }])
   })
@@ -206,7 +206,7 @@ describe('a queue of steps', () => {
     queue.answerQuestion(Object.fromEntries(asked(queue).flatMap((name, index) => typed[index] ? [[name, typed[index]]] : [])))
     await queue.continueRunning(send)
     expect(sent).toEqual(['French 2 ', 'casual 7'])
-    // Another one that wants to know the same asks for it again.
+    // Another turnstile that wants to know the same asks for it again.
     queue.applyTurnstileSyncState({ entries: [say('{{notes}}')] })
     await queue.startRunning(send)
     expect(asked(queue)).toEqual(['notes'])
@@ -293,7 +293,7 @@ describe('a queue of steps', () => {
     const { queue, send, sent } = openQueue([say('a'), say('b')])
     queue.roundsToRun.value = 3
     await queue.startRunning((...step) => {
-      // Also at the last step of a round: whoever leaves then is told.
+      // More is to come also at the last step of a round, so a user who leaves then is warned.
       expect(queue.isMoreToCome.value).toBe(true)
       if (sent.length === 2)
         queue.stop()

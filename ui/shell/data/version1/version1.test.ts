@@ -28,7 +28,7 @@ async function migrate(migration: typeof migrateConversations, { signal = new Ab
 
 const { content, createdAt, id, branchParentId } = schemaConversationTextMessages
 
-/** Each text with the one that it answers. */
+/** The text of each message, with that of the message that it answers. */
 async function readTree(): Promise<Record<string, string | undefined>> {
   const rows = await getWorkspaceDb().select({ id, branchParentId, content }).from(schemaConversationTextMessages).orderBy(asc(createdAt), asc(id))
   const textOf = (row?: typeof rows[number]) => (row?.content as { text: string }[] | undefined)?.[0]?.text

@@ -18,7 +18,7 @@ it('takes the first keys that can be a shortcut, and lets nothing else hear them
 
   startRecording()
   press('Shift', { shiftKey: true })
-  // With these one types, and the system has those with the Win key.
+  // These keys are for typing, and the system has those with the Win key.
   for (const key of ['a', 'A', 'Enter', ' ', 'Home'])
     press(key, { shiftKey: key === 'A' })
   press('v', { metaKey: true })
@@ -32,7 +32,7 @@ it('takes the first keys that can be a shortcut, and lets nothing else hear them
 
   startRecording()
   expect(heard).not.toHaveBeenCalled()
-  // The way to the buttons beside it, and one of them.
+  // The user goes on to a button beside the recorder, and presses it.
   press('Tab')
   const button = document.body.appendChild(document.createElement('button'))
   press('Enter', {}, button)

@@ -103,7 +103,7 @@ describe('a toolset of somebody else', () => {
     expect(await bring(tool, parameters)).toMatchObject({ imported: 1, ...outcome })
     expect(await linkOfTheirs()).toMatchObject(link)
     expect(store.tools[0]).toEqual(own)
-    // The second time it finds what came in before.
+    // A second import finds the tools of the first.
     const count = store.tools.length
     await bring(tool, parameters)
     expect(store.tools).toHaveLength(count)
