@@ -32,6 +32,14 @@ function takeBox(range: Range): void {
     range.setStartBefore(box)
 }
 
+/** With the mouse one begins to select behind an empty first cell, without which the row would move to the left. */
+function takeEmptyCell(range: Range): void {
+  const cell = elementOf(range.startContainer)?.closest('td, th')
+  const before = cell?.previousElementSibling
+  if (before?.matches(':first-child:empty') && !before.parentElement!.contains(range.endContainer))
+    range.setStartBefore(before)
+}
+
 /** Copies a part of the page with the table, list or typed lines in which it stands. */
 function copyRange(range: Range): Node {
   let copy: Node = range.cloneContents()
@@ -54,11 +62,18 @@ function selectedContent(selection: Selection): HTMLElement {
     const range = selection.getRangeAt(index).cloneRange()
     fitRange(range)
     takeBox(range)
+    takeEmptyCell(range)
     content.append(copyRange(range))
     if (elementOf(range.commonAncestorContainer)?.closest('.is-prompt'))
       content.classList.add('is-prompt')
   }
   return content
+}
+
+/** The page draws the lines of tables, and its style stays behind. */
+function drawTableLines(content: Element): void {
+  content.querySelectorAll('table').forEach(table => table.style.borderCollapse = 'collapse')
+  content.querySelectorAll<HTMLElement>('th, td').forEach(cell => Object.assign(cell.style, { borderBottom: '1px solid #bbb', padding: '5px 6px' }))
 }
 
 export function copySelectedText(event: ClipboardEvent): void {
@@ -78,6 +93,9 @@ export function copySelectedText(event: ClipboardEvent): void {
   // eslint-disable-next-line unicorn/prefer-dom-node-text-content
   event.clipboardData.setData('text/plain', content.innerText)
   content.remove()
+  drawTableLines(content)
+  // Between messages stand buttons with icons, which a mail would show as empty boxes.
+  content.querySelectorAll('button').forEach(button => button.textContent.trim() || button.remove())
   event.clipboardData.setData('text/html', content.innerHTML)
   event.preventDefault()
 }
