@@ -27,6 +27,8 @@ it('names the models of splits that follow out of sight, with that of a persona 
   const unseenModels = scope.run(() => useUnseenModels(splitId))!
   expect(unseenModels.value).toBe('')
   await useSettingsStore().setSetting(SETTINGS_KEYS.SPLITS_COMPACT_MODE, '1')
+  await vi.waitFor(() => expect(unseenModels.value).toBe('m-reason'))
+  await session.setChatSplitAttributesByKey(linked, 'personaInfo', { id: 'critic' })
   await vi.waitFor(() => expect(unseenModels.value).toBe('m-reason, m-slow'))
   useSplitSync(splitId).isCurrentlySyncing.value = false
   await vi.waitFor(() => expect(unseenModels.value).toBe(''))

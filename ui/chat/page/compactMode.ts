@@ -1,5 +1,6 @@
 import type { ComputedRef } from 'vue'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ChatSplit } from '../session/chatSplit.ts'
 import { computedAsync } from '@vueuse/core'
 import { computed } from 'vue'
 import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
@@ -21,9 +22,9 @@ export function useCompactMode(): ComputedRef<boolean> {
   return computed(() => isMobile.value || settings.isCompactMode)
 }
 
-/** The model that answers a split's next prompt, and that of a persona which comments on the answer by itself. */
-async function findReaders(splitId: string): Promise<ModelInfo[]> {
-  const [next, persona] = await Promise.all([nextToAnswer(splitId), answerOf('activePersona')?.(splitId)])
+/** The model that answers a split's next prompt, and that of a persona which comments on the answer by itself. Reads `personaInfo` before it waits, so that another persona is noticed. */
+async function findReaders({ id, personaInfo }: ChatSplit): Promise<ModelInfo[]> {
+  const [next, persona] = await Promise.all([nextToAnswer(id), personaInfo && answerOf('activePersona')?.(id)])
   const commenting = persona?.isAutoResponder ? firstChosen(persona.modelInfoOverride, persona.partialModelInfo) : undefined
   return [next, commenting].filter(info => info !== undefined)
 }
@@ -35,7 +36,7 @@ export function useUnseenModels(splitId: string): ComputedRef<string> {
   const isCompact = useCompactMode()
   const models = computedAsync(async () => {
     const followers = isCompact.value ? session.visibleSplits.filter(({ id }) => takesOverFrom(id, splitId)) : []
-    return (await Promise.all(followers.map(({ id }) => findReaders(id)))).flat()
+    return (await Promise.all(followers.map(findReaders))).flat()
   }, [])
   return computed(() => formatList(models.value.map(({ id, providerId }) => {
     const { model } = registry.findModelAndProvider({ modelId: id, providerId })

@@ -103,6 +103,38 @@ it('calls an expression broken that takes more than a second, and marks nothing 
   expect(document.querySelector('mark')).toBeNull()
 })
 
+it('runs an expression only on texts that it got through, and marks a reply once that rests', async () => {
+  const workers: { onmessage?: (event: object) => void }[] = []
+  vi.stubGlobal('Worker', class {
+    constructor() {
+      workers.push(this)
+    }
+
+    terminate() {}
+  })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const messages = ref<MessageNode[]>([])
+  const write = (text: string) => {
+    document.body.innerHTML = `<div id="message-1"><div class="prose">${text}</div></div>`
+    messages.value = [{ id: '1', content: [{ type: 'text', text }] } as MessageNode]
+  }
+  write('tea')
+  const scope = effectScope()
+  const search = scope.run(() => useChatSearch(() => messages.value))!
+  search.options.regex = true
+  search.query.value = 'te.'
+  await vi.advanceTimersByTimeAsync(0)
+  write('tea and ten')
+  workers[0]!.onmessage!({})
+  await vi.advanceTimersByTimeAsync(150)
+  expect([search.matches.value.length, document.querySelector('mark')]).toEqual([1, null])
+  await vi.advanceTimersByTimeAsync(2000)
+  workers[1]!.onmessage!({})
+  await vi.advanceTimersByTimeAsync(0)
+  expect([search.matches.value.length, document.querySelector('mark')?.textContent]).toEqual([2, 'tea'])
+  scope.stop()
+})
+
 it('marks a match across formatting whole again when its reply is drawn anew in part', async () => {
   document.body.innerHTML = '<div id="message-1"><div class="prose"><p>a <b>bold</b> word</p></div></div>'
   const scope = effectScope()

@@ -49,7 +49,11 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   const currentIndex = ref(-1)
   const current = computed(() => matches.value[currentIndex.value])
   let counts = 0
+  let searches = 0
+  let answered = 0
   let isClosed = false
+  /** With "Regex", the texts that the expression got through in time, by their messages' ids. It runs on no others: a reply that has grown since could stop the page for good. */
+  let tried: Map<string, string> | undefined
   let highlightedId: string | undefined
   /** All marks of the current match: it may have several. */
   let marks: readonly Element[] = []
@@ -58,18 +62,23 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
 
   const elementOf = (id: string | undefined) => id ? document.getElementById(`message-${id}`) : null
 
-  function mark(message: Element, occurrence: number): HTMLElement | undefined {
+  const mayMark = (id: string) => !tried || messages().some(message => message.id === id && textOf(toRaw(message)) === tried!.get(id))
+
+  function mark(message: Element, { messageId, occurrence }: { messageId: string, occurrence: number }): HTMLElement | undefined {
+    if (!mayMark(messageId))
+      return undefined
     const first = highlightMatch(message, pattern.value!, occurrence)
     marks = [...message.querySelectorAll(HIGHLIGHT)]
     return first
   }
 
   /** Marks the match again, without scrolling, when its text was rendered anew or got its colours. */
-  const changes = new MutationObserver(() => {
-    const message = elementOf(highlightedId)
-    if (message && current.value && pattern.value && !(marks.length > 0 && marks.every(piece => message.contains(piece))))
-      mark(message, current.value.occurrence)
-  })
+  function markAgain(): void {
+    const message = elementOf(current.value?.messageId)
+    if (message && pattern.value && !(marks.length > 0 && marks.every(piece => message.contains(piece))) && mark(message, current.value!))
+      highlightedId = current.value!.messageId
+  }
+  const changes = new MutationObserver(markAgain)
 
   function clearHighlight(): void {
     clearTimeout(pending)
@@ -105,7 +114,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       approachMessage(target.messageId)
     pending = setTimeout(() => {
       const message = elementOf(target.messageId)
-      const marked = message && mark(message, target.occurrence)
+      const marked = message && mark(message, target)
       if (!marked)
         return highlight(attempt + 1)
       highlightedId = target.messageId
@@ -124,7 +133,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       for (const message of messages()) {
         const { id } = message
         // Pushed one by one: a pasted log may have more matches than a call takes arguments.
-        findMatches(textOf(toRaw(message)), pattern.value).forEach((_, occurrence) => found.push({ messageId: id, occurrence }))
+        findMatches(tried ? tried.get(id) ?? '' : textOf(toRaw(message)), pattern.value).forEach((_, occurrence) => found.push({ messageId: id, occurrence }))
         if (performance.now() - start < WORK_AT_ONCE_MS)
           continue
         await nextTurn()
@@ -140,18 +149,23 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       clearHighlight()
     else if (isNewSearch || kept < 0)
       highlight()
+    else if (tried)
+      markAgain()
   }
 
-  function isQuick(pattern: RegExp): Promise<boolean> {
-    const trial = { texts: messages().map(message => textOf(toRaw(message))), pattern }
-    return searchBesidePage(trial, () => new Error('The expression takes too long')).then(() => true, () => false)
+  function isQuick(pattern: RegExp, texts: string[]): Promise<boolean> {
+    return searchBesidePage({ texts, pattern }, () => new Error('The expression takes too long')).then(() => true, () => false)
   }
 
   async function search(isNewSearch: boolean): Promise<void> {
     const wanted = typed.value
-    const isUsable = wanted && (!options.regex || await isQuick(wanted))
-    if (wanted !== typed.value || isClosed)
+    const number = ++searches
+    const texts = wanted && options.regex ? new Map(messages().map(message => [message.id, textOf(toRaw(message))])) : undefined
+    const isUsable = wanted && (!texts || await isQuick(wanted, [...texts.values()]))
+    if (wanted !== typed.value || isClosed || number < answered)
       return
+    answered = number
+    tried = texts
     pattern.value = isUsable ? wanted : undefined
     isBroken.value = query.value !== '' && !isUsable
     await count(isNewSearch)
@@ -166,8 +180,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
 
   // `typed` alone does not tell an expression that does not compile from an empty query.
   watch([query, typed], () => search(true))
-  // A reply grows many times a second.
-  watchDebounced(() => messages().map(({ content }) => content), () => pattern.value && search(false), { debounce: 200, maxWait: 1000 })
+  // A reply grows many times a second, also while an expression is tried for the first time.
+  watchDebounced(() => [options.regex && pattern.value, ...messages().map(({ content }) => content)], () => pattern.value && search(false), { debounce: 200, maxWait: 1000 })
   onScopeDispose(() => {
     isClosed = true
     clearHighlight()
