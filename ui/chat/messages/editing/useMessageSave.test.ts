@@ -3,6 +3,7 @@ import { createApp } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { useEditedBranches } from '../../send/editedBranches.ts'
+import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { SPLIT_SERVICES } from '../../split/splitServices.ts'
 import { useMessageSave } from './useMessageSave.ts'
 
@@ -23,4 +24,28 @@ it('takes an edited prompt for saved also when the model then fails to answer it
   await Promise.resolve()
   expect(split.tree.messageTree!.children).toHaveLength(2)
   expect(told).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['the model answers another prompt', (send: () => unknown) => send()],
+  ['another conversation opens', () => useActiveTextConversationSession().startTransientConversation({})],
+])('offers to ask a corrected prompt again, until %s', async (_, goOn) => {
+  const { split } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'A' })
+  await world.untilIdle(split)
+  const [told, removed] = [vi.spyOn(useAppToast(), 'add'), vi.spyOn(useAppToast(), 'remove')]
+  const { saveInPlace } = createApp({})
+    .provide(SPLIT_SERVICES.UPDATE_MESSAGE_NODE, split.tree.updateMessageNode)
+    .provide(SPLIT_SERVICES.RESEND_MESSAGE, useEditedBranches(split).resendMessage)
+    .runWithContext(useMessageSave)
+
+  await saveInPlace(split.tree.messageTree!.children[0]!, 'B')
+  told.mock.lastCall![0].action!.run()
+  await vi.waitFor(() => expect(world.chatRequests().at(-1).messages).toEqual([{ role: 'user', content: 'B' }]))
+  await world.untilIdle(split)
+
+  await saveInPlace(split.tree.messageTree!.children[0]!, 'C')
+  removed.mockClear()
+  await goOn(() => split.submitAndSync({ prompt: 'D' }))
+  await vi.waitFor(() => expect(removed).toHaveBeenCalledWith(told.mock.lastCall![0]))
 })

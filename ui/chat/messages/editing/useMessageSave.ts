@@ -35,12 +35,15 @@ export function useMessageSave() {
   /** Below a corrected question still stands the answer to the old one: the message offers to ask again. */
   function tellSaved(node: MessageNode): void {
     const saved: ToastMessage = { severity: 'success', summary: t('forge.saveChanges.success'), life: TOAST_TIME }
-    const canResend = resend && node.role === USER_ROLE && !session.isCrewSession && !useStreamingFlag(node.chatSplitId).value
+    const isAnswering = useStreamingFlag(node.chatSplitId)
+    // Another conversation may have been opened while the message was saved.
+    const isOpen = session.availableSplits.some(({ id }) => id === node.chatSplitId)
+    const canResend = resend && node.role === USER_ROLE && isOpen && !session.isCrewSession && !isAnswering.value
     if (!canResend)
       return toast.add(saved)
     const offer = { ...saved, life: TOAST_TIME_WITH_BUTTON, action: { label: t('message.resend'), run: () => void resend(node) } }
     toast.add(offer)
-    watchOnce(() => session.activeConversation.id, () => toast.remove(offer))
+    watchOnce([() => session.activeConversation.id, isAnswering], () => toast.remove(offer))
   }
 
   return {
