@@ -128,7 +128,7 @@ it('lets a crew answer in turn, those who are named with "@", and a persona in e
   await page.getByRole('option', { name: 'Ada' }).click()
   await page.getByRole('heading', { name: 'Ada' }).waitFor()
   await box.fill('For you alone')
-  await page.getByRole('treeitem', { name: 'You said' }).first().click()
+  await page.getByRole('treeitem', { name: 'Hello' }).first().click()
   await page.getByRole('article').first().waitFor()
   await begin('New Conversation')
   await page.getByRole('button', { name: 'm-slow' }).waitFor()
