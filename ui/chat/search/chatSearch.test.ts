@@ -106,6 +106,7 @@ it('calls an expression broken that takes more than a second, and marks nothing 
 it('runs an expression only on texts that it got through, and marks a reply once that rests', async () => {
   const workers: { onmessage?: (event: object) => void }[] = []
   vi.stubGlobal('Worker', class {
+    onmessage?: (event: object) => void
     constructor() {
       workers.push(this)
     }
