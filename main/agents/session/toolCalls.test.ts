@@ -6,7 +6,7 @@ const diff = `--- ${path}\n+++ ${path}\n@@ -1,3 +1,3 @@\n one\n-two\n+2\n three\
 const wholeEdit = [{ type: 'diff', path, oldText: 'one\ntwo\nthree\n', newText: 'one\n2\nthree\n' }]
 const says = (text: string) => [{ type: 'content', content: { type: 'text', text } }]
 
-// What real agents send for one call, with what their last update leaves out.
+// The updates that real agents send for one call. Their last update leaves out what earlier ones have told.
 it.each([
   {
     agent: 'Claude, whose last word on an edit has no diff',

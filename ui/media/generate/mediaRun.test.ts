@@ -19,7 +19,7 @@ import { noteJob, runMedia } from './mediaRun.ts'
 
 vi.mock('#ui/data/files/workspaceFiles.ts', async () => (await import('#test/testWorkspaceFiles.ts')).workspaceFiles)
 vi.mock('#ui/context/reading/readBesidePage.ts', async () => ({ convertBesidePage: (await import('#ui/context/reading/convertFile.ts')).convertFile }))
-// The stand-ins are services somewhere else, which are paid for what they were asked.
+// The stand-ins count as services outside, which take money for each order.
 vi.mock('#ui/models/registry/isLocalHost.ts', () => ({ isLocalHost: () => false }))
 
 beforeEach(() => {
@@ -32,11 +32,11 @@ async function openSession() {
   const world = await startChatWorld()
   onTestFinished(() => world.stop())
   const { session: chat, splitId } = await world.openNewChat()
-  // Without a prompt: the title that follows one would still be written during the next test.
+  // Saves the conversation without a prompt, whose title would still be written during the next test.
   await chat.saveActiveConversation()
   const session = getImageStudioSplitUiState(splitId)
   await hydrateMediaStudioState(session)
-  // Else it would be stored during the next test, which would then find the stores of this one.
+  // A session that stays hydrated would be stored during the next test, in that test's stores.
   onTestFinished(() => void (session.isHydrated = false))
   const findModel = (modelId: string) => useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders.flatMap(({ models }) => models).find(({ id }) => id === modelId)!
   const generate = (modelId: string, prompt: string) => {
@@ -90,7 +90,7 @@ it('fetches the video whose service did not answer, and orders no second one, wh
   await generate(id, 'Waves')
   expect(orders()).toBe(3)
 
-  // Of two videos one is missing, whatever was drawn meanwhile.
+  // A picture that was drawn meanwhile does not count for the missing one of two videos.
   orderedWith()
   session.state.promptHistory[0]!.run!.count = 2
   session.state.history = [{ ...session.state.history[0]!, outputType: 'image', prompt: 'Fox', createdAt: Date.now() + 1000 }]

@@ -109,7 +109,7 @@ describe('videos', () => {
     await vi.waitFor(() => expect(noted).toHaveLength(1))
     leaving.abort(PAGE_LEAVES)
     expect(await outcome).toEqual({ isAborted: true })
-    // Known before the first look at it, as it is after a crash.
+    // The order is noted before the first question whether the video is done, so that a crash cannot lose it.
     expect([noted[0]!.requests, kept.length]).toEqual([1, 0])
 
     videoTimes.firstPause = 10

@@ -21,7 +21,7 @@ it.each([
   expect(await documentToMarkdown(editor.getHTML(), isPrompt)).toBe(markdown)
 })
 
-/** As replies are written: in several scripts, with all that makes a way back hard. */
+/** Replies in several scripts, with all that is hard to write back as the same Markdown. */
 const TEXTS = {
   'notes': 'Water boils at 100 °C[^1], but not **up here**[^high].\n\n[^1]: At sea level.\n\n[^high]: See `[^2]`.',
   'numbers that leave some out': '1. red\n2. blue\n4. none\n   - inside\n12. yes\n\nThen.',

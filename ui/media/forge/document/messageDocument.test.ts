@@ -13,7 +13,7 @@ function edit(content: string): Editor {
 
 const messageOf = (text: string, role = 'assistant') => ({ role, content: [{ type: 'text', text }] }) as MessageNode
 
-/** In each piece of text, between its first two letters. Who changes the words of a link does not change its address. */
+/** Finds the place between the first two letters of each piece of text. Addresses are left out: a change of a link's words keeps its address. */
 function placesIn({ state: { doc } }: Editor): number[] {
   const places: number[] = []
   doc.descendants((node, position) => {
