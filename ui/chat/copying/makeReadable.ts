@@ -41,7 +41,10 @@ export function makeReadable(content: Element): void {
   content.querySelectorAll('.katex').forEach((formula) => {
     const display = formula.closest('.katex-display')
     const sign = display ? '$$' : '$'
-    ;(display ?? formula).replaceWith(`${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`)
+    // The canvas knows a formula by this element, of which other programs show only the text.
+    const source = document.createElement('annotation')
+    source.textContent = `${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`
+    ;(display ?? formula).replaceWith(source)
   })
   content.querySelectorAll<HTMLElement>('.file-link[data-file-name]').forEach((file) => {
     const { fileName = '', filePathRaw } = file.dataset

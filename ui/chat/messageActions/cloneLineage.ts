@@ -12,6 +12,7 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readConversationBundle, renewConversationBundle, withChain, withoutBookmarks, writeConversationBundle, writeSplits } from '#ui/data/exchange/conversationBundle.ts'
 import { typeOfSplit } from '#ui/data/exchange/copyConversation.ts'
 import { existingProjectId } from '#ui/data/projects/projectRows.ts'
+import { searchInBranch } from '../tree/searchInBranch.ts'
 
 const TITLE_LENGTH = 50
 
@@ -23,7 +24,7 @@ function collectLineage(messages: readonly ConversationTextMessageRow[], id: str
     lineage.unshift(next)
   if (lineage.length === 0)
     throw new Error(`Target message not found: ${id}`)
-  return lineage
+  return lineage.map((message, index) => ({ ...message, rtdId: searchInBranch(message, lineage[index + 1], messages.filter(({ branchParentId }) => branchParentId === message.id)) }))
 }
 
 /** Reads a split with the chosen messages alone, in one straight line, and with all records that belong to them. */

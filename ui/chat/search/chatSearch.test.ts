@@ -104,13 +104,14 @@ it('calls an expression broken that takes more than a second, and marks nothing 
 })
 
 it('runs an expression only on texts that it got through, and marks a reply once that rests', async () => {
-  const workers: { onmessage?: (event: object) => void }[] = []
+  const workers: { onmessage?: (event: { data?: string }) => void }[] = []
   vi.stubGlobal('Worker', class {
-    onmessage?: (event: object) => void
+    onmessage?: (event: { data?: string }) => void
     constructor() {
       workers.push(this)
     }
 
+    postMessage() {}
     terminate() {}
   })
   onTestFinished(() => void vi.unstubAllGlobals())
@@ -132,7 +133,16 @@ it('runs an expression only on texts that it got through, and marks a reply once
   await vi.advanceTimersByTimeAsync(2000)
   workers[1]!.onmessage!({})
   await vi.advanceTimersByTimeAsync(0)
+  workers[2]!.onmessage!({})
+  await vi.advanceTimersByTimeAsync(100)
   expect([search.matches.value.length, document.querySelector('mark')?.textContent]).toEqual([2, 'tea'])
+
+  // What is drawn may take longer than what was written.
+  document.querySelector('.prose')!.innerHTML = '<table><td>tea</td><td>ten</td></table>'
+  await vi.advanceTimersByTimeAsync(0)
+  workers[3]!.onmessage!({ data: 'ready' })
+  await vi.advanceTimersByTimeAsync(1100)
+  expect([search.isBroken.value, document.querySelector('mark')]).toEqual([true, null])
   scope.stop()
 })
 

@@ -51,13 +51,20 @@ function mark(element: Element, { start, end }: { start: number, end: number }):
   return marks[0]!
 }
 
+/** The blocks of a rendered message that are searched, each with its text. */
+function blocksOf(message: Element): [block: Element, text: string][] {
+  const blocks = [...message.querySelectorAll('.prose')].filter(block => !block.closest('.reasoning-prose'))
+  return (blocks.length > 0 ? blocks : [message]).map(block => [block, textNodesOf(block).map(({ data }) => data).join('')])
+}
+
+export const drawnTexts = (message: Element): string[] => blocksOf(message).map(([, text]) => text)
+
 /** Marks the n-th match in a rendered message and answers its element; nothing when the message has fewer. */
 export function highlightMatch(message: Element, pattern: RegExp, occurrence: number): HTMLElement | undefined {
   removeHighlight(message)
-  const blocks = [...message.querySelectorAll('.prose')].filter(block => !block.closest('.reasoning-prose'))
   let before = 0
-  for (const block of blocks.length > 0 ? blocks : [message]) {
-    const matches = findMatches(textNodesOf(block).map(({ data }) => data).join(''), pattern)
+  for (const [block, text] of blocksOf(message)) {
+    const matches = findMatches(text, pattern)
     const match = matches[occurrence - before]
     if (match)
       return mark(block, match)

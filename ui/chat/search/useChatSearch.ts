@@ -5,7 +5,7 @@ import { searchBesidePage } from '#ui/core/searchBesidePage.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { approachMessage, findDrawnMessage, untilTouched } from '../messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '../messages/content/messageTexts.ts'
-import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
+import { drawnTexts, HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
 
 /** After so long the search lets the page draw and answer. */
@@ -54,6 +54,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   let isClosed = false
   /** With "Regex", the texts that the expression got through in time, by their messages' ids. It runs on no others: a reply that has grown since could stop the page for good. */
   let tried: Map<string, string> | undefined
+  /** Whether the expression gets through a drawn text in time. Between the cells of a drawn table stand no signs, so the written text alone does not tell. */
+  const triedDrawn = new Map<string, boolean>()
   let highlightedId: string | undefined
   /** All marks of the current match: it may have several. */
   let marks: readonly Element[] = []
@@ -62,10 +64,35 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
 
   const elementOf = (id: string | undefined) => id ? document.getElementById(`message-${id}`) : null
 
-  const mayMark = (id: string) => !tried || messages().some(message => message.id === id && textOf(toRaw(message)) === tried!.get(id))
+  function isQuick(pattern: RegExp, texts: string[]): Promise<boolean> {
+    return searchBesidePage({ texts, pattern }, () => new Error('The expression takes too long')).then(() => true, () => false)
+  }
+
+  /** Answers false until a worker has tried the expression on the drawn message. Then the match is marked. */
+  function isDrawnTried(message: Element): boolean {
+    const expression = pattern.value!
+    const texts = drawnTexts(message)
+    const key = JSON.stringify(texts)
+    if (!triedDrawn.has(key)) {
+      triedDrawn.set(key, false)
+      void isQuick(expression, texts).then((isUsable) => {
+        if (isClosed || expression !== pattern.value)
+          return
+        triedDrawn.set(key, isUsable)
+        if (isUsable)
+          return current.value?.messageId === highlightedId ? markAgain() : highlight()
+        pattern.value = undefined
+        isBroken.value = true
+        void count(false)
+      })
+    }
+    return triedDrawn.get(key)!
+  }
+
+  const mayMark = (message: Element, id: string) => !tried || (messages().some(message => message.id === id && textOf(toRaw(message)) === tried!.get(id)) && isDrawnTried(message))
 
   function mark(message: Element, { messageId, occurrence }: { messageId: string, occurrence: number }): HTMLElement | undefined {
-    if (!mayMark(messageId))
+    if (!mayMark(message, messageId))
       return undefined
     const first = highlightMatch(message, pattern.value!, occurrence)
     marks = [...message.querySelectorAll(HIGHLIGHT)]
@@ -153,10 +180,6 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       markAgain()
   }
 
-  function isQuick(pattern: RegExp, texts: string[]): Promise<boolean> {
-    return searchBesidePage({ texts, pattern }, () => new Error('The expression takes too long')).then(() => true, () => false)
-  }
-
   async function search(isNewSearch: boolean): Promise<void> {
     const wanted = typed.value
     const number = ++searches
@@ -166,6 +189,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
       return
     answered = number
     tried = texts
+    if (wanted !== pattern.value)
+      triedDrawn.clear()
     pattern.value = isUsable ? wanted : undefined
     isBroken.value = query.value !== '' && !isUsable
     await count(isNewSearch)

@@ -1,4 +1,5 @@
 import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
+import type { ResponseBag } from '../request/requestContext.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { ReplyUpdate } from './replyWriter.ts'
 import { sql } from 'drizzle-orm'
@@ -26,14 +27,14 @@ it('says that a reply ended with a call, where an answer would have followed', (
   expect([[call], [call, { type: 'text' as const, text: 'Done' }]].map(parts => endingOf({ finishReason: 'tool-calls' }, parts).endReason)).toEqual(['steps', null])
 })
 
-async function openReply(extras: MessageExtras = {}) {
+async function openReply(extras: MessageExtras = {}, found: ResponseBag = {}) {
   setActivePinia(createPinia())
   await openTestWorkspaceDb()
   const db = getWorkspaceDb()
   await db.run(sql`PRAGMA foreign_keys = OFF`)
   await db.insert(schemaConversationTextMessages).values({ id: 'm', role: 'assistant', content: [], chatSplitId: 's' })
   const node = { id: 'm', role: 'assistant', content: [], children: [], extras } as unknown as MessageNode
-  return { db, node, writer: createReplyWriter({ chatSplitId: 's', conversationId: 'c', node, found: {} }) }
+  return { db, node, writer: createReplyWriter({ chatSplitId: 's', conversationId: 'c', node, found }) }
 }
 
 it('adds to the sources of a reply that goes on', async () => {
@@ -43,6 +44,14 @@ it('adds to the sources of a reply that goes on', async () => {
   writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes' }], sources: [page, second] } as unknown as ReplyUpdate)
   await writer.settled()
   expect(node.extras?.sources).toEqual([first, page, second])
+})
+
+it.each([['anthropic', 'ours'], ['openRouter', 'theirs']])('knows whose source a number means when %s has searched, too', async (descriptiveProviderId, id) => {
+  const { node, writer } = await openReply({}, { sources: [{ id: 'ours', number: 1 }] })
+  const extras = { splitLanguageModelInfoMetadata: { descriptiveProviderId } }
+  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes [1]' }], sources: [{ sourceType: 'url', id: 'theirs' }], extras } as unknown as ReplyUpdate)
+  await writer.settled()
+  expect(node.extras?.sources).toMatchObject([{ id }])
 })
 
 it('stores the calls of a reply once a full disk has room again', async () => {

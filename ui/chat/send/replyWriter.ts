@@ -29,6 +29,9 @@ import { streamingMessageIds } from './streamingSplits.ts'
 /** What has arrived is safe after this time at most. A row for every word would keep the database busy. */
 const WRITE_INTERVAL_MS = 1000
 
+/** Vendors whose own web search puts no numbers into the text. Where the program has searched, too, "[1]" is a source of the program. */
+const WITHOUT_NUMBERS = ['anthropic', 'azure', 'googleGenerative', 'openai']
+
 export type ReplyUpdate = StreamingMessageUpdate<ExtraContext & { streamingNode: MessageNode }>
 
 interface ReplyWriterOptions {
@@ -158,8 +161,8 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
   }
 
   /** What the reply was written from. A reply that goes on keeps its sources. */
-  function sourcesOf(text: string, named: ResponseSource[] = []): unknown[] | null {
-    const own = named.length > 0
+  function sourcesOf(text: string, named: ResponseSource[] = [], vendor = ''): unknown[] | null {
+    const own = named.length > 0 && !(found.sources && WITHOUT_NUMBERS.includes(vendor))
       ? [...earlierSources.filter(({ id, url }) => !named.some(source => source.id === id || (url && source.url === url))), ...named]
       : sourcesIn(found.sources ? { extras: found } : shownNode())
     const above = tree.collectLineageMessageNodesInTree(node.id).slice(0, -1)
@@ -167,7 +170,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     return all.length > 0 ? all : null
   }
 
-  async function finish({ error, finishReason, usage, timing, providerMetadata, sources, files, shortened, withoutPictures }: ReplyUpdate): Promise<void> {
+  async function finish({ error, finishReason, usage, timing, providerMetadata, sources, files, shortened, withoutPictures, extras }: ReplyUpdate): Promise<void> {
     const current: ResponseMetrics = {
       promptTokens: usage?.promptTokens,
       completionTokens: usage?.completionTokens,
@@ -187,7 +190,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
         shortened: shortened ?? null,
         withoutPictures: withoutPictures ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
-        sources: sourcesOf(getMessageContentText(content), sources),
+        sources: sourcesOf(getMessageContentText(content), sources, extras?.splitLanguageModelInfoMetadata?.descriptiveProviderId),
       },
     })
     if (newCalls.length > 0)

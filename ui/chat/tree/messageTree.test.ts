@@ -53,6 +53,16 @@ it('comes back from the database with its branches in order and the choices that
   expect(tree.collectLineageMessageNodesInTree(b1.id).map(({ id }) => id)).toEqual([ROOT, b.id, b1.id])
 })
 
+it('leaves out of a branch what was searched for another reply', async () => {
+  const prompt = await add('Hi')
+  const [plain, searched] = [await add('a', prompt), await add('b', prompt)]
+  for (const reply of [plain, searched])
+    reply.role = 'assistant'
+  prompt.rtdId = searched.rtdId = 'search'
+  const searchesAbove = ({ id }: MessageNode) => tree.collectLineageMessageNodesInTree(id).map(({ rtdId }) => rtdId)
+  expect([plain, searched, prompt].map(searchesAbove)).toEqual([[null, null, null], [null, 'search', 'search'], [null, 'search']])
+})
+
 it('keeps its branches in order when the clock was set back', async () => {
   const a = await add('a')
   await add('old', a)

@@ -15,6 +15,7 @@ import { parseDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/tim
 import { buildMessageTree } from './buildMessageTree.ts'
 import { activeDescendants } from './messageNode.ts'
 import { compareByAge, planDeletion } from './planDeletion.ts'
+import { searchInBranch } from './searchInBranch.ts'
 import { findNode, lineageOf, walkTree } from './searchTree.ts'
 
 export type SplitWithMessages = Pick<ConversationTextChatSplitRow, 'extras'> & { messages: ConversationTextMessageRow[] }
@@ -170,7 +171,7 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
 
   function collectLineageMessageNodesInTree(id: string): MessageNode[] {
     const tree = loadedRoot()
-    return tree ? lineageOf(id, toRaw(tree)).map(node => ({ ...node, children: [] })) : []
+    return tree ? lineageOf(id, toRaw(tree)).map((node, index, lineage) => ({ ...node, children: [], rtdId: searchInBranch(node, lineage[index + 1], node.children) })) : []
   }
 
   function recursivelyFindLeafNode(): MessageNode | null {

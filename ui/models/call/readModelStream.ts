@@ -1,4 +1,4 @@
-import type { GeneratedFile, ProviderMetadata, TextStreamPart, ToolSet } from 'ai'
+import type { GeneratedFile, LanguageModelUsage, ProviderMetadata, TextStreamPart, ToolSet } from 'ai'
 import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelRun } from './modelRun.ts'
 import type { ResponseSource } from './streamingMessageUpdate.ts'
@@ -22,12 +22,21 @@ export async function readModelStream(run: ModelRun): Promise<void> {
   let modelIdInResponse: string | undefined
   /** What the steps have used, until it is booked. */
   let steps: TokenUsage[] = []
+  let answeredRequests = 0
+  let endedSteps = 0
   const sources: ResponseSource[] = []
   const files: GeneratedFile[] = []
 
   const noteToken = () => {
     runClock.noteToken()
     stepClock.noteToken()
+  }
+
+  /** A request is paid for once it is answered. Its step ends only when the tools that the model has called are done. */
+  function noteUsage(usage: LanguageModelUsage, modelId: string): void {
+    answeredRequests++
+    steps.push(normalizeTokenUsage(usage)!)
+    modelIdInResponse = modelId
   }
 
   const fail = (error: unknown) => report('error', { error: describeModelError(error), files, sources, finishReason: 'error' })
@@ -96,11 +105,12 @@ export async function readModelStream(run: ModelRun): Promise<void> {
         return false
       case 'finish-step': {
         providerMetadata = event.providerMetadata
-        modelIdInResponse = event.response.modelId
-        const usage = normalizeTokenUsage(event.usage)!
-        steps.push(usage)
+        endedSteps++
+        // Some servers close the connection without an end.
+        if (endedSteps > answeredRequests)
+          noteUsage(event.usage, event.response.modelId)
         if (event.finishReason === 'tool-calls')
-          report('finishedStep', { stepUsage: { ...usage, timeToFirstResponseInSec: stepClock.read().timeToFirstResponseInSec } })
+          report('finishedStep', { stepUsage: { ...normalizeTokenUsage(event.usage)!, timeToFirstResponseInSec: stepClock.read().timeToFirstResponseInSec } })
         stepClock = startResponseClock()
         return false
       }
@@ -145,7 +155,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
   }
 
   // Errors come as events too; without a listener the library prints them.
-  const { stream } = streamText({ ...call.options, abortSignal: signal, onError: () => {} })
+  const { stream } = streamText({ ...call.options, abortSignal: signal, onError: () => {}, onLanguageModelCallEnd: ({ usage, modelId }) => noteUsage(usage, modelId) })
   const forgetQuitting = onBeforeQuit(bookSteps)
   try {
     for await (const event of stream) {

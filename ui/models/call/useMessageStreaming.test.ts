@@ -14,6 +14,7 @@ import { z } from 'zod'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
+import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getWaitingMessage } from '#ui/core/waitingMessages.ts'
 import { createVendorFetch } from '../providers/vendorFetch.ts'
@@ -260,6 +261,17 @@ describe('tools', () => {
     saveInsightsLanguageModelUsage.mockClear()
     expect((await run('m-ok-whole', { tools: { look_up: toolOf(() => 'text') } })).at(-1)).toMatchObject({ status: 'error' })
     expect(saveInsightsLanguageModelUsage.mock.calls).toMatchObject([[{ promptTokens: 11, completionTokens: 2 }]])
+  })
+
+  it('are booked with the request that called them, also when the page goes while they run', async () => {
+    await connect(startOpenAICompatible())
+    saveInsightsLanguageModelUsage.mockClear()
+    const booked: number[] = []
+    await run('m-tool', { tools: { look_up: toolOf(async () => {
+      await finishOpenWork()
+      booked.push(saveInsightsLanguageModelUsage.mock.calls.length)
+    }) } })
+    expect([...booked, saveInsightsLanguageModelUsage.mock.calls.length]).toEqual([1, 2])
   })
 
   it('asks no more than the step limit allows', async () => {

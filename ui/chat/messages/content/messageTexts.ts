@@ -1,10 +1,10 @@
-import type { MessageNode } from '../../tree/messageNode.ts'
 import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { sourcesIn, withCitedSources } from '../../citations/citedSources.ts'
 import { stripSourceMarkersFromText } from '../../citations/sourceMarkers.ts'
 import { makeReadable } from '../../copying/makeReadable.ts'
 import { withCommonFormulas } from '../../copying/withCommonFormulas.ts'
+import { nestFences } from '../../render/nestFences.ts'
 import { useRendererStore } from '../../render/rendererStore.ts'
 
 /** A message as the user reads it, in markdown. */
@@ -30,9 +30,11 @@ export function readableHtml(message: Element | null | undefined): string {
 }
 
 /** The same for a message that the page has not drawn as a whole. */
-export async function renderReadableHtml(message: MessageNode): Promise<string> {
+export async function renderReadableHtml(message: Parameters<typeof readableMarkdown>[0]): Promise<string> {
+  const isPrompt = message.role !== ASSISTANT_ROLE
   const copy = document.createElement('div')
-  copy.innerHTML = await useRendererStore().renderMarkdownAsHtml(readableMarkdown(message))
+  copy.classList.toggle('is-prompt', isPrompt)
+  copy.innerHTML = await useRendererStore().renderMarkdownAsHtml(nestFences(readableMarkdown(message), false), false, { isPrompt })
   makeReadable(copy)
   return copy.innerHTML
 }

@@ -10,6 +10,12 @@ export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag,
 /** A formula's source stands beside its drawing, or alone if it could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
 
+/** Copied from a message. On other pages an `annotation` has no dollar signs, and stands beside the formula as text. */
+function readCopiedFormula({ textContent }: HTMLElement) {
+  const [, sign, formula] = /^(\$\$?)([^$][\s\S]*)\1$/.exec(textContent) ?? []
+  return formula ? { formula: formula.trim(), isDisplay: sign === '$$' } : false
+}
+
 /** Typed as in messages. Prices stay text; so does "$2x$", behind which a digit may still follow. */
 const TYPED_FORMULA = /(?:^|[\s(])(\$(?!\d[^\\^_=]*\$)([^\s$](?:[^$]*[^\s$])?)\$)$/
 
@@ -23,6 +29,7 @@ export const formula = Node.create({
   parseHTML: () => [
     { tag: '.katex-display', priority: 60, getAttrs: element => ({ formula: formulaOf(element), isDisplay: true }) },
     { tag: '.katex, span.math-error', getAttrs: element => ({ formula: formulaOf(element) }) },
+    { tag: 'annotation', getAttrs: readCopiedFormula },
   ],
   addInputRules() {
     return [nodeInputRule({ find: TYPED_FORMULA, type: this.type, getAttributes: ([,, formula]) => ({ formula }) })]
