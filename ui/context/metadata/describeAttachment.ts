@@ -55,7 +55,7 @@ async function describePictures(description: Description): Promise<AttachmentMet
   const file = await getWorkspaceFile(`${fullWorkspaceAttachmentsPath(slug)}/${fileId}`)
   if (!file)
     throw new Error(t('attachments.metadataProcessing.fileMissing'))
-  const pictures = isVideo(attachment) ? await sampleVideoFrames(file.slice(0, file.size, metadata?.type)) : [toDataUrl(await toModelPicture(file, metadata?.type))]
+  const pictures = isVideo(attachment) ? await sampleVideoFrames(file.slice(0, file.size, metadata?.type)) : [toDataUrl(await toModelPicture(file, { storedType: metadata?.type, signal: description.signal }))]
   if (pictures.length === 0)
     throw new Error(t('attachments.metadataProcessing.noVideoFrames'))
   const context = [

@@ -6,9 +6,8 @@ interface Drawing {
   quality?: number
 }
 
-/** A picture drawn and encoded anew. It fails for what the page cannot show. */
-export async function drawPicture(picture: Blob, { type, maxSide = Infinity, quality }: Drawing): Promise<Blob> {
-  const bitmap = await createImageBitmap(picture)
+/** Only the encoding takes time: the bitmap may be closed as soon as this returns. */
+export function drawBitmap(bitmap: ImageBitmap, { type, maxSide = Infinity, quality }: Drawing): Promise<Blob> {
   const scale = Math.min(1, maxSide / Math.max(bitmap.width, bitmap.height))
   const canvas = new OffscreenCanvas(Math.max(1, Math.round(bitmap.width * scale)), Math.max(1, Math.round(bitmap.height * scale)))
   const context = canvas.getContext('2d')!
@@ -18,6 +17,13 @@ export async function drawPicture(picture: Blob, { type, maxSide = Infinity, qua
     context.fillRect(0, 0, canvas.width, canvas.height)
   }
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
-  bitmap.close()
   return canvas.convertToBlob({ type, quality })
+}
+
+/** A picture drawn and encoded anew. It fails for what the page cannot show. */
+export async function drawPicture(picture: Blob, drawing: Drawing): Promise<Blob> {
+  const bitmap = await createImageBitmap(picture)
+  const drawn = drawBitmap(bitmap, drawing)
+  bitmap.close()
+  return drawn
 }

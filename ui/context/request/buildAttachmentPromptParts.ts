@@ -60,18 +60,19 @@ async function buildVideoPart(videos: AttachmentRow[], attachmentsPath: string, 
   return texts.length > 0 ? buildYouTubeAttachmentsPrompt(texts.map(({ text }) => text).join('\n\n')) : undefined
 }
 
-async function buildImagePromptParts(attachmentsPath: string | undefined, images: AttachmentRow[] = []): Promise<ImagePart[]> {
+async function buildImagePromptParts(attachmentsPath: string | undefined, images: AttachmentRow[] = [], signal?: AbortSignal): Promise<ImagePart[]> {
   const parts = await Promise.all(images.map(async ({ id, name, fileId, metadata }): Promise<ImagePart[]> => {
     try {
       const file = attachmentsPath && await getWorkspaceFile(`${attachmentsPath}/${fileId}`)
       if (file) {
-        const { image, mediaType } = await toModelPicture(file, metadata?.type)
+        const { image, mediaType } = await toModelPicture(file, { storedType: metadata?.type, signal })
         // Sent as Base64: to turn bytes into text one by one would freeze the page.
         return [{ type: 'image', image: image.toBase64(), mediaType }]
       }
       logWarn('Original file not found for image attachment', fileId, name)
     }
     catch (error) {
+      signal?.throwIfAborted()
       logError('Error reading image attachment. Maybe the attachment was removed?', name, error)
     }
     tellUnread({ id, name })
@@ -86,12 +87,12 @@ export async function buildAttachmentPromptParts(attachments: readonly Attachmen
   if (rows.length === 0 || !attachmentsPath)
     return {}
   if (onlyPictures)
-    return { imageParts: await buildImagePromptParts(attachmentsPath, rows.filter(isPicture)) }
+    return { imageParts: await buildImagePromptParts(attachmentsPath, rows.filter(isPicture), signal) }
   const [filePart, webpagePart, youTubeLinkPart, imageParts] = await Promise.all([
     buildFilesPromptBlock(attachmentsPath, rows.filter(isDocument), signal),
     buildWebpagePart(rows.filter(({ type }) => type === 'webpage'), attachmentsPath, signal),
     buildVideoPart(rows.filter(({ type }) => type === 'youTubeLink'), attachmentsPath, signal),
-    buildImagePromptParts(attachmentsPath, rows.filter(isPicture)),
+    buildImagePromptParts(attachmentsPath, rows.filter(isPicture), signal),
   ])
   return { filePart, webpagePart, youTubeLinkPart, imageParts }
 }

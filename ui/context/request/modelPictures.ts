@@ -1,5 +1,6 @@
+import type { PictureFittingAnswer, PictureFittingRequest } from '#workers/pictureFittingWorker.ts'
 import { createOrder } from '#shared/createOrder.ts'
-import { drawPicture } from '../reading/drawPicture.ts'
+import { askWorker } from '#ui/core/askWorker.ts'
 import { HEAD_LENGTH, sniffMimeType } from '../reading/fileKind.ts'
 import { readBytes } from '../reading/unreadableFile.ts'
 
@@ -10,9 +11,6 @@ const KNOWN_TO_MODELS = ['image/png', 'image/jpeg', 'image/gif']
 
 /** 5 MB as Base64. Some vendors refuse larger pictures, and with them each later prompt of the chat. */
 const MOST_BYTES = 3_750_000
-
-/** Until a picture is small enough. A long page's screenshot keeps its size first: its text could not be read otherwise. */
-const JPEG_ATTEMPTS = [{ quality: 0.9 }, { quality: 0.7 }, { quality: 0.9, maxSide: 4096 }, { quality: 0.9, maxSide: 2048 }]
 
 /** A camera's note on how it was held, in either order of bytes. Only viewers heed it. */
 // eslint-disable-next-line no-control-regex
@@ -28,37 +26,39 @@ function isOpaqueWebp(bytes: Uint8Array): boolean {
   return kind === 'VP8 ' || (kind === 'VP8X' && (bytes[20]! & 0x10) === 0)
 }
 
-async function draw(picture: Blob, isPhoto: boolean, mostBytes: number): Promise<Blob> {
-  let drawn = isPhoto ? undefined : await drawPicture(picture, { type: 'image/png' })
-  for (const attempt of JPEG_ATTEMPTS) {
-    if (drawn && drawn.size <= mostBytes)
-      break
-    drawn = await drawPicture(picture, { type: 'image/jpeg', ...attempt })
-  }
-  return drawn!
+/** Encoding a photo takes a second, in which the page would stand still. */
+async function fit(request: PictureFittingRequest, signal?: AbortSignal): Promise<Blob> {
+  signal?.throwIfAborted()
+  const worker = new Worker(new URL('../../../workers/pictureFittingWorker.ts', import.meta.url), { type: 'module' })
+  const answer = await askWorker<PictureFittingAnswer>(worker, request, signal)
+  if ('error' in answer)
+    throw new Error(answer.error)
+  return new Blob([answer.image], { type: answer.mediaType })
 }
 
 /** Each prompt sends all pictures of its chat again. */
-const drawnPictures = new Map<string, Blob>()
+const fittedPictures = new Map<string, Blob>()
 const MOST_KEPT = 100
 /** A photo of 48 megapixels takes 400 MB while it is drawn. */
 const oneByOne = createOrder()
 
-async function drawOnce(bytes: Uint8Array<ArrayBuffer>, type: string, isPhoto: boolean, mostBytes: number): Promise<Blob> {
+async function fitOnce(bytes: Uint8Array<ArrayBuffer>, type: string, request: Omit<PictureFittingRequest, 'picture'>, signal?: AbortSignal): Promise<Blob> {
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex()
-  const key = `${digest} ${mostBytes}`
+  const key = `${digest} ${request.mostBytes}`
   return oneByOne(async () => {
-    const drawn = drawnPictures.get(key) ?? await draw(new Blob([bytes], { type }), isPhoto, mostBytes)
-    drawnPictures.delete(key)
-    drawnPictures.set(key, drawn)
-    if (drawnPictures.size > MOST_KEPT)
-      drawnPictures.delete(drawnPictures.keys().next().value!)
-    return drawn
+    const fitted = fittedPictures.get(key) ?? await fit({ picture: new Blob([bytes], { type }), ...request }, signal)
+    fittedPictures.delete(key)
+    fittedPictures.set(key, fitted)
+    if (fittedPictures.size > MOST_KEPT)
+      fittedPictures.delete(fittedPictures.keys().next().value!)
+    return fitted
   })
 }
 
+interface ModelPictureOptions { storedType?: string, mostBytes?: number, signal?: AbortSignal }
+
 /** A stored picture as one sees it, in a form that models take. The bytes know their type best; it fails for what is no picture. */
-export async function toModelPicture(file: Blob, storedType = file.type, mostBytes = MOST_BYTES): Promise<ModelPicture> {
+export async function toModelPicture(file: Blob, { storedType = file.type, mostBytes = MOST_BYTES, signal }: ModelPictureOptions = {}): Promise<ModelPicture> {
   const bytes = await readBytes(file)
   const mediaType = sniffMimeType(bytes.subarray(0, HEAD_LENGTH))
   const isKnown = KNOWN_TO_MODELS.includes(mediaType)
@@ -66,11 +66,11 @@ export async function toModelPicture(file: Blob, storedType = file.type, mostByt
   if (isKnown && !isTurned && bytes.length <= mostBytes)
     return { image: bytes, mediaType }
   try {
-    const drawn = await drawOnce(bytes, mediaType || storedType, isKnown || (mediaType === 'image/webp' && isOpaqueWebp(bytes)), mostBytes)
-    return { image: await readBytes(drawn), mediaType: drawn.type }
+    const fitted = await fitOnce(bytes, mediaType || storedType, { isPhoto: isKnown || (mediaType === 'image/webp' && isOpaqueWebp(bytes)), mostBytes }, signal)
+    return { image: await readBytes(fitted), mediaType: fitted.type }
   }
   catch (error) {
-    if (!isKnown)
+    if (!isKnown || signal?.aborted)
       throw error
     // Damaged, or too large to be drawn. Models may read it all the same.
     return { image: bytes, mediaType }

@@ -24,7 +24,7 @@ export interface MediaGenerationInput {
 /** The picture in its full size, however large. Fails when it cannot be read: without it the output would be wrong, and cost money all the same. */
 async function readPicture({ id, name, fileId, metadata }: AttachmentRow, slug: string): Promise<ContextPicture> {
   try {
-    return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), metadata?.type, Infinity)) }
+    return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), { storedType: metadata?.type, mostBytes: Infinity })) }
   }
   catch (cause) {
     throw new Error(t('mediaStudio.errors.unreadablePicture', { name }), { cause })
