@@ -1,12 +1,14 @@
 import type { OfficeContentNode, OfficeError, OfficeMetadata } from 'officeparser/slim'
 import type { DocumentMetadata, ReadDocument, TextPiece } from '../documentReader.ts'
 import type { ArchiveFiles } from '../unpack.ts'
+import type { PageHeader } from './pageHeaders.ts'
 import { parseOffice } from 'officeparser/slim'
 import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { chartTable } from './chartTable.ts'
 import { prepareMarkup } from './markup/prepareMarkup.ts'
 import { textOfAll, textOfNote, tidy } from './officeText.ts'
+import { addHeaders, PAGE_COUNT, PAGE_NUMBER } from './pageHeaders.ts'
 
 /** The package has no text for charts, or one long list of all that stands in them. */
 function writeCharts(nodes: OfficeContentNode[] = [], texts: Map<string, string>): void {
@@ -18,13 +20,14 @@ function writeCharts(nodes: OfficeContentNode[] = [], texts: Map<string, string>
   }
 }
 
-/** What stands above all pages, such as whose letter it is. A header that only later sections have belongs to a chapter, or to one of many letters: then none is sure to hold for the whole text. */
-function textOfHeaders(headers: OfficeContentNode[] = []): string {
-  const shown = headers
-    .flatMap(header => header.type !== 'header' || header.metadata?.hidden ? [] : [{ text: tidy(textOfAll(header.children), '\n'), section: header.metadata?.section }])
-    .filter(({ text }) => /\p{L}/u.test(text))
-  const first = new Set(shown.filter(({ section }) => !section).map(({ text }) => text))
-  return shown.every(({ text }) => first.has(text)) ? [...first].join('\n') : ''
+function markPageNumbers(node: OfficeContentNode): OfficeContentNode {
+  return node.type === 'text' && node.metadata?.field
+    ? { ...node, text: node.metadata.field === 'page' ? PAGE_NUMBER : PAGE_COUNT + node.text, metadata: undefined }
+    : { ...node, children: node.children?.map(markPageNumbers) } as OfficeContentNode
+}
+
+function readHeaders(headers: OfficeContentNode[] = []): PageHeader[] {
+  return headers.flatMap(header => header.type !== 'header' || header.metadata?.hidden ? [] : [{ text: textOfAll(header.children?.map(markPageNumbers)), section: header.metadata?.section }])
 }
 
 type Slide = Extract<OfficeContentNode, { type: 'slide' }>
@@ -51,7 +54,7 @@ export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileTy
   const archive = packPlainly(prepareMarkup(files))
   const parse = (isWhole: boolean) => parseOffice(archive.buffer, {
     fileType,
-    ignoreHeadersAndFooters: !isWhole || fileType !== 'docx',
+    ignoreHeadersAndFooters: !isWhole || (fileType !== 'docx' && fileType !== 'odt'),
     ignoreSlideMasters: true,
     // These are charts alone: pictures have been left out before.
     extractAttachments: isWhole && fileType !== 'epub',
@@ -65,6 +68,5 @@ export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileTy
   const slides = content.filter(node => node.type === 'slide')
   if (slides.length > 0)
     return { metadata: describe(metadata), pieces: slides.map(slide => readSlide(slide, numberOf(slides.at(-1)!))) }
-  const text = tidy(textOfAll(content), '\n\n')
-  return { metadata: describe(metadata), pieces: [{ content: text && [textOfHeaders(auxiliary?.headers), text].filter(Boolean).join('\n\n') }] }
+  return { metadata: describe(metadata), pieces: [{ content: addHeaders(tidy(textOfAll(content), '\n\n'), readHeaders(auxiliary?.headers)) }] }
 }

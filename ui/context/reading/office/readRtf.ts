@@ -1,6 +1,8 @@
 import { raise } from '../raisedText.ts'
 import { noteInText, onOneLine } from '../tableText.ts'
 import { signAt } from './markup/symbolFonts.ts'
+import { addHeaders, PAGE_COUNT, PAGE_NUMBER } from './pageHeaders.ts'
+import { RtfSections } from './rtfSections.ts'
 import { nameStruck, strike, STRUCK } from './struckText.ts'
 
 /** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
@@ -9,7 +11,7 @@ const CHARACTER_SETS: Record<number, number> = { 0: 1252, 77: 10000, 128: 932, 1
 const encodingOf = (codePage: number) => CODE_PAGES[codePage] ?? (codePage >= 1250 && codePage <= 1258 ? `windows-${codePage}` : 'windows-1252')
 
 /** Groups without text of the document, or with text that the document also has elsewhere. */
-const SKIPPED = new Set('fonttbl colortbl stylesheet info pict fldinst filetbl revtbl header headerl headerr headerf footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'.split(' '))
+const SKIPPED = new Set('fonttbl colortbl stylesheet info pict fldinst filetbl revtbl footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'.split(' '))
 /** Of the groups that the file marks as optional, only these are read. */
 const KEPT = new Set(['shpinst', 'footnote'])
 
@@ -33,6 +35,8 @@ const TEXTS: Record<string, string> = {
 }
 /** What Word keeps of a sign that was chosen from its table. The field mostly shows no text. */
 const SYMBOL_FIELD = /^[^}]*?\bSYMBOL (\d+) [^}]*?\\\\f "([^"]+)"/
+/** The number of the page, or with "num" how many there are. */
+const PAGE_FIELD = /^(?:[{\s]|\\[a-z]+-?\d*)*(num)?pages?\b/i
 const SYMBOLS: Record<string, string> = { '~': '\u00A0', '_': '-' }
 
 interface Group {
@@ -66,13 +70,16 @@ export function readRtf(bytes: Uint8Array): string {
   let group: Group = { isSkipped: false, isHidden: false, isFontTable: false, isInTable: false, isRaised: false, isStruck: false, isNew: false, isOptional: false, replacements: 1 }
   let codePage = 1252
   let defaultFont: number | undefined
-  const lines: string[] = []
+  let lines: string[] = []
   /** The paragraph or row that is being read. */
   let text = ''
   /** Bytes to be decoded together: a character may have two, and the second may be written as a letter. */
   let encoded: number[] = []
   let toSkip = 0
   let cellStart = 0
+  const sections = new RtfSections()
+  /** The page header that is being read, with what was read of the text before. */
+  let header: { kind: string, group: Group, lines: string[], text: string, cellStart: number } | undefined
 
   const fontNow = () => group.font ?? defaultFont ?? -1
   const symbolAt = (place: number) => signAt(symbolFonts.get(fontNow()) ?? '', place)
@@ -101,14 +108,27 @@ export function readRtf(bytes: Uint8Array): string {
       encoded.push(byte)
   }
 
-  /** Writes the sign in place of the whole field. */
-  function writeSymbolField(field?: Group): void {
-    const [, place, font] = SYMBOL_FIELD.exec(source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300)) ?? []
-    const sign = font && signAt(font, Number(place))
+  /** Writes a sign in place of the whole field, or before the number of pages. */
+  function writeField(field?: Group): void {
+    const instruction = source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300)
+    const [, place, font] = SYMBOL_FIELD.exec(instruction) ?? []
+    const pageField = header && PAGE_FIELD.exec(instruction)
+    const sign = pageField ? (pageField[1] ? PAGE_COUNT : PAGE_NUMBER) : font && signAt(font, Number(place))
     if (!sign || !field || field.isSkipped || field.isHidden)
       return
     text += sign
-    field.isSkipped = true
+    field.isSkipped = sign !== PAGE_COUNT
+  }
+
+  function beginHeader(kind: string): void {
+    header = { kind, group, lines, text, cellStart }
+    lines = []
+    text = ''
+  }
+  function endHeader({ kind, ...before }: NonNullable<typeof header>): void {
+    sections.headers.set(kind, lines.join('') + text)
+    ;({ lines, text, cellStart } = before)
+    header = undefined
   }
 
   function obey(word: string, value: number | undefined): void {
@@ -135,7 +155,7 @@ export function readRtf(bytes: Uint8Array): string {
     else if (word === 'uc')
       group.replacements = value ?? 1
     else if (word === 'fldinst')
-      writeSymbolField(outer.at(-1))
+      writeField(outer.at(-1))
     else if (word === 'footnote')
       group.noteStart = text.length
     else if (word === 'pard' || word === 'intbl')
@@ -146,6 +166,9 @@ export function readRtf(bytes: Uint8Array): string {
       write(TEXTS[word])
     if (group.isSkipped)
       return
+    sections.obey(word, value)
+    if (group.isNew && !header && /^header[flr]?$/.test(word))
+      beginHeader(word)
     if (word === 'row' || (word === 'par' && !group.isInTable && group.noteStart === undefined)) {
       lines.push(text)
       text = ''
@@ -163,6 +186,8 @@ export function readRtf(bytes: Uint8Array): string {
       group.isNew = false
       if (brace === '{')
         outer.push(group)
+      else if (header?.group === group)
+        endHeader(header)
       else if (group.noteStart !== undefined && outer.at(-1)?.noteStart === undefined)
         text = text.slice(0, group.noteStart) + noteInText(text.slice(group.noteStart))
       group = brace === '{' ? { ...group, isNew: true, isOptional: false } : outer.pop() ?? group
@@ -214,5 +239,8 @@ export function readRtf(bytes: Uint8Array): string {
     group.isNew = false
   }
   flush()
-  return nameStruck(lines.join('') + text)
+  if (header)
+    endHeader(header)
+  sections.end()
+  return addHeaders(nameStruck(lines.join('') + text), sections.shown)
 }

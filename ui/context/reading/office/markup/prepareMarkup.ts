@@ -1,5 +1,6 @@
 import type { ArchiveFiles } from '../../unpack.ts'
 import { markFormulas } from './formulaSigns.ts'
+import { namePageStyles } from './pageStyles.ts'
 import { nameSymbols } from './symbolFonts.ts'
 import { nameRaisedLooks, raiseRuns, withoutFormerLooks } from './textLooks.ts'
 import { numberParagraphs } from './wordNumbers.ts'
@@ -21,10 +22,13 @@ function nameCellParts(markup: string): string {
   return markup.split(/(?=<\/?a:tc[\s>])/).map(part => part.startsWith('<a:tc') ? nameParts(part) : part).join('')
 }
 
+/** In drawn shapes of OpenDocument the package would join paragraphs: "10⏎15" would become 1015. */
+const partParagraphs = (markup: string) => markup.replace(/<\/(?:text:[hp]|svg:title)>/g, '$&\n')
+
 const CHANGES: [RegExp, (markup: string) => string][] = [
   [/^word\/[^/]+\.xml$/, markup => nameReadings(markFormulas(nameSymbols(withoutFormerLooks(markup))))],
   [/^ppt\/slides\/[^/]+\.xml$/, markup => nameCellParts(raiseRuns(markFormulas(nameSymbols(markup))))],
-  [/^(?:content|styles)\.xml$/, nameRaisedLooks],
+  [/^(?:content|styles)\.xml$/, markup => partParagraphs(nameRaisedLooks(markup))],
   [/\.x?html?$/, withoutReadings],
 ]
 
@@ -32,6 +36,6 @@ const CHANGES: [RegExp, (markup: string) => string][] = [
 export function prepareMarkup(files: ArchiveFiles): ArchiveFiles {
   const changeOf = (path: string) => CHANGES.find(([paths]) => paths.test(path))?.[1]
   const texts = Object.fromEntries(Object.entries(files).filter(([path]) => changeOf(path)).map(([path, bytes]) => [path, new TextDecoder().decode(bytes)]))
-  const changed = Object.entries(numberParagraphs(texts)).map(([path, text]) => [path, changeOf(path)!(text)] as const).filter(([path, text]) => text !== texts[path])
+  const changed = Object.entries(namePageStyles(numberParagraphs(texts))).map(([path, text]) => [path, changeOf(path)!(text)] as const).filter(([path, text]) => text !== texts[path])
   return { ...files, ...Object.fromEntries(changed.map(([path, text]) => [path, new TextEncoder().encode(text)])) }
 }
