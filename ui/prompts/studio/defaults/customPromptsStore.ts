@@ -27,14 +27,21 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
   const selected = computed(() => prompts.value.find(({ id }) => id === selectedId.value))
   const draft = draftOf(() => selectedId.value)
   const storedText = computed(() => selected.value ? textOf(selected.value) : '')
-  /** What is not saved outlives a reload. */
+  const isSaving = ref(false)
+  /** What is not saved outlives a reload. The stored text itself is one, too, while another one takes its place. */
   const editedText = computed({
     get: () => draft.value ?? storedText.value,
-    set: text => draft.value = text === storedText.value ? undefined : text,
+    set: text => draft.value = text === storedText.value && !isSaving.value ? undefined : text,
   })
-  const isSaving = ref(false)
 
   const change = (id: BuiltInPromptId, values: Partial<CustomizablePromptEntry>) => void (prompts.value = prompts.value.map(prompt => prompt.id === id ? { ...prompt, ...values } : prompt))
+
+  /** The user may have typed on while the text was being stored, or undone it. */
+  function forgetDraft(id: BuiltInPromptId, stored: string): void {
+    const own = draftOf(() => id)
+    if (own.value === stored)
+      own.value = undefined
+  }
 
   async function whileSaving(work: (id: BuiltInPromptId) => Promise<Result<void>>): Promise<Result<void>> {
     if (!selectedId.value)
@@ -67,17 +74,15 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
       if (saved.isErr)
         return saved
       change(promptId, { customPrompt, hasCustomVersion: true, isActive: true, lastModified: new Date().toISOString() })
-      // The user may have typed on meanwhile.
-      const own = draftOf(() => promptId)
-      if (own.value === customPrompt)
-        own.value = undefined
+      forgetDraft(promptId, customPrompt)
       return saved
     }),
     resetToDefault: () => whileSaving(async (id) => {
       const reset = await resetCustomPrompt(id)
       if (reset.isOk) {
+        const { defaultPrompt } = prompts.value.find(prompt => prompt.id === id)!
         change(id, { customPrompt: undefined, hasCustomVersion: false, lastModified: undefined })
-        draftOf(() => id).value = undefined
+        forgetDraft(id, defaultPrompt)
       }
       return reset
     }),
