@@ -5,7 +5,7 @@ import { isUtf8 } from '#shared/web/markedEncoding.ts'
 import { checkRepoPath, findGitFolder, NO_REPOSITORY, pathInWorkspace, placeOnDisk } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
 import { describeFile } from './statusOutput.ts'
-import { listChanges } from './workspaceStatus.ts'
+import { listChanges, readMark } from './workspaceStatus.ts'
 
 /** A fixed form, whatever the user has set: patches are cut from such a diff, and line numbers of the shown diff are counted in it. */
 const SETTINGS = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false']
@@ -63,13 +63,15 @@ async function findLargestSize(gitRoot: string, repoPath: string): Promise<numbe
   return Math.max(onDisk, ...stdout.split('\n').map(line => Number(line) || 0))
 }
 
-export async function getFileDiff(workspacePath: string, givenPath: string): Promise<WorkspaceGitFileDiff> {
+/** Reads the changes once more when somebody writes the file meanwhile: its mark must be that of the lines. */
+export async function getFileDiff(workspacePath: string, givenPath: string, isRepeated = false): Promise<WorkspaceGitFileDiff> {
   const folder = await findGitFolder(workspacePath)
   if (!folder)
     return { isGitRepository: false, workspacePath, gitRoot: null, repoPath: givenPath, path: givenPath, staged: {}, unstaged: {}, message: NO_REPOSITORY }
 
   const { gitRoot } = folder
   const repoPath = checkRepoPath(givenPath, folder)
+  const mark = await readMark(gitRoot, repoPath)
   const [[entry], largestSize] = await Promise.all([listChanges(gitRoot, repoPath), findLargestSize(gitRoot, repoPath)])
   const answer = { isGitRepository: true, workspacePath, gitRoot, repoPath, path: pathInWorkspace(repoPath, folder) }
   if (!entry)
@@ -99,7 +101,9 @@ export async function getFileDiff(workspacePath: string, givenPath: string): Pro
     return diff && !oldText && !newText ? { diff: letters.readDiff(diff) } : { ...(diff && { diff: letters.readDiff(diff) }), oldText, newText }
   }
   const [staged, unstaged] = await Promise.all([hasStagedChanges && !isConflicted ? readSide(true) : {}, hasUnstagedChanges ? readSide(false) : {}])
-  return { ...answer, status: describe(staged, unstaged), staged, unstaged }
+  if (!isRepeated && mark !== await readMark(gitRoot, repoPath))
+    return getFileDiff(workspacePath, givenPath, true)
+  return { ...answer, status: describe(staged, unstaged), staged, unstaged, mark }
 }
 
 /** For a link git stores the path that it leads to, not the file there. */

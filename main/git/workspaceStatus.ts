@@ -14,7 +14,8 @@ export async function listChanges(gitRoot: string, pathspec = '.'): Promise<Work
   return parseStatus((await runGit(gitRoot, [...STATUS, '--untracked-files=all', '--', pathspec])).stdout).entries
 }
 
-async function readVersion(gitRoot: string, repoPath: string): Promise<string> {
+/** Differs as soon as somebody has written the file anew. */
+export async function readMark(gitRoot: string, repoPath: string): Promise<string> {
   const info = await lstat(placeOnDisk(gitRoot, repoPath)).catch(() => undefined)
   return info ? `${info.mtimeMs}:${info.size}` : 'missing'
 }
@@ -24,7 +25,7 @@ export const changedSince = (repoPath: string) => new Error(`${repoPath} has cha
 /** Throws when somebody else has changed a file below the path, or added one, since the user saw them. */
 export async function refuseUnseen(gitRoot: string, pathspec: string, seen: SeenFiles | undefined): Promise<void> {
   for (const { repoPath } of seen ? await listChanges(gitRoot, pathspec) : []) {
-    if (seen![repoPath] !== await readVersion(gitRoot, repoPath))
+    if (seen![repoPath] !== await readMark(gitRoot, repoPath))
       throw changedSince(repoPath)
   }
 }
@@ -81,7 +82,7 @@ export async function getWorkspaceStatus(workspacePath: string): Promise<Workspa
     hasConflicts: files.some(({ isConflicted }) => isConflicted),
     isMerging: unfinished === 'merge',
     files: files.sort((a, b) => byPath.compare(a.path, b.path)),
-    seen: Object.fromEntries(await Promise.all(files.map(async ({ repoPath }) => [repoPath, await readVersion(folder.gitRoot, repoPath)]))),
+    seen: Object.fromEntries(await Promise.all(files.map(async ({ repoPath }) => [repoPath, await readMark(folder.gitRoot, repoPath)]))),
     totals: sumUp(files),
     refreshedAt: Date.now(),
   }

@@ -79,6 +79,8 @@ export interface WorkspaceGitFileDiff {
   status?: WorkspaceGitFileEntry
   staged: WorkspaceGitDiffSide
   unstaged: WorkspaceGitDiffSide
+  /** The file's mark, as in `SeenFiles`, just before its changes were read. */
+  mark?: string
   message?: string
 }
 

@@ -78,16 +78,16 @@ it('shows what changes in the folder while an agent works there, and touches not
   await composer.last().fill('edit')
   await composer.last().press('Enter')
   await panel.getByText('second').nth(1).waitFor()
-  // The panel reads the list of files before their lines, so the list may still lack the last change.
-  await panel.getByText('+2').first().waitFor()
 
   // A user who closes the panel during a commit is told that it failed, and finds the hook's reasons when the panel opens again.
-  put('.git/hooks/pre-commit', '#!/bin/sh\nsleep 1\necho No tabs >&2\nexit 1\n')
+  put('.git/hooks/pre-commit', '#!/bin/sh\nuntil [ -e .git/closed ]; do sleep 0.1; done\necho No tabs >&2\nexit 1\n')
   chmodSync(join(repository.path, '.git/hooks/pre-commit'), 0o755)
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
   await page.getByRole('textbox', { name: 'Commit message' }).fill('More notes')
   await page.getByRole('button', { name: 'Commit', exact: true }).click()
   await panel.getByRole('button', { name: 'Close' }).click()
+  await panel.waitFor({ state: 'detached' })
+  put('.git/closed', '')
   await page.getByText('Failed to commit changes').first().waitFor()
   await page.getByRole('button', { name: 'Workspace Git Diff' }).first().click()
   await panel.getByText('No tabs').waitFor()

@@ -112,6 +112,7 @@ describe('a file\'s changes', () => {
       status: { staged: { additions: 1, deletions: 1 } },
       staged: { diff: expect.stringContaining('-one\n+two\n'), oldText: 'one\n', newText: 'two\n' },
       unstaged: { diff: expect.stringContaining('-two\n+three\n'), oldText: 'two\n', newText: 'three\n' },
+      mark: (await statusOf(repository)).seen['file.txt'],
     })
     expect(await diffOf('new.txt')).toMatchObject({ staged: {}, unstaged: { oldText: '', newText: 'new\n' } })
     expect((await diffOf('link')).unstaged.newText).toBe('/etc/passwd')

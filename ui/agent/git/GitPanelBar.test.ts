@@ -12,12 +12,14 @@ const conflict = { ...unstaged, isConflicted: true }
 
 it.each([
   ['every file is staged', [staged, staged], { modelValue: true, disabled: false }],
+  ['the same in a merge, whose conflicts may lie outside the folder', [staged, staged], { modelValue: true, disabled: true }, true],
+  ['a file is left in a merge', [staged, unstaged], { modelValue: 'indeterminate', disabled: false }, true],
   ['the other side of a merge is staged, which must stay so', [staged, conflict], { modelValue: 'indeterminate', disabled: true }],
   ['a plain file is left beside a conflict', [staged, unstaged, conflict], { modelValue: 'indeterminate', disabled: false }],
   ['no file is staged', [unstaged, conflict], { modelValue: false, disabled: false }],
-])('offers to stage all or none: %s', (_, files, box) => {
+])('offers to stage all or none: %s', (_, files, box, isMerging = false) => {
   const plainFiles = files.filter(file => !('isConflicted' in file))
-  const changes = { files: ref(files), plainFiles: ref(plainFiles), status: ref() } as unknown as FolderChanges
+  const changes = { files: ref(files), plainFiles: ref(plainFiles), status: ref({ isMerging }) } as unknown as FolderChanges
   const bar = mount(GitPanelBar, {
     props: { changes, items: [], isMaximized: false, isListOpen: true },
     global: { mocks: { $t: String }, directives: { hint: {} } },

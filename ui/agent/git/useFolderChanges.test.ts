@@ -6,9 +6,11 @@ vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(),
 
 it('has seen of a file what is on the screen, also while its selected lines keep that from being renewed', async () => {
   let version = 'first'
+  /** Of the open file, whose lines are read after the list. */
+  let laterVersion: string | undefined
   const answers: Record<string, () => object> = {
     'workspaceGit:getStatus': () => ({ isGitRepository: true, files: [{ repoPath: 'a.txt' }, { repoPath: 'b.txt' }], seen: { 'a.txt': version, 'b.txt': version } }),
-    'workspaceGit:getFileDiff': () => ({ repoPath: 'a.txt', staged: {}, unstaged: { diff: version } }),
+    'workspaceGit:getFileDiff': () => ({ repoPath: 'a.txt', staged: {}, unstaged: { diff: laterVersion ?? version }, mark: laterVersion ?? version }),
   }
   vi.stubGlobal('desktopApi', { sendAndReceive: async (channel: string) => ({ status: 200, data: answers[channel]!() }) })
   const changes = effectScope(true).run(() => useFolderChanges(() => '/work'))!
@@ -22,6 +24,9 @@ it('has seen of a file what is on the screen, also while its selected lines keep
   changes.isHeld.value = false
   await changes.refresh()
   expect(changes.seen.value).toEqual({ 'a.txt': 'second', 'b.txt': 'second' })
+  laterVersion = 'third'
+  await changes.refresh()
+  expect([changes.diff.value?.unstaged.diff, changes.seen.value]).toEqual(['third', { 'a.txt': 'third', 'b.txt': 'second' }])
 
   // A closed file stays closed when the folder is looked at again.
   changes.closeFile()

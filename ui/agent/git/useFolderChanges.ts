@@ -25,8 +25,8 @@ export function useFolderChanges(folder: () => string) {
   /** The user has closed the file: none is shown until another one is opened. */
   let isFileClosed = false
   const diff = shallowRef<WorkspaceGitFileDiff>()
-  /** The versions of the files that the user has seen. A held file keeps the version that is shown. */
-  const seen = shallowRef<SeenFiles>({})
+  /** The versions of the files that the user has seen. Of the open file it is the one whose lines are shown: they may be older or newer than the list. */
+  const seen = computed<SeenFiles>(() => ({ ...status.value?.seen, ...diff.value?.mark !== undefined && { [diff.value.repoPath]: diff.value.mark } }))
   const steps = computed(() => useSteps(folder()).value)
   /** Lines are selected or commented on: their file stays as it is shown. */
   const isHeld = ref(false)
@@ -39,14 +39,8 @@ export function useFolderChanges(folder: () => string) {
     const request = ++lastDiff
     const wanted = repoPath.value
     const answer = wanted === undefined ? undefined : await requestWorkspaceGit('workspaceGit:getFileDiff', { workspacePath: folder(), repoPath: wanted })
-    if (request !== lastDiff)
+    if (request !== lastDiff || (isHeld.value && wanted !== undefined && diff.value?.repoPath === wanted))
       return
-    const versions = status.value?.seen ?? {}
-    if (isHeld.value && wanted !== undefined && diff.value?.repoPath === wanted) {
-      seen.value = { ...versions, [wanted]: seen.value[wanted]! }
-      return
-    }
-    seen.value = versions
     diff.value = answer?.isOk ? answer.value : undefined
     if (answer?.isErr)
       problem.value = answer.error.message
