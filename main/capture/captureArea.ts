@@ -140,7 +140,7 @@ export function createCaptureArea({ screens, isMac, log }: CaptureAreaOptions): 
   }
 }
 
-const noSource = (kind: 'screen' | 'window') => new ScreenshotCaptureError({ code: 'no-screen-source', message: `No ${kind} source available` })
+const noSource = (kind: 'screen' | 'window') => new ScreenshotCaptureError({ code: 'no-screen-source', message: kind === 'screen' ? 'No screen source available' : 'No window source available' })
 const emptyImage = (kind: 'Screen' | 'Window') => new ScreenshotCaptureError({ code: 'empty-thumbnail', message: `${kind} capture source did not provide an image` })
 
 async function captureImage(source: CaptureSource, kind: 'Screen' | 'Window') {

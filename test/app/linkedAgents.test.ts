@@ -33,4 +33,8 @@ it('gives what two linked agents are asked to nobody else', async () => {
   await expect.poll(() => asked().some(text => text.includes('one-line title'))).toBe(true)
   expect(asked().filter(text => !text.includes('one-line title'))).toEqual([])
   await expect.poll(() => page.locator('article').count()).toBe(4)
+
+  // Where only one split has room, its bar names the other one's agent.
+  await page.setViewportSize({ width: 700, height: 800 })
+  await page.getByText('+ OpenCode').filter({ visible: true }).waitFor()
 })

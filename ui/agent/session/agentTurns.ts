@@ -12,7 +12,7 @@ import { promptsOf } from '#ui/chat/send/conversationTitle.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { lastingSplitIds } from '#ui/chat/session/splitState.ts'
+import { cleanupSplitState, lastingSplitIds } from '#ui/chat/session/splitState.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -281,9 +281,8 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
 
   /** With the session ends all that the agent has left running, for which the split was kept. */
   function letGo(): void {
-    // Releasing a split that is not shown tears down its state.
-    if (lastingSplitIds.delete(splitId))
-      turn.hold()()
+    if (lastingSplitIds.delete(splitId) && !conversation.availableSplits.some(({ id }) => id === splitId))
+      cleanupSplitState({ chatSplitId: splitId })
   }
   watch(() => session.currentSession.value?.id, letGo)
 

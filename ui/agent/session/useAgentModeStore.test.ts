@@ -3,7 +3,7 @@ import type { ACPSessionInfo } from '#shared/channels/agents.ts'
 import { useEventBus } from '@vueuse/core'
 import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import { ref, watch } from 'vue'
+import { nextTick, ref, watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
@@ -985,6 +985,29 @@ it('lists the sessions that no chat has yet on any branch, page by page', async 
   await agents.listSessions({ agentId: 'claude', cwd: '/project', append: true })
   expect(ids()).toEqual(['b', 'c'])
   expect(agents.sessionListHasMoreByAgentId).toEqual({ claude: false })
+})
+
+it('takes no prompt before a session is brought over, also when what the agent had left running ends meanwhile', async () => {
+  const { agent, splitId } = await openAgent()
+  await agent.sendPrompt({ prompt: 'One' })
+  desktop.tell('s1', { type: 'tool_call', toolCall: { toolId: 'a', toolName: 'Bash', status: 'completed', mayGoOn: true } })
+  desktop.end('s1')
+  const { isBusy } = useSplitTurn(splitId)
+  await vi.waitFor(() => expect(isBusy.value).toBe(false))
+  const remembered = Promise.withResolvers<void>()
+  const load = desktop.answers['agents:loadSession']!
+  desktop.answers['agents:loadSession'] = request => remembered.promise.then(() => {
+    desktop.emit('streamUpdate', { sessionId: 's1', timestamp: 1, replayRequestId: request.replayRequestId, ...text('Brought over') })
+    return load(request)
+  })
+  const isBrought = agent.reloadFromAgent()
+  await vi.waitFor(() => expect(desktop.asked('loadSession')).toHaveLength(1))
+  desktop.emit('sessionEnded', { sessionId: 's1' })
+  await nextTick()
+  const isTaken = agent.sendPrompt({ prompt: 'Two' })
+  remembered.resolve()
+  expect(await Promise.all([isBrought, isTaken])).toEqual([true, false])
+  expect(isBusy.value).toBe(false)
 })
 
 it('brings over what the agent remembers, and keeps what stands when it remembers nothing', async () => {

@@ -29,15 +29,18 @@ async function findReaders({ id, personaInfo }: ChatSplit): Promise<ModelInfo[]>
   return [next, commenting].filter(info => info !== undefined)
 }
 
+/** The splits that get a split's prompts, too, while they are out of sight. */
+export function useUnseenFollowers(splitId: string): ComputedRef<ChatSplit[]> {
+  const session = useActiveTextConversationSession()
+  const isCompact = useCompactMode()
+  return computed(() => isCompact.value ? session.visibleSplits.filter(({ id }) => takesOverFrom(id, splitId)) : [])
+}
+
 /** The models that get a split's prompts, too, while their own splits are out of sight. */
 export function useUnseenModels(splitId: string): ComputedRef<string> {
-  const session = useActiveTextConversationSession()
   const registry = useLanguageModelsRegistryStore()
-  const isCompact = useCompactMode()
-  const models = computedAsync(async () => {
-    const followers = isCompact.value ? session.visibleSplits.filter(({ id }) => takesOverFrom(id, splitId)) : []
-    return (await Promise.all(followers.map(findReaders))).flat()
-  }, [])
+  const followers = useUnseenFollowers(splitId)
+  const models = computedAsync(async () => (await Promise.all(followers.value.map(findReaders))).flat(), [])
   return computed(() => formatList(models.value.map(({ id, providerId }) => {
     const { model } = registry.findModelAndProvider({ modelId: id, providerId })
     return model ? displayNameOf(model) : prettifyModelName(id)

@@ -3,6 +3,7 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { computed, readonly, ref, shallowRef } from 'vue'
 import { isDesktopMac, isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -55,7 +56,7 @@ function report(error: Error): void {
   useAppToast().add({
     severity: isRefused ? 'warn' : 'error',
     summary: t(isRefused ? 'warning' : 'error'),
-    detail: isRefused ? t('attachments.captureScreenshot.permissionHelp') : error.message || t('attachments.captureScreenshot.failed'),
+    detail: isRefused ? t('attachments.captureScreenshot.permissionHelp') : translateDesktopError(error.message) || t('attachments.captureScreenshot.failed'),
     // Help with the system's settings stays until the user closes it.
     life: isRefused ? undefined : 5000,
   })
