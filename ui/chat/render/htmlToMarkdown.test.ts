@@ -8,6 +8,7 @@ it.each([
   ['a countdown', '<ol start="2"><li value="2">b</li><li value="1">a</li><li value="0">go</li><li>gone</li></ol>', '2. b\n1. a\n0. go\n1. gone'],
   ['a formula, but not its picture', `<p>Take <span>${formula('x^2')}</span><img src="https://a.example/x.svg" alt="x^2"> of <img src="https://a.example/y.png" alt="y">.</p>`, 'Take $x^2$ of ![y](https://a.example/y.png).'],
   ['a formula of several lines in a table', `<table><tr><th>a</th></tr><tr><td>${formula('\\frac{%\n1}{5\\%}\n+ 1')}</td></tr></table>`, '| a |\n| --- |\n| $\\frac{1}{5\\%} + 1$ |'],
+  ['a formula whose marks all mean something', `<p>${formula(String.raw`a&amp;=5 \\&amp;=6 \\[2pt] &amp;=\text{R\&amp;D}`)}</p>`, String.raw`$a&=5 \\&=6 \\[2pt] &=\text{R\&D}$`],
   ['no formula without a source', '<p>All <math><msup><mn>10</mn><mn>2</mn></msup></math></p>', 'All'],
 ])('reads %s', (_, html, markdown) => {
   expect(convertHtmlToMarkdown(html).trim()).toBe(markdown)

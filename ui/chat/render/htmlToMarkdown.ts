@@ -42,9 +42,14 @@ function formulaOf(node: Element): string {
 
 type Handle = NonNullable<Options['handlers']>[string]
 
+/** Stands for each backslash that marks nothing, until the text is written. */
+const BACKSLASH = '\uFDD6'
+
 const span: Handle = (state, node: Element) => {
-  const { formula: value } = node.properties
-  return value === undefined ? state.all(node) : { type: hasClass(node, 'katex-display') ? 'math' : 'inlineMath', value } as never
+  const { formula } = node.properties
+  return formula === undefined
+    ? state.all(node)
+    : { type: hasClass(node, 'katex-display') ? 'math' : 'inlineMath', value: String(formula).replaceAll('\\', BACKSLASH) } as never
 }
 
 /** Reads formulas before line breaks become blanks: a comment in a formula ends with its line. */
@@ -246,7 +251,7 @@ const NEEDLESS_MARKS = [
   // "Dear [Name]", but neither the text of a link nor the box of a task.
   /(?<!!)\\(?=\[(?![ x]?\])[^\][\n]*\](?![([:]))/gi,
   /(?<=[\p{L}\p{N}] )\\(?=\* )/gu,
-  /(?<![~\\])\\(?=~(?!\\?~))/g,
+  /(?<!~)\\(?=~(?!\\?~))/g,
   // "Q&A", but not what would be read as a code.
   /\\(?=&(?!#?\w+;))/g,
   // Prices: a formula ends neither before a digit nor in another paragraph.
@@ -255,6 +260,11 @@ const NEEDLESS_MARKS = [
 
 const TABLE_LINE = /^[> ]*\|(?: :?-:? \|)+$/gm
 
+function withoutNeedlessMarks(markdown: string): string {
+  const text = markdown.replaceAll('\\\\', BACKSLASH.repeat(2))
+  return NEEDLESS_MARKS.reduce((written, mark) => written.replace(mark, ''), text)
+}
+
 export function convertHtmlToMarkdown(html: string): string {
-  return changeOutsideCode(String(converter.processSync(html)), text => NEEDLESS_MARKS.reduce((written, mark) => written.replace(mark, ''), writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---')))
+  return changeOutsideCode(String(converter.processSync(html)), text => withoutNeedlessMarks(writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---'))).replaceAll(BACKSLASH, '\\')
 }

@@ -58,7 +58,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(isPrompt ? promptStep : definitionsStep)
     .use(itemNumbersStep)
     .use(comparisonsStep)
-    .use(isPrompt ? nothing : starsInWordsStep)
+    .use(starsInWordsStep)
     .use(codeMetaStep)
     .use(step('citations', citationMarkersStep))
     .use(step('collapse', collapsingTagsStep))

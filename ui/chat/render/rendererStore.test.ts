@@ -241,6 +241,7 @@ it('shows a prompt as it was typed', async () => {
     '@@ -1,2 +1,2 @@\n- a \n+ b\n\\ No newline',
     'class Box<Item>:\n  # keeps *one* item\n    def __init__(self, **kwargs):  \n\treturn a*b*c &lt; 1 \\ \\$x',
     '    <div class="box">\n---\n[x]: y',
+    '>>> handlers[0](event)\n>>> run(**options) or 2**10',
   ]
   const block = await show(renderer.renderMarkdownAsHtml(`${typed.join('\n\n')}\n\n- **bold**\n  \`code\``, false, { isPrompt: true }))
   expect([...block.querySelectorAll('p')].map(({ textContent }) => textContent)).toEqual([...typed, 'bold\n  code'])

@@ -1,4 +1,4 @@
-import type { Root } from 'mdast'
+import type { Link, Root } from 'mdast'
 import type { Processor } from 'unified'
 import type { VFile } from 'vfile'
 import { SKIP, visit } from 'unist-util-visit'
@@ -25,20 +25,33 @@ const standInFor = (spaces: string) => spaces.replaceAll(' ', '\uFDD1').replaceA
 
 export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3]/g, sign => STAND_INS[sign]!)
 
-/** Keeps the spaces at both ends of each line outside code, and the signs of a patch, which markdown takes for those of lists. */
+const PYTHON = /^>>>(?: |$)/
+/** In a mail, such lines stand beside quotes of other depths. */
+const QUOTE = /^>(?!>>(?: |$))/m
+
+/** Keeps the spaces at both ends of each line outside code, and the signs of patches and Python examples, which markdown takes for those of lists and quotes. */
 export function keepSpaces(prompt: string): string {
+  const hasQuotes = QUOTE.test(prompt)
   let isPatch = false
   return changeLines(prompt, (line, isFenced) => {
     isPatch = !isFenced && isPatchLine(line, isPatch)
-    if (isFenced || !line.trim() || (!isPatch && STRUCTURED.test(line)))
+    const isCode = isPatch || (!hasQuotes && PYTHON.test(line))
+    if (isFenced || !line.trim() || (!isCode && STRUCTURED.test(line)))
       return line
-    return (isPatch ? JOINT : '') + line.replace(/^[ \t]+|[ \t]+$/g, standInFor)
+    return (isCode ? JOINT : '') + line.replace(/^[ \t]+|[ \t]+$/g, standInFor)
   })
 }
+
+/** Right behind a name, "[0](event)" calls what a list holds. Bare addresses have no position. */
+const isCall = (text: string, { url, position }: Link): boolean => position !== undefined && /[\w\])]/.test(text[position.start.offset! - 1] ?? '') && !/[/:#]/.test(url)
 
 /** Emphasis by one sign or by underscores is mostly code: `a*b*c`, `__init__`. */
 export function promptStep() {
   return (tree: Root, file: VFile): void => visit(tree, (node, index, parent) => {
+    if (node.type === 'link' && parent && index !== undefined && isCall(String(file.value), node)) {
+      parent.children[index] = { type: 'text', value: String(file.value).slice(node.position!.start.offset, node.position!.end.offset) }
+      return SKIP
+    }
     // Items become paragraphs, which keep their line breaks.
     if (node.type === 'list' || node.type === 'listItem')
       node.spread = true

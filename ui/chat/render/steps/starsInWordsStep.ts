@@ -1,22 +1,41 @@
 import type { Root } from 'mdast'
 import type { VFile } from 'vfile'
+import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
 import { DOLLAR } from './promptStep.ts'
 
-/** Also before the cell of a sheet: "$B2*$C2*$D2". */
-const STAR_IN_WORD = new RegExp(String.raw`^[\p{sc=Latin}\d]\*[\p{sc=Latin}\d$${DOLLAR}]$`, 'u')
+const LETTERS = String.raw`\p{sc=Latin}\p{sc=Greek}`
+const MONEY = String.raw`\p{Sc}${DOLLAR}`
+/** Within a word, a calculation or the formula of a sheet: "Kolleg*innen", "(1 + 2)*3 €*4", "$B2*$C2*-1". In "*P*(*A*)*P*(*B*)" names are in italics. */
+const STAR = new RegExp(String.raw`(?<=[${LETTERS}${MONEY}\p{N}%)\]])(?<!\*\))\*(?=[${LETTERS}${MONEY}([]|[-−.]?\p{N})`, 'uy')
+/** Between a name, number or bracket and its power: "x**2", "2**n", "(a + b)**-1". */
+const POWER = new RegExp(String.raw`(?<=[${LETTERS}\p{N})\]])\*\*(?=[-−(]?(?:\p{N}|[${LETTERS}](?!\p{L})))`, 'uy')
+/** "Ver**kauf**en" and "H**2**O" are bold. */
+const WORD = /^[\p{L}\p{M}\p{N}]+$/u
 
-/** Shows the stars of "Kolleg*innen und Kund*innen" and "5*3*2", which markdown takes for emphasis. */
+/** Shows the stars of "Kolleg*innen und Kund*innen", "5*3*2" and "x**2 + y**2", which markdown takes for emphasis. */
 export function starsInWordsStep() {
   return (tree: Root, file: VFile): void => {
-    // The word at the end of a growing text goes on.
-    const text = String(file.value) + (file.data.render!.isStreaming ? 'a' : '')
-    const isInWord = (at: number) => STAR_IN_WORD.test(text.slice(at - 1, at + 2))
-    visit(tree, 'emphasis', ({ position, children }, index, parent) => {
-      if (!isInWord(position!.start.offset!) || !isInWord(position!.end.offset! - 1))
+    const { isStreaming, isPrompt } = file.data.render!
+    // The word or number at the end of a growing text goes on.
+    const text = String(file.value) + (isStreaming ? '1' : '')
+    const isAt = (pattern: RegExp, at: number) => {
+      pattern.lastIndex = at
+      return pattern.test(text)
+    }
+    visit(tree, (node, index, parent) => {
+      if (node.type !== 'emphasis' && node.type !== 'strong')
         return
-      parent!.children.splice(index!, 1, { type: 'text', value: '*' }, ...children, { type: 'text', value: '*' })
-      return [SKIP, index! + 1]
+      const [start, end] = [node.position!.start.offset!, node.position!.end.offset!]
+      const isText = node.type === 'emphasis'
+        ? isAt(STAR, start) && isAt(STAR, end - 1)
+        // In a prompt, often code, the first stars may be those of "**options".
+        : isAt(POWER, end - 2) && (isPrompt || isAt(POWER, start)) && !WORD.test(toString(node))
+      if (!isText || !parent || index === undefined)
+        return
+      const signs = { type: 'text' as const, value: node.type === 'emphasis' ? '*' : '**' }
+      parent.children.splice(index, 1, signs, ...node.children as typeof parent.children, { ...signs })
+      return [SKIP, index + 1]
     })
   }
 }
