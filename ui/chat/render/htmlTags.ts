@@ -2,7 +2,7 @@ import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
 import { MARKDOWN_SANITIZE_SCHEMA } from './sanitizeSchema.ts'
 
 /** These tags go and their content stays: they only dress it, or frame a whole page. */
-const UNWRAPPED_TAGS = 'abbr address article aside audio bdi bdo big body caption center cite col colgroup dfn figcaption figure font footer head header html main mark nav nobr picture small source track u video wbr'
+const UNWRAPPED_TAGS = 'abbr address article aside audio bdi bdo big body caption center cite col colgroup dfn figcaption figure font footer head header html main mark nav nobr picture small source track video wbr'
 const MARKUP_TAGS = new Set([...MARKDOWN_SANITIZE_SCHEMA.tagNames ?? [], ...UNWRAPPED_TAGS.split(' ')])
 
 /** Whether a tag is markup. `Vec<T>`, `Box<P>` and `<your-name>` are words. */

@@ -21,6 +21,7 @@ it.each([
   ['headings below those of the page and the message', '# One\n\n###### Six', /<h1[^>]* aria-level="3"[^>]*>One<\/h1>\s*<h6[^>]* aria-level="6"/],
   ['the lines of an address, each with one end', 'Ann Lee\nPark Lane 5<br>\nLeeds', /^<p[^>]*>Ann Lee<br>\s*Park Lane 5<br>\s*Leeds<\/p>$/],
   ['a drawing below a line of text', 'So:\n<svg viewBox="0 0 10 10">\n<path d="M0 0h5v5z"/>\n</svg>\nDone', /So:<br>\s*<svg[^>]*>\s*<path[^>]*><\/path>\s*<\/svg><br>\s*Done/],
+  ['underlined words', 'Die <u>neue</u> Frist', />Die <u>neue<\/u> Frist</],
   ['stars within words', 'Kolleg*innen und Kund*innen, 5*3*2, *so* a*b*', />Kolleg\*innen und Kund\*innen, 5\*3\*2, <em>so<\/em> a<em>b<\/em></],
   ['the stars of calculations and formulas of sheets', '(1 + 2)*3,5*4, 12 €*3*2, 5%*3*2\n\n(a+b)*(c+d)*(e+f)\n\n=A1*B1*-1\n\nx**2 + y**2 = z**2', />\(1 \+ 2\)\*3,5\*4, 12 €\*3\*2, 5%\*3\*2<[\s\S]*>\(a\+b\)\*\(c\+d\)\*\(e\+f\)<[\s\S]*>=A1\*B1\*-1<[\s\S]*>x\*\*2 \+ y\*\*2 = z\*\*2</],
   ['bold parts of words, and emphasis behind a bracket', 'Ver**kauf**en H**2**O 4**7**2 is**very big**so (a)*b* c 第**一、二**章。 *P*(*A*)*P*(*B*)', />Ver<strong>kauf<\/strong>en H<strong>2<\/strong>O 4<strong>7<\/strong>2 is<strong>very big<\/strong>so \(a\)<em>b<\/em> c 第<strong>一、二<\/strong>章。 <em>P<\/em>\(<em>A<\/em>\)<em>P<\/em>\(<em>B<\/em>\)</],

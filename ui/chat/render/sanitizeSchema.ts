@@ -14,7 +14,7 @@ const PICTURE_CHOICES = ['picture', 'source']
 /** What may stay of the markup in a text that a model, a web page or a file brought. */
 export const MARKDOWN_SANITIZE_SCHEMA: Schema = {
   ...defaultSchema,
-  tagNames: [...(defaultSchema.tagNames ?? []).filter(name => !PICTURE_CHOICES.includes(name)), 'button', 'fieldset', 'legend', 'svg', 'g', 'path'],
+  tagNames: [...(defaultSchema.tagNames ?? []).filter(name => !PICTURE_CHOICES.includes(name)), 'u', 'button', 'fieldset', 'legend', 'svg', 'g', 'path'],
   attributes: {
     ...defaultSchema.attributes,
     code: [['className', 'math-inline', 'math-display', 'file-link', /^language-./], 'title', 'data*'],
