@@ -1,3 +1,4 @@
+import { keepNumbersInCells, readPlainText } from './copiedNumbers.ts'
 import { t } from './i18n/i18n.ts'
 import { tellError } from './toast.ts'
 
@@ -57,11 +58,12 @@ function inlineStyleOf(element: Element): string {
   return [...style].map(([property, value]) => `${property}: ${value};`).join(' ')
 }
 
-/** Copies an element so that pasting into a letter or a mail keeps its look. */
+/** Copies an element so that pasting into a letter or a mail keeps its look. Changes the element. */
 export function copyRichHtml(element: HTMLElement): boolean {
   const selection = getSelection()
   if (!selection)
     return false
+  keepNumbersInCells(element.querySelectorAll('td, th'))
   const clone = element.cloneNode(true) as HTMLElement
   const sources = [element, ...element.querySelectorAll('*')]
   const clones = [clone, ...clone.querySelectorAll('*')]
@@ -77,8 +79,7 @@ export function copyRichHtml(element: HTMLElement): boolean {
   })
   // Safari copies only where something is selected.
   selection.selectAllChildren(element)
-  // eslint-disable-next-line unicorn/prefer-dom-node-text-content
-  const isCopied = copyTheOlderWay({ 'text/html': clone.outerHTML, 'text/plain': element.innerText })
+  const isCopied = copyTheOlderWay({ 'text/html': clone.outerHTML, 'text/plain': readPlainText(element) })
   selection.removeAllRanges()
   return isCopied
 }

@@ -1,3 +1,5 @@
+import type { ItemNumber } from '#ui/core/copiedNumbers.ts'
+import { isNegative, keepNumbersInCells, numberOf, readPlainText } from '#ui/core/copiedNumbers.ts'
 import { isPageDark, showInLight } from './darkPage.ts'
 import { makeReadable, SPECIAL, TYPED } from './makeReadable.ts'
 
@@ -5,6 +7,12 @@ import { makeReadable, SPECIAL, TYPED } from './makeReadable.ts'
 const FRAMES = 'table, thead, tbody, tr, ol, ul'
 
 const elementOf = (node: Node): Element | null => node instanceof Element ? node : node.parentElement
+
+/** Whether a range ends before the first word of its last element. Between the tags of paragraphs and items stand line ends. */
+function endsAtBeginning({ endContainer, endOffset }: Range): boolean {
+  return endOffset === 0
+    || (endContainer instanceof Element && [...endContainer.childNodes].slice(0, endOffset).every(node => node instanceof Text && !node.data.trim()))
+}
 
 /** Takes whole formulas, and no paragraph or item of which nothing is selected: three clicks end at its beginning. */
 function fitRange(range: Range): void {
@@ -14,8 +22,16 @@ function fitRange(range: Range): void {
     range.setStartBefore(first)
   if (last)
     range.setEndAfter(last)
-  while (range.endOffset === 0 && range.endContainer !== range.commonAncestorContainer)
+  while (endsAtBeginning(range) && range.endContainer !== range.commonAncestorContainer)
     range.setEndBefore(range.endContainer)
+}
+
+/** Whether a range begins behind the first words of an element. */
+function isCut(range: Range, element: Element): boolean {
+  const before = range.cloneRange()
+  before.setStart(element, 0)
+  before.setEnd(range.startContainer, range.startOffset)
+  return before.toString().trim() !== ''
 }
 
 /** With the mouse one begins to select behind the box of a task. Of a single task only the words are meant. */
@@ -23,12 +39,7 @@ function takeBox(range: Range): void {
   const itemAt = (node: Node) => elementOf(node)?.closest('li')
   const item = itemAt(range.startContainer)
   const box = item?.querySelector(':scope > input, :scope > p > input')
-  if (!box || item === itemAt(range.endContainer))
-    return
-  const between = range.cloneRange()
-  between.setStartAfter(box)
-  between.setEnd(range.startContainer, range.startOffset)
-  if (!between.toString().trim())
+  if (box && item !== itemAt(range.endContainer) && !isCut(range, item!))
     range.setStartBefore(box)
 }
 
@@ -40,12 +51,28 @@ function takeEmptyCell(range: Range): void {
     range.setStartBefore(before)
 }
 
-/** Copies a part of the page with the table, list or typed lines in which it stands. */
-function copyRange(range: Range): Node {
-  let copy: Node = range.cloneContents()
-  const putInto = (frame: Node) => {
-    frame.appendChild(copy)
-    copy = frame
+/** Finds the numbers that the page shows before copied items. Of a single item only the words are meant. */
+function numberItems(range: Range, copy: DocumentFragment): ItemNumber[] {
+  const copies = copy.querySelectorAll('li')
+  const items = [...elementOf(range.commonAncestorContainer)?.querySelectorAll('li') ?? []].filter(item => range.intersectsNode(item))
+  const isSingle = items.at(-1)?.textContent.trim() === range.toString().trim()
+  return items.flatMap((item, index): ItemNumber[] => {
+    // The program's own lists show no numbers.
+    if (!item.matches('.prose ol > li'))
+      return []
+    const [number, copied] = [numberOf(item), copies[index]!]
+    // Else a list that is copied from its third item on would begin with 1.
+    if (item.previousElementSibling && !copied.previousElementSibling)
+      copied.value = number
+    return isSingle || isCut(range, item) ? [] : [[copied, number]]
+  })
+}
+
+/** Puts a copied part of the page into the table, list or typed lines in which it stands. */
+function frame(copy: Node, range: Range): Node {
+  const putInto = (around: Node) => {
+    around.appendChild(copy)
+    copy = around
   }
   let around = elementOf(range.commonAncestorContainer)
   // Not the paragraph itself, which would make a line of its own of a few words.
@@ -56,18 +83,28 @@ function copyRange(range: Range): Node {
   return copy
 }
 
-function selectedContent(selection: Selection): HTMLElement {
+function selectedContent(selection: Selection): { content: HTMLElement, numbers: ItemNumber[] } {
   const content = document.createElement('div')
+  const numbers: ItemNumber[] = []
   for (let index = 0; index < selection.rangeCount; index++) {
     const range = selection.getRangeAt(index).cloneRange()
     fitRange(range)
     takeBox(range)
     takeEmptyCell(range)
-    content.append(copyRange(range))
+    const copy = range.cloneContents()
+    numbers.push(...numberItems(range, copy))
+    content.append(frame(copy, range))
     if (elementOf(range.commonAncestorContainer)?.closest('.is-prompt'))
       content.classList.add('is-prompt')
   }
-  return content
+  return { content, numbers }
+}
+
+/** What the page hides, such as buttons between messages and folded thoughts, would be shown in a mail. */
+function removeHidden(content: Element): void {
+  content.querySelectorAll('.collapsing-tag-details:not([open]) > :not(summary)').forEach(thought => thought.remove())
+  const hidden = [...content.querySelectorAll(':not(svg *)')].filter(element => getComputedStyle(element).display === 'none')
+  hidden.forEach(element => element.remove())
 }
 
 /** The page draws the lines of tables, and its style stays behind. */
@@ -80,22 +117,26 @@ export function copySelectedText(event: ClipboardEvent): void {
   const selection = getSelection()
   if (!event.clipboardData || event.defaultPrevented || !selection || selection.isCollapsed || event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement)
     return
-  const content = selectedContent(selection)
-  if (!content.querySelector(SPECIAL)) {
+  const { content, numbers } = selectedContent(selection)
+  const around = selection.getRangeAt(0).commonAncestorContainer
+  const cells = elementOf(around)?.closest('td, th') ? [content] : [...content.querySelectorAll('td, th')]
+  if (numbers.length === 0 && !content.querySelector(SPECIAL) && !cells.some(isNegative)) {
     if (isPageDark())
-      showInLight(selection.getRangeAt(0).commonAncestorContainer)
+      showInLight(around)
     return
   }
   makeReadable(content)
+  keepNumbersInCells(cells)
   // `innerText` has line breaks only where the element is laid out.
   content.classList.add('prose', 'copied-text', 'fixed', 'top-0', '-left-full')
   document.body.append(content)
-  // eslint-disable-next-line unicorn/prefer-dom-node-text-content
-  event.clipboardData.setData('text/plain', content.innerText)
+  removeHidden(content)
+  const html = content.cloneNode(true) as HTMLElement
+  event.clipboardData.setData('text/plain', readPlainText(content, numbers))
   content.remove()
-  drawTableLines(content)
+  drawTableLines(html)
   // Between messages stand buttons with icons, which a mail would show as empty boxes.
-  content.querySelectorAll('button').forEach(button => button.textContent.trim() || button.remove())
-  event.clipboardData.setData('text/html', content.innerHTML)
+  html.querySelectorAll('button').forEach(button => button.textContent.trim() || button.remove())
+  event.clipboardData.setData('text/html', html.innerHTML)
   event.preventDefault()
 }

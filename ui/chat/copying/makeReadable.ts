@@ -1,6 +1,6 @@
 import { isPageDark, makeReadableOnWhite } from './darkPage.ts'
 
-const ADDED = '.shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
+const ADDED = '.sr-only, [data-footnote-backref], .shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
 
 /** Parts whose copied text differs from what the page shows. */
 export const SPECIAL = [
@@ -15,6 +15,9 @@ export const SPECIAL = [
   // Word processors raise and lower only what has no style.
   'sup',
   'sub',
+  // They know these two only by their style.
+  'del',
+  'ins',
   // The browser's own text has no tab for an empty first cell.
   'td:empty',
   'th:empty',
@@ -54,6 +57,7 @@ export function makeReadable(content: Element): void {
   content.querySelectorAll<HTMLElement>('.remote-picture').forEach(({ dataset }, index, pictures) => pictures[index]!.replaceWith(dataset.alt || dataset.picture!))
   content.querySelectorAll('pre').forEach(code => code.style.removeProperty('display'))
   content.querySelectorAll<HTMLInputElement>('input[type=checkbox]').forEach(box => box.replaceWith(box.checked ? '☑' : '☐'))
+  content.querySelectorAll<HTMLElement>('del, ins').forEach(element => element.style.textDecoration = element.matches('del') ? 'line-through' : 'underline')
   // The places of notes have this prefix from the sanitiser, the links to them have none.
   content.querySelectorAll('a[href^="#fn"]').forEach((link) => {
     link.setAttribute('href', link.getAttribute('href')!.replace('#', '#user-content-'))

@@ -1,4 +1,4 @@
-import { raise } from '../raisedText.ts'
+import { raise } from '#ui/core/raisedText.ts'
 import { noteInText, onOneLine } from '../tableText.ts'
 import { signAt } from './markup/symbolFonts.ts'
 import { addHeaders, PAGE_COUNT, PAGE_NUMBER } from './pageHeaders.ts'

@@ -1,4 +1,4 @@
-import { raise } from '../../raisedText.ts'
+import { raise } from '#ui/core/raisedText.ts'
 
 /** With tracked changes Word also keeps how a text looked before. The package takes both for its looks: words that are no longer crossed out would still be. */
 export const withoutFormerLooks = (markup: string): string => markup.replace(/<w:rPrChange\b[^<>]*[^/<>]>(?:(?!<w:rPrChange\b)[\s\S])*?<\/w:rPrChange>/g, '')
