@@ -14,10 +14,13 @@ export const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&
 const raiseDigits = (term: string): string => term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
 
 /** Each word as a text of its own, so that nothing a user types is an operator. */
-export function toTextQuery(text: string, joint: Joint = ' '): string {
-  const terms = withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
-  return (joint === ' ' ? terms : longestWords(terms.flatMap(term => [term, raiseDigits(term)]))).map(term => `"${term.replaceAll('"', '""')}"`).join(joint)
-}
+const quote = (term: string): string => `"${term.replaceAll('"', '""')}"`
+const termsIn = (text: string): string[] => withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
+
+/** A query for each word of a text. */
+export const toWordQueries = (text: string): string[] => longestWords(termsIn(text).flatMap(term => [term, raiseDigits(term)])).map(quote)
+
+export const toTextQuery = (text: string, joint: Joint = ' '): string => (joint === ' ' ? termsIn(text).map(quote) : toWordQueries(text)).join(joint)
 
 /** The index takes a whole sentence of these scripts for one word, and a Korean word with an ending for another word. */
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 import type { Joint } from './questionWords.ts'
-import { createWordShare, longestWords, splitQuestion, toSimilarity, toTextQuery, wordsIn } from './questionWords.ts'
+import { createWordShare, longestWords, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
@@ -11,6 +11,8 @@ const MOST_NEIGHBOURS = 4096
 const RANK_OFFSET = 60
 /** So many texts with only some of the question's words are added to a hybrid search. More of them would take the places of texts that fit by their meaning. */
 const MOST_PARTIAL_HITS = 3
+/** A number that stands in so many chunks names none of them. */
+const COMMON_COUNT = 100
 
 type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
 interface Candidate { row: number, score: number }
@@ -19,6 +21,13 @@ interface Candidate { row: number, score: number }
 function hasOnly(db: DatabaseSync, stackId: string, isSearchable: boolean): boolean {
   const others = `SELECT 1 FROM knowledgeStackDocuments WHERE knowledgeStackId <> ?${isSearchable ? ' OR ignored = 1' : ''} LIMIT 1`
   return !db.prepare(others).get(stackId)
+}
+
+/** Leaves out other stacks, and documents that are left out of searches. */
+function searchableOnly(db: DatabaseSync, stackId: string): string {
+  return hasOnly(db, stackId, true)
+    ? ''
+    : 'AND knowledgeStackId = :stackId AND documentId IN (SELECT id FROM knowledgeStackDocuments WHERE knowledgeStackId = :stackId AND ignored = 0)'
 }
 
 /** Reads all chunks for words that the index does not know. What holds more of them comes first. */
@@ -56,11 +65,25 @@ function findByWords(db: DatabaseSync, stackId: string, text: string, limit: num
   const query = toTextQuery(text, joint)
   if (!query)
     return []
-  const filter = hasOnly(db, stackId, true)
-    ? ''
-    : 'AND knowledgeStackId = :stackId AND documentId IN (SELECT id FROM knowledgeStackDocuments WHERE knowledgeStackId = :stackId AND ignored = 0)'
+  const filter = searchableOnly(db, stackId)
   const found = db.prepare(`SELECT rowid AS row, -rank AS score FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} ORDER BY rank LIMIT :limit`)
   return found.all({ query, limit, ...filter && { stackId } }) as unknown as Candidate[]
+}
+
+/** The number of an account or invoice stands in few chunks. In the index's own order, several everyday words together outweigh that number. */
+function findByNumbers(db: DatabaseSync, stackId: string, text: string): Candidate[] {
+  // In texts without blanks, `findAnyInTexts` puts rare words and numbers first by itself.
+  if (splitQuestion(text).unspaced.length > 0)
+    return []
+  const filter = searchableOnly(db, stackId)
+  const holding = db.prepare(`SELECT rowid AS row FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} LIMIT ${COMMON_COUNT}`)
+  const scores = new Map<number, number>()
+  for (const query of toWordQueries(text).filter(word => /\p{N}/u.test(word))) {
+    const found = holding.all({ query, ...filter && { stackId } }) as unknown as Candidate[]
+    if (found.length < COMMON_COUNT)
+      found.forEach(({ row }) => scores.set(row, (scores.get(row) ?? 0) + 1 / found.length))
+  }
+  return Array.from(scores, ([row, score]) => ({ row, score })).sort((first, second) => second.score - first.score).slice(0, MOST_PARTIAL_HITS)
 }
 
 function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number): Candidate[] {
@@ -131,9 +154,16 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
   const limit = Math.min(matchCount, MAX_HITS)
   /** Looks for all words of a question first, then for any of them: hardly a text holds all. */
   const byWords = (text: string, count: number, partialCount = count) => {
-    const find = (joint?: Joint) => readHits(db, findByWords(db, knowledgeStackId, text, count, joint), searchType)
-    const hits = find()
-    return hits.length > 0 ? hits : find(' OR ').slice(0, partialCount)
+    const read = (found: Candidate[]) => readHits(db, found, searchType)
+    const hits = read(findByWords(db, knowledgeStackId, text, count))
+    if (hits.length > 0)
+      return hits
+    const partial = findByWords(db, knowledgeStackId, text, count, ' OR ')
+    const named = findByNumbers(db, knowledgeStackId, text)
+    if (named.length === 0)
+      return read(partial).slice(0, partialCount)
+    const others = partial.filter(({ row }) => named.every(found => found.row !== row))
+    return fuse([read(named), read(others)]).slice(0, partialCount)
   }
   /** Asks for more neighbours when documents that are left out take places among the nearest. */
   const byMeaning = (embedding: Float32Array, count: number) => {

@@ -42,6 +42,22 @@ describe('cutting a text', () => {
     }
   })
 
+  it.each([
+    ['the rows of a table', '101234;390.590,73;24.04.2026\n'],
+    ['the cells of a long row', '390.590,73;-906.834,64;'],
+    ['numbers between words', 'In 2026 they sold 1 234 567 of them, '],
+  ])('leaves %s whole', (_, part) => {
+    const text = part.repeat(40)
+    const numbersIn = (text: string) => text.match(/[-\d][\d., ]*\d/g) ?? []
+    for (const overlap of [0, 50]) {
+      const chunker = createStreamingChunker('recursive-character', 240, overlap)
+      const chunks = [...chunker.push(text), chunker.end() ?? []].flat()
+      expect(new Set(texts(chunks).flatMap(numbersIn))).toEqual(new Set(numbersIn(part)))
+      expect(chunks.map(({ chunkText, overlapBefore }) => chunkText.slice(overlapBefore)).join('')).toBe(text)
+      expect(Math.max(...texts(chunks).map(({ length }) => length))).toBeLessThanOrEqual(240)
+    }
+  })
+
   it('joins the short sentences of a list to chunks that a model can read, and leaves none out', () => {
     const list = Array.from({ length: 100 }, (_, index) => `${index}. Chapter ${index}.\n`).join('')
     const chunker = createStreamingChunker('sentence', 100)

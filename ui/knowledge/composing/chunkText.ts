@@ -35,28 +35,45 @@ function* splitSentences(text: string): Generator<{ sentence: string, start: num
   }
 }
 
-/** An emoji takes two places in a text: a cut between them comes one place earlier. */
-const isWithinCharacter = (text: string, index: number) => /[\uD800-\uDBFF]/.test(text.charAt(index - 1)) && /[\uDC00-\uDFFF]/.test(text.charAt(index))
-const cutAt = (text: string, index: number): number => isWithinCharacter(text, index) ? index - 1 : index
+/** How far windows lie apart, and how far a cut may move back. Each window still begins behind the one before. */
+function spacing(size: number, overlap: number): { step: number, reach: number } {
+  const step = Math.max(1, size - Math.max(overlap, 0))
+  return { step, reach: Math.min(size >> 3, step - 1) }
+}
 
-/** Windows of one size that slide over the text and share their edges. */
+/** What ends with a whole line, else with a whole cell or word: half a number is another number. Behind a digit, a blank or comma may stand within a number, as in "1 234 567". */
+const WHOLE = /^.*\n|^.*(?:[;\t]|\D[\s,])/s
+/** An emoji takes two places in a text. */
+const isWithinCharacter = (text: string, index: number) => /[\uD800-\uDBFF]/.test(text.charAt(index - 1)) && /[\uDC00-\uDFFF]/.test(text.charAt(index))
+
+/** The place of a cut near an index. */
+function cutAt(text: string, index: number, reach: number): number {
+  if (index >= text.length)
+    return text.length
+  const begin = Math.max(0, index - reach)
+  const whole = WHOLE.exec(text.slice(begin, index))
+  return whole ? begin + whole[0].length : isWithinCharacter(text, index) ? index + 1 : index
+}
+
+/** Windows of about one size that slide over the text and share their edges. */
 export function chunkByWindow(text: string, size: number, overlap = 0): TextChunk[] {
-  const shared = Math.min(Math.max(overlap, 0), Math.max(0, size - 1))
-  const step = Math.max(1, size - shared)
+  const { step, reach } = spacing(size, overlap)
   const chunks: TextChunk[] = []
-  for (let place = 0, chunkOrder = 0; place < text.length; place += step, chunkOrder++) {
-    const startIndex = cutAt(text, place)
-    const endIndex = cutAt(text, Math.min(place + size, text.length))
-    const overlapBefore = chunkOrder > 0 ? cutAt(text, place + Math.min(shared, place)) - startIndex : 0
-    const overlapAfter = endIndex < text.length ? endIndex - cutAt(text, place + step) : 0
+  for (let startIndex = 0, lastEnd = 0, chunkOrder = 0; startIndex < text.length; chunkOrder++) {
+    const endIndex = cutAt(text, startIndex + size, reach)
+    const next = cutAt(text, startIndex + step, reach)
+    const overlapBefore = lastEnd - startIndex
+    const overlapAfter = endIndex < text.length ? endIndex - next : 0
     const chunkText = text.slice(startIndex, endIndex)
     if (chunkText.trim())
       chunks.push({ chunkText, chunkOrder, startIndex, endIndex, originalStartIndex: startIndex + overlapBefore, originalEndIndex: endIndex - overlapAfter, overlapBefore, overlapAfter })
+    startIndex = next
+    lastEnd = endIndex
   }
   return chunks
 }
 
-/** A window that begins with an emoji may be one longer, and stays whole. */
+/** A window that ends with an emoji may be one longer, and stays whole. */
 export function splitOversizedChunk(chunk: TextChunk, maxChunkChars?: number, overlap = 0): TextChunk[] {
   if (!maxChunkChars || chunk.chunkText.length <= maxChunkChars + 1)
     return [chunk]
@@ -97,14 +114,11 @@ export function chunkText(text: string, options: ChunkingOptions): TextChunk[] {
 export function createStreamingChunker(method: ChunkingMethod, chunkSize: number, overlap = 0) {
   if (method === 'file')
     throw new Error('File-level chunking does not support streaming.')
-  const shared = method === 'recursive-character' ? Math.min(Math.max(overlap, 0), Math.max(0, chunkSize - 1)) : 0
-  const step = Math.max(1, chunkSize - shared)
+  const { step, reach } = spacing(chunkSize, method === 'recursive-character' ? overlap : 0)
   let buffer = ''
   /** Where the buffer begins in the whole text. */
   let offset = 0
   let count = 0
-  /** Where the next window begins, unless that is within a character. */
-  let place = 0
   let lastEnd = 0
 
   function emit(text: string, startIndex: number, overlapAfter = 0): TextChunk {
@@ -133,11 +147,13 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
         drop(start)
         return chunks
       }
-      for (; offset + buffer.length - place >= chunkSize; place += step) {
-        const [start, end, next] = [place, place + chunkSize, place + step].map(index => cutAt(buffer, index - offset)) as [number, number, number]
-        chunks.push(emit(buffer.slice(start, end), offset + start, end - next))
+      // What fills a window to the last letter may be the end of the text.
+      while (buffer.length > chunkSize) {
+        const end = cutAt(buffer, chunkSize, reach)
+        const next = cutAt(buffer, step, reach)
+        chunks.push(emit(buffer.slice(0, end), offset, end - next))
+        drop(next)
       }
-      drop(cutAt(buffer, place - offset))
       return chunks
     },
     end(): TextChunk | undefined {

@@ -338,7 +338,7 @@ it('keeps the chunks of a long text until all of its new ones are there', async 
   expect(await stack.compose()).toMatchObject({ notes: [{ processingStatus: 'error' }] })
   expect(await stack.documents()).toEqual({ pier: 2 })
   expect(await stack.compose()).toMatchObject({ notes: [{ processingStatus: 'completed' }] })
-  expect(await stack.documents()).toEqual({ pier: 5 })
+  expect(await stack.documents()).toEqual({ pier: 6 })
 })
 
 it('stops before it has tried everything when the model gives vectors of another length', async () => {

@@ -171,13 +171,13 @@ it('keeps what was said around a deleted message, also where a heading was cut',
     const [split] = (await saveConversationTextChatSplit([{ conversationId }])).unwrap()
     return (await saveNewConversationTextMessages([{ chatSplitId: split!.id, role: 'user', content: [{ type: 'text', text }] }])).unwrap().id
   }
-  await write('harbour '.repeat(10))
-  await write('island '.repeat(10))
+  await write('harbour')
+  await write('island '.repeat(7))
   const secret = await write('My password is swordfish.')
-  const { id, store } = await composeStack({ conversations: [{ id: 'c', processingStatus: 'pending', conversationId, title: 'Ferry' }], composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkSize: 130, chunkOverlapping: 0, chunkSizesToIgnore: 0 } })
+  const { id, store } = await composeStack({ conversations: [{ id: 'c', processingStatus: 'pending', conversationId, title: 'Ferry' }], composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkSize: 59, chunkOverlapping: 0, chunkSizesToIgnore: 0 } })
   const readChunks = async () => (await desktopApi!.sendAndReceive('knowledgeStackV2SqliteVec:getChunksWithOverlapInfo', { knowledgeStackId: id, workspaceSlug: 'default', itemId: 'c' })).map(({ chunkText }) => chunkText)
   const before = await readChunks()
-  expect(before[0]).toMatch(/## Split$/)
+  expect(before[0]).toMatch(/## Split $/)
   await watchAll()
   await deleteConversationTextMessages([secret])
   await expect.poll(() => store.knowledgeStacksById.get(id)!.conversations).toMatchObject([{ processingStatus: 'needsReprocessing' }])
