@@ -1,5 +1,5 @@
 import { raise } from '#ui/core/raisedText.ts'
-import { noteInText, onOneLine } from '../tableText.ts'
+import { commentInText, noteInText, onOneLine } from '../tableText.ts'
 import { signAt } from './markup/symbolFonts.ts'
 import { addHeaders, PAGE_COUNT, PAGE_NUMBER } from './pageHeaders.ts'
 import { RtfSections } from './rtfSections.ts'
@@ -13,7 +13,7 @@ const encodingOf = (codePage: number) => CODE_PAGES[codePage] ?? (codePage >= 12
 /** Groups without text of the document, or with text that the document also has elsewhere. */
 const SKIPPED = new Set('fonttbl colortbl stylesheet info pict fldinst filetbl revtbl footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'.split(' '))
 /** Of the groups that the file marks as optional, only these are read. */
-const KEPT = new Set(['shpinst', 'footnote'])
+const KEPT = new Set(['shpinst', 'footnote', 'annotation'])
 
 const TEXTS: Record<string, string> = {
   par: '\n',
@@ -37,6 +37,8 @@ const TEXTS: Record<string, string> = {
 const SYMBOL_FIELD = /^[^}]*?\bSYMBOL (\d+) [^}]*?\\\\f "([^"]+)"/
 /** The number of the page, or with "num" how many there are. */
 const PAGE_FIELD = /^(?:[{\s]|\\[a-z]+-?\d*)*(num)?pages?\b/i
+/** A box to tick or a list to choose from. */
+const FORM_FIELD = /^[^}]*?\bFORM(?:CHECKBOX|DROPDOWN)\b/
 const SYMBOLS: Record<string, string> = { '~': '\u00A0', '_': '-' }
 
 interface Group {
@@ -51,8 +53,8 @@ interface Group {
   /** Marked with a star before that word. */
   isOptional: boolean
   font?: number
-  /** Where the text of the footnote begins that the group belongs to. */
-  noteStart?: number
+  /** The footnote or comment that the group belongs to: where its text begins, and who wrote the comment. */
+  note?: { start: number, author?: string }
   /** How many characters after a `\u` character replace it for older readers. */
   replacements: number
 }
@@ -77,6 +79,10 @@ export function readRtf(bytes: Uint8Array): string {
   let encoded: number[] = []
   let toSkip = 0
   let cellStart = 0
+  /** Where the paragraph's number begins and ends in the text. */
+  let listNumber: { group: Group, start: number, end?: number } | undefined
+  /** Who wrote the next comment. */
+  let author = ''
   const sections = new RtfSections()
   /** The page header that is being read, with what was read of the text before. */
   let header: { kind: string, group: Group, lines: string[], text: string, cellStart: number } | undefined
@@ -108,12 +114,28 @@ export function readRtf(bytes: Uint8Array): string {
       encoded.push(byte)
   }
 
+  /** Reads a text from elsewhere in the file. */
+  function readAside(written = ''): string {
+    const place = TOKEN.lastIndex
+    const aside = readRtf(Uint8Array.from(`{\\rtf1\\ansicpg${codePage} ${written}}`, byte => byte.charCodeAt(0) & 0xFF))
+    TOKEN.lastIndex = place
+    return aside
+  }
+
+  /** A box as it is ticked, or the chosen entry of a list. Some programs do not keep them. */
+  function answerOf(form: string): string {
+    const choices = Array.from(form.matchAll(/\\ffl ([^{}]*)/g), ([, choice]) => choice)
+    const [, result = 0] = /\\ffres((?!25)\d+)/.exec(form) ?? /\\ffdefres(\d+)/.exec(form) ?? []
+    return /\\fftype1/.test(form) ? (Number(result) ? '☒' : '☐') : readAside(choices[Number(result)])
+  }
+
   /** Writes a sign in place of the whole field, or before the number of pages. */
   function writeField(field?: Group): void {
     const instruction = source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300)
     const [, place, font] = SYMBOL_FIELD.exec(instruction) ?? []
     const pageField = header && PAGE_FIELD.exec(instruction)
-    const sign = pageField ? (pageField[1] ? PAGE_COUNT : PAGE_NUMBER) : font && signAt(font, Number(place))
+    const form = FORM_FIELD.test(instruction) && source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 20_000).split('\\fldrslt')[0]
+    const sign = form ? answerOf(form) : pageField ? (pageField[1] ? PAGE_COUNT : PAGE_NUMBER) : font && signAt(font, Number(place))
     if (!sign || !field || field.isSkipped || field.isHidden)
       return
     text += sign
@@ -129,6 +151,11 @@ export function readRtf(bytes: Uint8Array): string {
     sections.headers.set(kind, lines.join('') + text)
     ;({ lines, text, cellStart } = before)
     header = undefined
+  }
+
+  function endNote({ start, author }: NonNullable<Group['note']>): void {
+    const note = text.slice(start)
+    text = text.slice(0, start) + (author === undefined ? noteInText(note) : commentInText(note, author))
   }
 
   function obey(word: string, value: number | undefined): void {
@@ -156,8 +183,12 @@ export function readRtf(bytes: Uint8Array): string {
       group.replacements = value ?? 1
     else if (word === 'fldinst')
       writeField(outer.at(-1))
-    else if (word === 'footnote')
-      group.noteStart = text.length
+    else if (word === 'listtext')
+      listNumber = { group, start: text.length }
+    else if (word === 'atnauthor')
+      author = readAside(/^[^{}]*/.exec(source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300))![0])
+    else if (word === 'footnote' || word === 'annotation')
+      group.note = { start: text.length, author: word === 'annotation' ? author : undefined }
     else if (word === 'pard' || word === 'intbl')
       group.isInTable = word === 'intbl'
     else if (!group.isSkipped && (word === 'cell' || word === 'row'))
@@ -169,7 +200,10 @@ export function readRtf(bytes: Uint8Array): string {
     sections.obey(word, value)
     if (group.isNew && !header && /^header[flr]?$/.test(word))
       beginHeader(word)
-    if (word === 'row' || (word === 'par' && !group.isInTable && group.noteStart === undefined)) {
+    // Of a deleted paragraph the number would be left.
+    if (word === 'par' && group.isHidden && text.length === listNumber?.end)
+      text = text.slice(0, listNumber.start)
+    if (word === 'row' || (word === 'par' && !group.isInTable && !group.note)) {
       lines.push(text)
       text = ''
     }
@@ -188,8 +222,10 @@ export function readRtf(bytes: Uint8Array): string {
         outer.push(group)
       else if (header?.group === group)
         endHeader(header)
-      else if (group.noteStart !== undefined && outer.at(-1)?.noteStart === undefined)
-        text = text.slice(0, group.noteStart) + noteInText(text.slice(group.noteStart))
+      else if (group.note && group.note !== outer.at(-1)?.note)
+        endNote(group.note)
+      if (brace === '}' && listNumber?.group === group)
+        listNumber.end = text.length
       group = brace === '{' ? { ...group, isNew: true, isOptional: false } : outer.pop() ?? group
       continue
     }

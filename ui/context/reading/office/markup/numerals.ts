@@ -12,7 +12,10 @@ function toRoman(count: number): string {
 /** After "z" come "aa" and "bb". */
 const toLetters = (count: number): string => String.fromCharCode(97 + (count - 1) % 26).repeat(Math.ceil(count / 26))
 
-/** A number in a format of Word's lists. Formats that are not named here are written in digits. */
+/** After "z" come "aa" and "ab", as in the columns of a spreadsheet. */
+const toColumn = (count: number): string => count > 0 ? toColumn(Math.floor((count - 1) / 26)) + toLetters((count - 1) % 26 + 1) : ''
+
+/** A number in a format of Word's lists, or in one of OpenDocument's ("Column"). Formats that are not named here are written in digits. */
 export function toNumeral(count: number, format: string): string {
   if (format === 'none' || format === 'bullet')
     return ''
@@ -23,6 +26,8 @@ export function toNumeral(count: number, format: string): string {
     case 'decimalZero': return String(count).padStart(2, '0')
     case 'lowerLetter': return toLetters(count)
     case 'upperLetter': return toLetters(count).toUpperCase()
+    case 'lowerColumn': return toColumn(count)
+    case 'upperColumn': return toColumn(count).toUpperCase()
     case 'lowerRoman': return toRoman(count)
     case 'upperRoman': return toRoman(count).toUpperCase()
     default: return String(count)

@@ -1,7 +1,10 @@
 import type { ArchiveFiles } from '../../unpack.ts'
 import { markFormulas } from './formulaSigns.ts'
+import { hideOpenText } from './hiddenOpenText.ts'
+import { hideWordText } from './hiddenWordText.ts'
+import { numberItems } from './openNumbers.ts'
 import { namePageStyles } from './pageStyles.ts'
-import { nameSymbols } from './symbolFonts.ts'
+import { nameOpenSymbols, nameSymbols } from './symbolFonts.ts'
 import { nameRaisedLooks, raiseRuns, withoutFormerLooks } from './textLooks.ts'
 import { numberParagraphs } from './wordNumbers.ts'
 
@@ -25,17 +28,24 @@ function nameCellParts(markup: string): string {
 /** In drawn shapes of OpenDocument the package would join paragraphs: "10⏎15" would become 1015. */
 const partParagraphs = (markup: string) => markup.replace(/<\/(?:text:[hp]|svg:title)>/g, '$&\n')
 
+/** In OpenDocument the package leaves out what was filled into a form: a date, a choice, a ticked box. */
+const readControls = (markup: string) => markup.replace(/(<\/?)loext:content-control\b/g, '$1text:span')
+
 const CHANGES: [RegExp, (markup: string) => string][] = [
-  [/^word\/[^/]+\.xml$/, markup => nameReadings(markFormulas(nameSymbols(withoutFormerLooks(markup))))],
+  [/^word\/[^/]+\.xml$/, markup => nameReadings(markFormulas(nameSymbols(markup)))],
   [/^ppt\/slides\/[^/]+\.xml$/, markup => nameCellParts(raiseRuns(markFormulas(nameSymbols(markup))))],
-  [/^(?:content|styles)\.xml$/, markup => partParagraphs(nameRaisedLooks(markup))],
+  [/^(?:content|styles)\.xml$/, markup => partParagraphs(nameRaisedLooks(readControls(markup)))],
   [/\.x?html?$/, withoutReadings],
 ]
+
+/** Steps that need several parts of a file. Each leaves other kinds of files as they are. */
+const STEPS = [hideWordText, numberParagraphs, nameOpenSymbols, numberItems, hideOpenText, namePageStyles]
 
 /** Writes what the package passes over or mistakes so that it reads it as it is shown. */
 export function prepareMarkup(files: ArchiveFiles): ArchiveFiles {
   const changeOf = (path: string) => CHANGES.find(([paths]) => paths.test(path))?.[1]
   const texts = Object.fromEntries(Object.entries(files).filter(([path]) => changeOf(path)).map(([path, bytes]) => [path, new TextDecoder().decode(bytes)]))
-  const changed = Object.entries(namePageStyles(numberParagraphs(texts))).map(([path, text]) => [path, changeOf(path)!(text)] as const).filter(([path, text]) => text !== texts[path])
+  const present = Object.fromEntries(Object.entries(texts).map(([path, text]) => [path, withoutFormerLooks(text)]))
+  const changed = Object.entries(STEPS.reduce((parts, step) => step(parts), present)).map(([path, text]) => [path, changeOf(path)!(text)] as const).filter(([path, text]) => text !== texts[path])
   return { ...files, ...Object.fromEntries(changed.map(([path, text]) => [path, new TextEncoder().encode(text)])) }
 }

@@ -1,4 +1,5 @@
 import { codePoint as findDingbat } from 'dingbat-to-unicode'
+import { readOpenStyles, valueOf } from './openStyles.ts'
 
 /** Symbol, Wingdings and Webdings have signs at the places of letters. Files give such a place as the letter's code, or count it from F000 on. For other fonts there is no answer. */
 export const signAt = (font: string, place: number): string | undefined => findDingbat(font, place >> 8 === 0xF0 ? place & 0xFF : place)?.string
@@ -14,6 +15,15 @@ function nameSymbol(symbol: string): string {
   return `<w:t>${sign ? escape(sign) : /^(?!F0)[\dA-F]{4}$/i.test(place) ? `&#x${place};` : ''}</w:t>`
 }
 
+const PLACES = /[\uF020-\uF0FF]/g
+/** The signs that a text of such a font shows. */
+function asShown(text: string, font: string) {
+  return text.replace(PLACES, (place) => {
+    const sign = signAt(font, place.charCodeAt(0))
+    return sign ? escape(sign) : place
+  })
+}
+
 /** Where a run begins, its font and its text. */
 const RUNS = /<[aw]:r[\s>]|<(?:w:rFonts\s[^<>]*?\bw:ascii|a:sym\s[^<>]*?\btypeface)=["']([^"']*)|(<[aw]:t(?:\s[^<>]*)?>)([^<]*)/g
 
@@ -24,13 +34,20 @@ export function nameSymbols(markup: string): string {
     return named
   let font = ''
   return named.replace(RUNS, (part, fontName?: string, tag?: string, text = '') => {
-    if (tag) {
-      return tag + text.replace(/[\uF020-\uF0FF]/g, (place: string) => {
-        const sign = signAt(font, place.charCodeAt(0))
-        return sign ? escape(sign) : place
-      })
-    }
+    if (tag)
+      return tag + asShown(text, font)
     font = fontName ? font || fontName : ''
     return part
   })
+}
+
+/** Writes the signs of such fonts in OpenDocument texts, where a style names the font. */
+export function nameOpenSymbols(files: Record<string, string>): Record<string, string> {
+  const { 'content.xml': content = '' } = files
+  if (content.search(PLACES) < 0)
+    return files
+  const findStyle = readOpenStyles(files, 'text')
+  const fonts = new Map(Array.from(content.matchAll(/<style:font-face\s[^<>]*>/g), ([face]) => [valueOf(face, 'style:name'), valueOf(face, 'svg:font-family')]))
+  const named = content.replace(/(<text:span\s[^<>]*(?<!\/)>)([^<]+)/g, (_, tag: string, text: string) => tag + asShown(text, fonts.get(findStyle(valueOf(tag, 'text:style-name'), 'style:font-name')?.value) ?? ''))
+  return { ...files, 'content.xml': named }
 }

@@ -1,7 +1,7 @@
 import { raise } from '#ui/core/raisedText.ts'
 
-/** With tracked changes Word also keeps how a text looked before. The package takes both for its looks: words that are no longer crossed out would still be. */
-export const withoutFormerLooks = (markup: string): string => markup.replace(/<w:rPrChange\b[^<>]*[^/<>]>(?:(?!<w:rPrChange\b)[\s\S])*?<\/w:rPrChange>/g, '')
+/** With tracked changes Word also keeps how a text or a paragraph looked before. The package takes both for its looks: words that are no longer crossed out would still be. */
+export const withoutFormerLooks = (markup: string): string => markup.replace(/<w:([rp]PrChange)\b[^<>]*[^/<>]>(?:(?!<w:\1\b)[\s\S])*?<\/w:\1>/g, '')
 
 /** Some programs write the paragraph's properties between its runs, too. */
 const LAST_RUN = /([^<>]*)<\/a:t>\s*<\/a:r>\s*(?:<a:pPr\b(?:(?!<\/?a:[pr]>)[\s\S])*)?$/

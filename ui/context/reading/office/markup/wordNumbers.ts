@@ -1,4 +1,5 @@
 import type { Level, List } from './wordLists.ts'
+import { joinParagraphs } from './joinParagraphs.ts'
 import { toNumeral } from './numerals.ts'
 import { readWordLists } from './wordLists.ts'
 
@@ -29,9 +30,9 @@ function createCounter(): (list: List, index: number) => string {
 
 /**
  * The properties of a paragraph, with the paragraph's end if nothing else stands in it. Or the beginning or end of what
- * does not count: the properties before a tracked change, and text boxes that are written once more for older programs.
+ * does not count: text boxes that are written once more for older programs.
  */
-const PROPERTIES = /<(\/?)(?:w:pPrChange|mc:Fallback)\b[^<>]*?(\/?)>|(<w:pPr(?:\s[^<>]*)?(?<!\/)>)([^<]*(?:<(?!\/?w:pPr)[^<]*)*)(<\/w:pPr>\s*(?:<w:(?:bookmark|proofErr)[^<>]*>\s*)*<\/w:p>)?/g
+const PROPERTIES = /<(\/?)mc:Fallback\b[^<>]*?(\/?)>|(<w:pPr(?:\s[^<>]*)?(?<!\/)>)([^<]*(?:<(?!\/?w:pPr)[^<]*)*)(<\/w:pPr>\s*(?:<w:(?:bookmark|proofErr)[^<>]*>\s*)*<\/w:p>)?/g
 
 function changeProperties(markup: string, change: (properties: string, isEmpty: boolean) => string): string {
   let passedOver = 0
@@ -54,7 +55,7 @@ export function numberParagraphs(files: Record<string, string>): Record<string, 
   const count = createCounter()
   /** For each sign a level of its own, in a list of its own. */
   const signs = new Map<string, string>()
-  const document = changeProperties(files[documentPath]!, (properties, isEmpty) => {
+  const document = changeProperties(joinParagraphs(files[documentPath]!), (properties, isEmpty) => {
     const others = properties.replace(/<w:numPr(?:\s*\/>|>[\s\S]*?<\/w:numPr>)/, '')
     const { list, index = 0 } = findList(properties) ?? {}
     // Where a section ends without a text, Word counts nothing.

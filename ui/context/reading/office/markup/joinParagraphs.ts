@@ -1,0 +1,41 @@
+import { hides } from './hiddenWordText.ts'
+
+/** The tag of a paragraph, and its properties. */
+const HEAD = /^<w:p(?:\s[^<>]*)?(?<!\/)>(?:\s*<w:pPr(?:\s[^<>]*)?(?<!\/)>[\s\S]*?<\/w:pPr>)?/
+/** How the end of a paragraph looks. */
+const END = /<w:rPr>[\s\S]*?<\/w:rPr>/
+const DELETED_END = /^<w:rPr>(?:\s|<\/?w:ins\b[^<>]*>)*<w:(?:del|moveFrom)\s/
+const DELETED_TEXT = /<w:(del|moveFrom)\s[^<>]*(?<!\/)>[\s\S]*?<\/w:\1>/g
+const SHOWN = /<(?:w:(?:t|tab|br|sym|drawing|pict|object|footnoteReference|endnoteReference)|m:oMath)\b/
+/** What may stand between two paragraphs without keeping them apart, such as the beginning of a bookmark. */
+const BETWEEN = /^(?:\s|<w:(?:bookmark|comment|move|perm|proofErr)[^<>]*>)*$/
+
+/** The package leaves out text that was deleted or moved away with tracked changes, but keeps the ends of such paragraphs. What is left of a paragraph without an end begins the next one. */
+export function joinParagraphs(markup: string): string {
+  if (!/<w:(?:del|moveFrom|vanish)\b/.test(markup))
+    return markup
+  const parts = markup.split(/(?=<w:p[\s>])|(?<=<\/w:p>)/)
+  let next = parts.length
+  for (let index = next - 1; index >= 0; index--) {
+    const part = parts[index]!
+    const head = HEAD.exec(part)?.[0] ?? ''
+    const [end = ''] = END.exec(head) ?? []
+    const isDeleted = DELETED_END.test(end)
+    if ((isDeleted || hides(end)) && part.endsWith('</w:p>')) {
+      const text = part.slice(head.length, -'</w:p>'.length).replace(DELETED_TEXT, '')
+      const nextHead = HEAD.exec(parts[next] ?? '')?.[0]
+      const endsSection = head.includes('<w:sectPr')
+      if (isDeleted && nextHead && !endsSection) {
+        parts[next] = nextHead + text + parts[next]!.slice(nextHead.length)
+        parts[index] = ''
+      }
+      else if (!SHOWN.test(text)) {
+        // No list counts a hidden paragraph, or a deleted one before a table. The section may have a page header.
+        parts[index] = endsSection ? `${head}</w:p>` : ''
+      }
+    }
+    if (!BETWEEN.test(parts[index]!))
+      next = index
+  }
+  return parts.join('')
+}

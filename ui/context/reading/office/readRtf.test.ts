@@ -1,0 +1,14 @@
+import { strToU8 } from 'fflate'
+import { expect, it } from 'vitest'
+import { readRtf } from './readRtf.ts'
+
+const form = (name: string, data: string) => String.raw`{\field{\*\fldinst {\rtlch ${name} }{\*\datafield 650000}{\*\formfield{${data}}}}{\fldrslt }}`
+it.each([
+  ['boxes, as they are ticked or left', `${form('FORMCHECKBOX', String.raw`\fftype1\ffdefres0\ffres1`)}${form('FORMCHECKBOX', String.raw`\fftype1\ffdefres1\ffres0`)}${form('FORMCHECKBOX', String.raw`\fftype1\ffdefres1\ffres25`)} end`, '☒☐☒ end'],
+  ['what was chosen from a list', `${form('FORMDROPDOWN', String.raw`\fftype2\ffres1{\*\ffl Frau}{\*\ffl F\'fcr alle}`)} end`, 'Für alle end'],
+  ['no box whose answer the file does not hold', String.raw`{\field{\*\fldinst { FORMCHECKBOX }}{\fldrslt }}end`, 'end'],
+  ['no number of a deleted paragraph', String.raw`{\listtext 1.\tab}{Ann\par}{\listtext 2.\tab}{\deleted Ben\par}{\listtext 3.\tab}{Zoe\par}`, '1.\tAnn\n3.\tZoe\n'],
+  ['comments and footnotes, also in one another', String.raw`Ann{\*\atnid M}{\*\atnauthor M\'fcller}\chatn {\*\annotation{\*\atndate 1}\pard\plain Really?\par Yes}{\footnote She{\*\annotation Who?}} said`, 'Ann [Comment by Müller: Really? Yes] [She [Comment by Müller: Who?]] said'],
+])('reads of a rich text %s', (_, content, expected) => {
+  expect(readRtf(strToU8(String.raw`{\rtf1\ansi\ansicpg1252 ${content}}`))).toBe(expected)
+})
