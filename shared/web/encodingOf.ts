@@ -98,7 +98,15 @@ function isOfOtherScript(sample: Uint8Array): boolean {
   const text = new TextDecoder('latin1').decode(sample)
   const count = (letters: RegExp) => text.match(letters)?.join('').length ?? 0
   const foreign = count(/[^\0-\x7F]/g)
-  return (foreign > count(/[a-z]/gi) && /[^\0-\x7F]{2}/.test(text)) || count(/([^\0-\x7F])(?!\1)[^\0-\x7F]{2,}/g) > foreign / 2
+  return (foreign > count(/[a-z]/gi) && /([^\0-\x7F])(?!\1)[^\0-\x7F]/.test(text)) || count(/([^\0-\x7F])(?!\1)[^\0-\x7F]{2,}/g) > foreign / 2
+}
+
+/** Many rows of plain numbers make the detector doubt the words above them. Source code and English lines stay: among them "[äöü]" is no Russian word. */
+function dropNumbers(sample: Uint8Array): Uint8Array {
+  const text = Array.from(sample, byte => String.fromCharCode(byte)).join('')
+  const count = (line: string, letters: RegExp) => line.match(letters)?.length ?? 0
+  const rest = text.replace(/^[\0-\x7F]*?\n/gm, line => count(line, /\d/g) > count(line, /[a-z]/gi) ? '' : line)
+  return Uint8Array.from(rest, letter => letter.charCodeAt(0))
 }
 
 function oldEncodingOf(bytes: Uint8Array): string {
@@ -108,7 +116,7 @@ function oldEncodingOf(bytes: Uint8Array): string {
     return 'shift_jis'
   if (!isForeign && isDos(sample))
     return 'ibm850'
-  const guesses = isForeign ? guessForeign(sample) : guess(sample, LATIN)
+  const guesses = isForeign ? guessForeign(dropNumbers(sample)) : guess(sample, LATIN)
   const [best] = guesses
   const common = guesses.find(({ encoding }) => encoding === COMMON)!
   return best!.confidence >= LIKELY && best!.confidence * LEAD > common.confidence ? best!.encoding : COMMON

@@ -50,3 +50,10 @@ it('knows the encoding of a long list by its first letters that are not plain', 
   expect((await decodeText(Buffer.concat([Buffer.from(plain), Uint8Array.fromBase64('yOz/O8Pu8O7kCsDt7eA7zO7x6uLgCg==')]))).slice(plain.length)).toBe('Имя;Город\nАнна;Москва\n')
   expect((await decodeText(Buffer.from(`${plain}Grüße an Jörg, schöne Töne für Käthe und Günther \xFF`, 'utf8'))).slice(plain.length)).toMatch(/^Grüße an Jörg/)
 })
+
+it('knows the encoding of a heading by its words, however many numbers stand below', async () => {
+  const numbers = '12;20.14;0.010\n'.repeat(500)
+  expect(await decodeText(Buffer.concat([Uint8Array.fromBase64('wvDl7P870uXs7+Xw4PLz8OAK'), Buffer.from(numbers)]))).toBe(`Время;Температура\n${numbers}`)
+  const program = `${'const sum = count(1)\n'.repeat(500)}const umlauts = /[äöüß]/g\n`
+  expect(await decodeText(Buffer.from(program, 'latin1'))).toBe(program)
+})

@@ -47,6 +47,14 @@ it('keeps the empty cell behind a raised number', async () => {
   expect(await textOf(await makePdf([draw]))).toMatch(/^Unit {10,}Old {10,}New\nm² {30,}24$/)
 })
 
+it('puts the number of a line before the line, where it stands on the page', async () => {
+  const draw: Draw = (page, font) => {
+    for (const [text, x, y, size] of [['In run 4', 50, 700, 12], ['2', 35, 700, 6], ['we lost 10', 50, 680, 12], ['9', 50 + font.widthOfTextAtSize('we lost 10', 12), 685, 8], ['3', 35, 680, 6], ['events.', 50, 660, 12], ['1', 35, 640, 8]] as const)
+      page.drawText(text, { x, y, size, font })
+  }
+  expect(await textOf(await makePdf([draw]))).toBe('2 In run 4\n3 we lost 10⁹\nevents.\n1')
+})
+
 it('keeps the empty cells of a table that stands on its side', async () => {
   const draw: Draw = (page, font) => [['Cage', 'red', '99'], ['Perch', '', '5']].forEach((cells, row) =>
     cells.forEach((text, column) => page.drawText(text, { x: 100 + 20 * row, y: 50 + 100 * column, size: 10, font, rotate: degrees(90) })))

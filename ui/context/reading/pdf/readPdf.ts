@@ -6,6 +6,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 import { commentInText } from '../tableText.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { joinAccents } from './joinAccents.ts'
+import { moveLineNumbers } from './lineNumbers.ts'
 import { textOfPage } from './pdfForm.ts'
 // The half of the package that reads. With it loaded here, the other half starts no worker of its own.
 import 'pdfjs-dist/build/pdf.worker.mjs'
@@ -101,7 +102,7 @@ async function readFields(page: pdfjs.PDFPageProxy, isScan: boolean): Promise<Pd
 async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, isFromTex: boolean, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
-  const texts = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
+  const texts = moveLineNumbers(items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item))
   const fields = await readFields(page, !texts.some(({ str }) => str.trim()))
   page.cleanup()
   // Some fonts have the null character for their blank.

@@ -1,4 +1,5 @@
 import type { CellObject } from '@e965/xlsx'
+import { SSF } from '@e965/xlsx'
 import { expect, it } from 'vitest'
 import { showWhole } from './cellText.ts'
 
@@ -12,4 +13,15 @@ it.each([
   const cell: CellObject = { t: 'n', v, z, w }
   showWhole(cell)
   expect(cell.w).toBe(w)
+})
+
+it.each([
+  ['a point that is stored as "/"', '[$-407]d/\\ mmmm\\ yyyy', '4. March 2026'],
+  ['the year of a Japanese era', '[$-411]ggge"年"m"月"d"日"', '2026年3月4日'],
+  ['a Japanese weekday', 'yyyy/m/d(aaa)', '2026/3/4(Wed)'],
+  ['a Chinese weekday alone', '[$-804]aaaa;@', 'Wednesday'],
+])('writes a date without the letters of its format: %s', (_, z, date) => {
+  const cell: CellObject = { t: 'n', v: 46085, z, w: SSF.format(z, 46085) }
+  showWhole(cell)
+  expect(cell.w).toBe(date)
 })

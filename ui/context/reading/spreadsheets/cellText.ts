@@ -15,12 +15,22 @@ const digitsOf = (text: string) => text.replace(/\D/g, '')
 
 const DAY_AND_MONTH = /(?<![d\\])(d{1,2})(?:\\?[/. -])+(m{1,2})(?!m)(?:(?:\\?[/. -])+(?=y)|\\?[./])?/gi
 
+/** Alone in a cell, the package does not know it as a date. */
+const WEEKDAY = /^(?:\[[^\]]*\])?aaa/
+
 /** Models read "04/03/2026" as April 3: where the day comes first, points say so. The package wants a "\" before each point, but not before parts of a second. */
 function clearDateFormat(format: string): string {
   // Excel shows this format as the reader's computer is set.
   if (format === 'm/d/yy h:mm')
     return 'yyyy-mm-dd hh:mm'
-  return format.replace(DAY_AND_MONTH, '$1\\.$2\\.').replace(/(?<![\\_*])\.(?!0)/g, '\\.')
+  return format
+    .replace(DAY_AND_MONTH, '$1\\.$2\\.')
+    // "/" stands for the sign that a language has in its dates. Before a blank and the name of a month that is a point: "4. March".
+    .replace(/(?<=d|mmm)\/(?=(?:\\? )+(?:mmm|y))/gi, '\\.')
+    // The package takes a Japanese era, whose years it does not count, and weekdays for words.
+    .replace(/(?<!\\)g+(?=e)/g, '')
+    .replace(/(?<!\\)a{3,4}/g, days => 'd'.repeat(days.length))
+    .replace(/(?<![\\_*])\.(?!0)/g, '\\.')
 }
 
 function dateText(text: string, value: number, format: string, date1904?: boolean): string {
@@ -63,7 +73,7 @@ export function showWhole(cell: CellObject, date1904?: boolean): void {
   const { t: type, f: formula, F: formulaRange, z: format, w: text = '' } = cell
   if (type === 'n' && typeof format === 'string') {
     const value = Number(cell.v)
-    const whole = SSF.is_date(format) ? dateText(text, value, format, date1904) : numberText(text, value, format, Boolean(formula ?? formulaRange))
+    const whole = SSF.is_date(format) || WEEKDAY.test(format) ? dateText(text, value, format, date1904) : numberText(text, value, format, Boolean(formula ?? formulaRange))
     // Of OpenDocument formats the package may know only a part: then the text says more than the format.
     if (whole && whole !== text && digitsOf(write(value, format, date1904)) === digitsOf(text))
       cell.w = whole

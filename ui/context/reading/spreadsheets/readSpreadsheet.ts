@@ -2,11 +2,15 @@ import type { CellObject, WorkSheet } from '@e965/xlsx'
 import type { ReadDocument, TextPiece } from '../documentReader.ts'
 import type { ArchiveFiles } from '../unpack.ts'
 import type { UnreadableReason } from '../unreadableFile.ts'
+import type { OpenSheets } from './openSheets.ts'
 import { CFB, read, utils } from '@e965/xlsx'
+import { nameStruck, strike } from '../office/struckText.ts'
 import { commentInText, onOneLine } from '../tableText.ts'
 import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { showWhole } from './cellText.ts'
+import { isStruck, prepareLooks } from './excelLooks.ts'
+import { findOpenSheets } from './openSheets.ts'
 
 /** The package gives the names in .xlsx as bytes, those in .xls as text. */
 function authorOf(name = ''): string {
@@ -18,47 +22,54 @@ function authorOf(name = ''): string {
   }
 }
 
+const write = (cell: CellObject, text: string) => Object.assign(cell, { t: 's', v: text, w: undefined })
+
 function addComments(cell: CellObject): void {
-  const comments = cell.c?.map(({ t, a }) => commentInText(t, authorOf(a))).join('')
+  // In .xls the package takes the looks of a comment for its last letters.
+  const comments = cell.c?.map(({ t, a }) => commentInText(t.replace(/\0[\s\S]*/, ''), authorOf(a))).join('')
   if (comments)
-    Object.assign(cell, { t: 's', v: `${cell.w ?? cell.v ?? ''}${comments}`, w: undefined })
+    write(cell, `${cell.w ?? cell.v ?? ''}${comments}`)
 }
 
-/** A list may have been filtered for what counts, but many people forget a filter: a model gets all rows, and learns which ones the sheet does not show. */
-function markHidden(cells: CellObject[] = []): void {
-  const last = cells.findLast(cell => cell && utils.format_cell(cell).trim())
-  if (last)
-    Object.assign(last, { t: 's', v: `${utils.format_cell(last)} [hidden row]`, w: undefined })
+const hasText = (cell: CellObject | undefined) => cell !== undefined && utils.format_cell(cell).trim() !== ''
+
+/** A list may have been filtered for what counts, and months folded away beside their quarter. Many people forget a filter: a model gets all rows and columns, and learns which ones the sheet does not show. */
+function markHidden({ '!data': rows = [], '!rows': looksOfRows = [], '!cols': looksOfColumns = [] }: WorkSheet, filled: Set<number>): void {
+  const mark = (cell: CellObject | undefined, text: string) => cell && write(cell, `${utils.format_cell(cell)} [hidden ${text}]`)
+  looksOfColumns.forEach((looks, column) => looks.hidden && filled.has(column) && mark(rows.find(cells => hasText(cells?.[column]))?.[column], 'column'))
+  looksOfRows.forEach((looks, row) => looks.hidden && mark(rows[row]?.findLast(hasText), 'row'))
 }
 
 /** Takes the columns that hold something. One row may be coloured over all that there are, and OpenDocument writes equal cells only once. */
 function showFilled(sheet: WorkSheet, date1904?: boolean): void {
   const filled = new Set<number>()
-  for (const [row, cells] of (sheet['!data'] ?? []).entries()) {
+  for (const cells of sheet['!data'] ?? []) {
     cells?.forEach((cell, column) => {
       showWhole(cell, date1904)
+      if (cell.t !== 'z' && isStruck(cell))
+        write(cell, strike(utils.format_cell(cell)))
       addComments(cell)
       if (cell.t !== 'z')
         filled.add(column)
     })
-    if (sheet['!rows']?.[row]?.hidden)
-      markHidden(cells)
   }
+  markHidden(sheet, filled)
   const { s: start, e: end } = utils.decode_range(sheet['!ref'] ?? 'A1')
   sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled) }, { ...end, c: Math.max(...filled) }) : undefined
 }
 
-function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles = false): ReadDocument {
+function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolean, openSheets?: OpenSheets): ReadDocument {
   try {
     const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles, sheetStubs: true })
-    const pieces = SheetNames.map((sheetName, index): TextPiece => {
-      const sheet = Sheets[sheetName]!
+    const pieces = SheetNames.map((givenName, index): TextPiece => {
+      const sheet = Sheets[givenName]!
+      const { name: sheetName, isHidden } = openSheets?.get(givenName) ?? { name: givenName, isHidden: Workbook?.Sheets?.[index]?.Hidden }
       showFilled(sheet, Workbook?.WBProps?.date1904)
       // As a person sees them, formats included.
       const rows = utils.sheet_to_json<string[]>(sheet, { header: 1, raw: false, defval: '', blankrows: false })
       const lines = rows.map(cells => cells.map(onOneLine).join('\t').trimEnd())
-      const title = `Sheet: ${sheetName}${Workbook?.Sheets?.[index]?.Hidden ? ' (hidden)' : ''}`
-      return { content: `${[title, ...lines].join('\n')}\n\n`, sheetName, rowCount: rows.length, columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0) }
+      const title = `Sheet: ${sheetName}${isHidden ? ' (hidden)' : ''}`
+      return { content: `${nameStruck([title, ...lines].join('\n'))}\n\n`, sheetName, rowCount: rows.length, columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0) }
     })
     return { metadata: { title: fileName.replace(/\.(?:xlsx?|ods)$/i, '') }, pieces }
   }
@@ -85,38 +96,22 @@ function assertFewRepeats(content: string): void {
   }
 }
 
-/** Gives each tag "col" a name that the package does not know. The package would keep the width of each column, and a file may claim to have billions. */
-function dropWidths(xml: Uint8Array): void {
-  const [c, o, l, x] = [0x63, 0x6F, 0x6C, 0x78]
-  for (let at = xml.indexOf(c); at > 0; at = xml.indexOf(c, at + 1)) {
-    // A cell's own text may hold ":col ".
-    if (xml[at + 1] === o && xml[at + 2] === l && /<(?:\w+:)?col\s$/.test(String.fromCharCode(...xml.subarray(Math.max(0, at - 50), at + 4))))
-      xml[at] = x
-  }
-}
-
-/** Of .xlsx the package tells hidden rows only together with all looks. A theme that the package cannot read would make the whole file count as damaged. */
-function dropLooks(files: ArchiveFiles): void {
-  for (const [path, bytes] of Object.entries(files)) {
-    if (path.includes('/theme/'))
-      delete files[path]
-    else if (path.endsWith('.xml'))
-      dropWidths(bytes)
-  }
-}
-
 /** Checks each "content.xml", whatever the other files are: the package looks for OpenDocument first. */
 export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): ReadDocument {
+  let openSheets: OpenSheets | undefined
   for (const path of Object.keys(files).filter(path => /(?:^|\/)content\.xml$/i.test(path))) {
     const content = new TextDecoder().decode(files[path])
     assertFewRepeats(content)
+    // Charts have files of the same name in folders of their own.
+    if (!path.includes('/'))
+      openSheets = findOpenSheets(content)
     // Several blanks in a cell count as one.
     files[path] = new TextEncoder().encode(content.replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
   }
   const isXlsx = 'xl/workbook.xml' in files
   if (isXlsx)
-    dropLooks(files)
-  return readSpreadsheet(packPlainly(files), fileName, isXlsx)
+    prepareLooks(files)
+  return readSpreadsheet(packPlainly(files), fileName, isXlsx, openSheets)
 }
 
 /** Why an old Office file that is no spreadsheet cannot be read. */
@@ -140,5 +135,5 @@ export function readOldOfficeFile(bytes: Uint8Array, fileName: string): ReadDocu
   const refusal = refusalOf(entries)
   if (refusal)
     throw new UnreadableFile(refusal)
-  return readSpreadsheet(bytes, fileName)
+  return readSpreadsheet(bytes, fileName, true)
 }

@@ -1,0 +1,56 @@
+import type { BookType, WorkBook } from '@e965/xlsx'
+import { utils, write } from '@e965/xlsx'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
+import { expect, it } from 'vitest'
+import { readDocument } from '../readDocument.ts'
+
+const make = (book: WorkBook, bookType: BookType) => new Uint8Array(write(book, { type: 'array', bookType, bookSST: true }))
+
+/** Changes the files in a workbook, by their paths. */
+function change(workbook: Uint8Array, changes: Record<string, (xml: string) => string>): Uint8Array {
+  const files = unzipSync(workbook)
+  return zipSync({ ...files, ...Object.fromEntries(Object.entries(changes).map(([path, changeXml]) => [path, strToU8(changeXml(strFromU8(files[path]!)))])) })
+}
+
+async function textOf(bytes: Uint8Array): Promise<string> {
+  const { pieces } = await readDocument(bytes, 'a')
+  return (await Array.fromAsync(pieces)).map(({ content }) => content).join('').trim()
+}
+
+function makeQuarter(bookType: BookType): Uint8Array {
+  const sheet = utils.aoa_to_sheet([['Firm'], [null, 'May', 'June', 'Quarter'], ['Ben', 1, 2, 3]])
+  sheet['!cols'] = [{}, { hidden: true }, {}, {}]
+  return make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, bookType)
+}
+
+it.each(['xlsx', 'biff8'] as const)('names the hidden columns of a workbook: %s', async (bookType) => {
+  expect(await textOf(makeQuarter(bookType))).toBe('Sheet: Year\nFirm\n\tMay [hidden column]\tJune\tQuarter\nBen\t1\t2\t3')
+})
+
+it('names hidden columns also where a file claims to have billions', async () => {
+  const workbook = change(makeQuarter('xlsx'), { 'xl/worksheets/sheet1.xml': xml => xml.replace(/<cols>.*<\/cols>/, '<cols><col min="4" max="9000000000" hidden="1"/></cols>') })
+  expect(await textOf(workbook)).toMatch(/\tMay\tJune\tQuarter \[hidden column\]\n/)
+})
+
+it('marks what is crossed out: a cell, or a part of its text', async () => {
+  const sheet = utils.aoa_to_sheet([['Cage', { t: 'n', v: 5, z: '0.00' }], ['for Ann', 7]])
+  const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'xlsx'), {
+    'xl/styles.xml': xml => xml.replace('</fonts>', '<font><strike/></font></fonts>').replace(/(<xf numFmtId="2" fontId=)"0"/, '$1"1"'),
+    'xl/sharedStrings.xml': xml => xml.replace('<t>for Ann</t>', '<r><t>for </t></r><r><rPr><strike/></rPr><t>Ann</t></r>'),
+  })
+  expect(await textOf(workbook)).toBe('Sheet: Year\nCage\t~~5.00~~\nfor ~~Ann~~\t7')
+})
+
+it('reads a comment of an old workbook without the looks behind it', async () => {
+  const sheet = utils.aoa_to_sheet([['Cage']])
+  utils.cell_add_comment(sheet.A1, 'Too much?\0\0\x05\0', 'Ben')
+  expect(await textOf(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'biff8'))).toBe('Sheet: Year\nCage [Comment by Ben: Too much?]')
+})
+
+it('names the sheets of an OpenDocument file as they are, and which are hidden', async () => {
+  const sheet = utils.aoa_to_sheet([[1]])
+  const workbook = change(make({ SheetNames: ['P&L', 'Old'], Sheets: { 'P&L': sheet, 'Old': sheet } }, 'ods'), {
+    'content.xml': xml => xml.replace(/(table:name="Old" table:style-name=)"\w+"/, '$1"gone"').replace('</office:automatic-styles>', '<style:style style:name="gone" style:family="table"><style:table-properties table:display="false"/></style:style>$&'),
+  })
+  expect(await textOf(workbook)).toBe('Sheet: P&L\n1\n\nSheet: Old (hidden)\n1')
+})
