@@ -140,11 +140,12 @@ it.each([
   ['what is done', '- [x] Send\n- [ ] Call', ['Send', 'Call'], '☑ Send\n☐ Call', /^<ul.*<li/s],
   ['raised figures without a style', 'It is 10<sup>-3</sup> m, the 1<sup>st</sup>.', ['It', '.'], 'It is 10⁻³ m, the 1st.', /<sup>-3<\/sup>/],
   ['numbers in cells as other programs count them', '| a | b |\n|---|---|\n| 5000[^1] | 10<sup>6</sup> |\n| **−1.5 %** | 1−2 |\n\n[^1]: Note', ['a', '1−2'], 'a\tb\n5000¹\t10⁶\n-1.5 %\t1−2', /5000<a [^>]*>¹<\/a>.*>10⁶<.*>-1\.5 %</s],
-  ['changes to a text, and the note below it', 'Within ~~18~~ <ins>24</ins> months[^1]\n\n[^1]: Or less.', ['Within', 'less.'], 'Within 18 24 months¹\n\n1. Or less.', /<del style="text-decoration: line-through;?">18<.*<ins style="text-decoration: underline;?">24</s],
+  ['changes to a text, and the note below it', 'Within ~~18~~ <ins>24</ins> months[^1]\n\n[^1]: Or less.', ['Within', '↩'], 'Within 18 24 months¹\n\n1. Or less.', /<del style="text-decoration: line-through;?">18<.*<ins style="text-decoration: underline;?">24</s],
   ['a single number from its cell', '| a |\n|---|\n| 10<sup>6</sup> m |', ['10', ' m'], '10⁶ m', /^10⁶ m/],
   ['days that stand as numbers of items', '30. 9. 2026: Tax\n\nThen:\n\n1. May: Rent\n2. May: Wages\n15. May: Fees', ['2026', 'Fees'], '30. 9. 2026: Tax\n\nThen:\n\n1. May: Rent\n2. May: Wages\n15. May: Fees', /<li value="15">/],
   ['a list from its middle, and no number before half an item', '1. one\n2. two words\n3. three', ['words', 'three'], 'words\n3. three', /<li value="2">words/],
   ['no folded thoughts', '<thinking>\nSecret\n</thinking>\n\n1. one\n2. two', ['Thinking', 'two'], 'Thinking\n1. one\n2. two', /^(?!.*Secret).*<li>two/s],
+  ['readings with the brackets for other programs', '1. <ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby>\n2. b', ['漢', 'b'], '1. 漢kan\n2. b', /漢<rp>\(<\/rp>/],
   ['only the words of a single item', '1. npm install\n2. npm start', ['npm', 'install'], 'npm install', /install/],
 ])('copies %s', async (_, markdown, [first, last], text, html) => {
   await show(markdown)

@@ -100,10 +100,10 @@ function selectedContent(selection: Selection): { content: HTMLElement, numbers:
   return { content, numbers }
 }
 
-/** What the page hides, such as buttons between messages and folded thoughts, would be shown in a mail. */
+/** What the page hides, such as buttons between messages and folded thoughts, would be shown in a mail. The brackets of readings (`rp`) are meant for programs that do not set them above the words. */
 function removeHidden(content: Element): void {
   content.querySelectorAll('.collapsing-tag-details:not([open]) > :not(summary)').forEach(thought => thought.remove())
-  const hidden = [...content.querySelectorAll(':not(svg *)')].filter(element => getComputedStyle(element).display === 'none')
+  const hidden = [...content.querySelectorAll(':not(svg *, rp)')].filter(element => getComputedStyle(element).display === 'none')
   hidden.forEach(element => element.remove())
 }
 

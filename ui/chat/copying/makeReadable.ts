@@ -1,6 +1,6 @@
 import { isPageDark, makeReadableOnWhite } from './darkPage.ts'
 
-const ADDED = '.sr-only, [data-footnote-backref], .shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
+const ADDED = '#user-content-footnote-label, [data-url^="#fnref-"], .shiki-pre-topbar, .vorn-code-collapsed-bar, .mermaid-error-badge, .shown-diff > ul, .math-error-note'
 
 /** Parts whose copied text differs from what the page shows. */
 export const SPECIAL = [

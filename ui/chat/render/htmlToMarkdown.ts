@@ -163,6 +163,13 @@ const asMarkup: Handle = (state, node: Element) => {
 /** An edited document keeps the readings of its words as markup; a page or mail keeps only their text. */
 const reading: Handle = (state, node: Element, parent) => node.properties.dataMarkup === undefined ? state.all(node) : asMarkup(state, node, parent)
 
+/** The same for underlined words, which a page or mail emphasises so. Links have their line anyway. */
+const u: Handle = (state, node: Element, parent) => {
+  if (node.properties.dataMarkup === undefined)
+    return state.handlers.em!(state, node, parent)
+  return (parent as Element | undefined)?.tagName === 'a' ? state.all(node) : asMarkup(state, node, parent)
+}
+
 /** A soft break only ends a line of the markdown. */
 const br: Handle = (_, node: Element) => node.properties.dataSoft === undefined ? { type: 'break' } : { type: 'text', value: '\n' }
 
@@ -234,7 +241,7 @@ const converter = unified()
   .use(displaysApart)
   .use(blanksOutside)
   .use(tightItems)
-  .use(rehypeRemark, { handlers: { span, button, li, pre, br, details, sub: asMarkup, sup: asMarkup, ruby: reading, rt: reading, rp: reading } })
+  .use(rehypeRemark, { handlers: { span, button, li, pre, br, details, sub: asMarkup, sup: asMarkup, u, ruby: reading, rt: reading, rp: reading } })
   .use(numbersStep)
   .use(cellLinesStep)
   // One changed word must not move all the other rows.

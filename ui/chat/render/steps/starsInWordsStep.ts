@@ -1,4 +1,4 @@
-import type { Root } from 'mdast'
+import type { Nodes, Root } from 'mdast'
 import type { VFile } from 'vfile'
 import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
@@ -10,8 +10,13 @@ const MONEY = String.raw`\p{Sc}${DOLLAR}`
 const STAR = new RegExp(String.raw`(?<=[${LETTERS}${MONEY}\p{N}%)\]])(?<!\*\))\*(?=[${LETTERS}${MONEY}([]|[-−.]?\p{N})`, 'uy')
 /** Between a name, number or bracket and its power: "x**2", "2**n", "(a + b)**-1". */
 const POWER = new RegExp(String.raw`(?<=[${LETTERS}\p{N})\]])\*\*(?=[-−(]?(?:\p{N}|[${LETTERS}](?!\p{L})))`, 'uy')
+/** In "**pull request**s" the last letter is an ending. */
+const ENDING = /(?<=\p{L}{2})\*\*\p{L}/uy
 /** "Ver**kauf**en" and "H**2**O" are bold. */
 const WORD = /^[\p{L}\p{M}\p{N}]+$/u
+
+/** In "*P*(B|A)*P*(A)", too, names are in italics. */
+const isNextName = (siblings: readonly Nodes[], index: number): boolean => siblings[index - 2]?.type === 'emphasis' && /^\([^()]*\)$/.test(toString(siblings[index - 1]))
 
 /** Shows the stars of "Kolleg*innen und Kund*innen", "5*3*2" and "x**2 + y**2", which markdown takes for emphasis. */
 export function starsInWordsStep() {
@@ -24,14 +29,14 @@ export function starsInWordsStep() {
       return pattern.test(text)
     }
     visit(tree, (node, index, parent) => {
-      if (node.type !== 'emphasis' && node.type !== 'strong')
+      if ((node.type !== 'emphasis' && node.type !== 'strong') || !parent || index === undefined)
         return
       const [start, end] = [node.position!.start.offset!, node.position!.end.offset!]
       const isText = node.type === 'emphasis'
-        ? isAt(STAR, start) && isAt(STAR, end - 1)
+        ? isAt(STAR, start) && isAt(STAR, end - 1) && !isNextName(parent.children, index)
         // In a prompt, often code, the first stars may be those of "**options".
-        : isAt(POWER, end - 2) && (isPrompt || isAt(POWER, start)) && !WORD.test(toString(node))
-      if (!isText || !parent || index === undefined)
+        : isAt(POWER, end - 2) && (isAt(POWER, start) || (isPrompt && !isAt(ENDING, end - 2))) && !WORD.test(toString(node))
+      if (!isText)
         return
       const signs = { type: 'text' as const, value: node.type === 'emphasis' ? '*' : '**' }
       parent.children.splice(index, 1, signs, ...node.children as typeof parent.children, { ...signs })

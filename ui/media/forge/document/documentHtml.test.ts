@@ -14,7 +14,7 @@ it.each([
   ['a prompt with its lines, indentation and signs', true, 'if a*b > 2:\n  say(<div>, "$5")\n# C:\\*.txt \\d\n\n- one\n- **two**\n\n```js\na\\*b\n```'],
   ['links within a project', false, 'See [the guide](docs/guide.md).'],
   ['code with its file', false, '```ts {2} src/app.ts\nlet a\n```'],
-  ['raised and lowered text', false, '10<sup>6</sup> litres of H<sub>2</sub>O'],
+  ['raised, lowered and underlined text', false, '10<sup>6</sup> litres of <u>clean</u> H<sub>2</sub>O'],
   ['a formula in a line of its own', false, 'So:\n\n$$\na^2\n$$\n\nEnd'],
 ])('gives back %s', async (_, isPrompt, markdown) => {
   const editor = edit(await markdownToDocument(markdown, { isPrompt }))

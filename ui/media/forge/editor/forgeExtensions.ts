@@ -53,7 +53,7 @@ const basics = StarterKit.extend({
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
 export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
   return [
-    basics.configure({ listItem: false, link: { openOnClick: false, defaultProtocol: 'https' } }),
+    basics.configure({ listItem: false, underline: { HTMLAttributes: { 'data-markup': '' } }, link: { openOnClick: false, defaultProtocol: 'https' } }),
     ...tables,
     listItem,
     formula,
