@@ -145,7 +145,8 @@ it.each([
   ['days that stand as numbers of items', '30. 9. 2026: Tax\n\nThen:\n\n1. May: Rent\n2. May: Wages\n15. May: Fees', ['2026', 'Fees'], '30. 9. 2026: Tax\n\nThen:\n\n1. May: Rent\n2. May: Wages\n15. May: Fees', /<li value="15">/],
   ['a list from its middle, and no number before half an item', '1. one\n2. two words\n3. three', ['words', 'three'], 'words\n3. three', /<li value="2">words/],
   ['no folded thoughts', '<thinking>\nSecret\n</thinking>\n\n1. one\n2. two', ['Thinking', 'two'], 'Thinking\n1. one\n2. two', /^(?!.*Secret).*<li>two/s],
-  ['readings with the brackets for other programs', '1. <ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby>\n2. b', ['漢', 'b'], '1. 漢kan\n2. b', /漢<rp>\(<\/rp>/],
+  ['readings in brackets', '1. <ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby>\n2. b', ['漢', 'b'], '1. 漢(kan)\n2. b', /漢<span data-reading="rp">\(<.*>kan</],
+  ['the direction of Arabic and Hebrew', 'מחיר: 5 USD.\n\nPrice', ['מחיר', 'Price'], 'מחיר: 5 USD.\n\nPrice', /<p dir="rtl">מחיר.*<p dir="auto">Price/s],
   ['only the words of a single item', '1. npm install\n2. npm start', ['npm', 'install'], 'npm install', /install/],
 ])('copies %s', async (_, markdown, [first, last], text, html) => {
   await show(markdown)

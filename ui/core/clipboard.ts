@@ -58,12 +58,19 @@ function inlineStyleOf(element: Element): string {
   return [...style].map(([property, value]) => `${property}: ${value};`).join(' ')
 }
 
+/** Browsers find out by themselves which way a text runs, word processors do not. They ask each cell, not its table. */
+export function writeDirections(element: Element): void {
+  const parts = [...element.querySelectorAll<HTMLElement>('[dir=auto], [dir=auto] :is(td, th):not(.one-script)')].filter(part => getComputedStyle(part).direction === 'rtl')
+  parts.forEach(part => part.dir = 'rtl')
+}
+
 /** Copies an element so that pasting into a letter or a mail keeps its look. Changes the element. */
 export function copyRichHtml(element: HTMLElement): boolean {
   const selection = getSelection()
   if (!selection)
     return false
   keepNumbersInCells(element.querySelectorAll('td, th'))
+  writeDirections(element)
   const clone = element.cloneNode(true) as HTMLElement
   const sources = [element, ...element.querySelectorAll('*')]
   const clones = [clone, ...clone.querySelectorAll('*')]

@@ -1,10 +1,13 @@
 import type { ItemNumber } from '#ui/core/copiedNumbers.ts'
+import { writeDirections } from '#ui/core/clipboard.ts'
 import { isNegative, keepNumbersInCells, numberOf, readPlainText } from '#ui/core/copiedNumbers.ts'
 import { isPageDark, showInLight } from './darkPage.ts'
 import { makeReadable, SPECIAL, TYPED } from './makeReadable.ts'
 
 /** Other programs drop rows without their table. */
 const FRAMES = 'table, thead, tbody, tr, ol, ul'
+
+const FROM_RIGHT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u
 
 const elementOf = (node: Node): Element | null => node instanceof Element ? node : node.parentElement
 
@@ -100,10 +103,10 @@ function selectedContent(selection: Selection): { content: HTMLElement, numbers:
   return { content, numbers }
 }
 
-/** What the page hides, such as buttons between messages and folded thoughts, would be shown in a mail. The brackets of readings (`rp`) are meant for programs that do not set them above the words. */
+/** What the page hides, such as buttons between messages and folded thoughts, would be shown in a mail. */
 function removeHidden(content: Element): void {
   content.querySelectorAll('.collapsing-tag-details:not([open]) > :not(summary)').forEach(thought => thought.remove())
-  const hidden = [...content.querySelectorAll(':not(svg *, rp)')].filter(element => getComputedStyle(element).display === 'none')
+  const hidden = [...content.querySelectorAll(':not(svg *)')].filter(element => getComputedStyle(element).display === 'none')
   hidden.forEach(element => element.remove())
 }
 
@@ -120,7 +123,7 @@ export function copySelectedText(event: ClipboardEvent): void {
   const { content, numbers } = selectedContent(selection)
   const around = selection.getRangeAt(0).commonAncestorContainer
   const cells = elementOf(around)?.closest('td, th') ? [content] : [...content.querySelectorAll('td, th')]
-  if (numbers.length === 0 && !content.querySelector(SPECIAL) && !cells.some(isNegative)) {
+  if (numbers.length === 0 && !content.querySelector(SPECIAL) && !cells.some(isNegative) && !FROM_RIGHT.test(content.textContent)) {
     if (isPageDark())
       showInLight(around)
     return
@@ -131,6 +134,7 @@ export function copySelectedText(event: ClipboardEvent): void {
   content.classList.add('prose', 'copied-text', 'fixed', 'top-0', '-left-full')
   document.body.append(content)
   removeHidden(content)
+  writeDirections(content)
   const html = content.cloneNode(true) as HTMLElement
   event.clipboardData.setData('text/plain', readPlainText(content, numbers))
   content.remove()

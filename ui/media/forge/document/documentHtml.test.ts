@@ -60,6 +60,7 @@ it('writes bold text with a blank at its end as people read it', async () => {
 it.each([
   ['the rows of a table from a word processor', '<table><tr><th><p>Shift</p></th><th><p>Start</p></th></tr><tr><td><p>early</p><p>late</p></td><td><ul><li>8:30</li></ul></td></tr></table>', '| Shift | Start |\n| --- | --- |\n| early late | 8:30 |'],
   ['the headings of a web page', '<h2 style="color: red; font-weight: 600;">The <b>old</b> quay</h2><table><caption style="font-weight: 400">Costs</caption><tr><th style="font-weight: bold">Part</th></tr><tr><td>Crane</td></tr></table>', '## The **old** quay\n\nCosts\n\n| Part |\n| --- |\n| Crane |'],
+  ['the readings of a message', '<p><span data-reading="ruby">漢<span data-reading="rp">(</span><span data-reading="rt">kan</span><span data-reading="rp">)</span></span>字</p>', '<ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby>字'],
   ['the formulas of a message, and no price', '<p>So <annotation>$x^2$</annotation> costs $5 or $6.</p><p><annotation>$$a = b$$</annotation></p>', 'So $x^2$ costs $5 or $6.\n\n$$\na = b\n$$'],
 ])('keeps %s', async (_, html, markdown) => {
   const editor = edit(readPastedHtml(html))

@@ -5,7 +5,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 export const shifted = ['sup', 'sub'].map(tag => Mark.create({ name: tag, parseHTML: () => [{ tag }], renderHTML: () => [tag, 0] }))
 /** The reading above a word. Text typed behind the word does not belong to it. */
-export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag, inclusive: false, parseHTML: () => [{ tag }], renderHTML: () => [tag, { 'data-markup': '' }, 0] }))
+export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag, inclusive: false, parseHTML: () => [{ tag }, { tag: `span[data-reading=${tag}]` }], renderHTML: () => [tag, { 'data-markup': '' }, 0] }))
 
 /** A formula's source stands beside its drawing, or alone if it could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
