@@ -1,5 +1,5 @@
 import type { CellObject } from '@e965/xlsx'
-import { SSF } from '@e965/xlsx'
+import { SSF, utils } from '@e965/xlsx'
 import { expect, it } from 'vitest'
 import { showWhole } from './cellText.ts'
 
@@ -24,4 +24,13 @@ it.each([
   const cell: CellObject = { t: 'n', v: 46085, z, w: SSF.format(z, 46085) }
   showWhole(cell)
   expect(cell.w).toBe(date)
+})
+
+it.each([
+  ['a date that nobody has calculated', undefined, '=A1+30'],
+  ['an empty text, as OpenDocument has it', '', ''],
+])('shows the formula only where its result is missing: %s', (_, w, text) => {
+  const cell: CellObject = { t: 'z', f: 'A1+30', z: 'yyyy-mm-dd', w }
+  showWhole(cell)
+  expect(utils.format_cell(cell)).toBe(text)
 })

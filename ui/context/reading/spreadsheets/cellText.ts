@@ -68,6 +68,9 @@ function numberText(text: string, value: number, format: string, isResult: boole
   return `${hasLostSign(text, value, format) ? '-' : ''}${text}${typed ? ` [${typed}]` : ''}`
 }
 
+/** The package shows `w` as it is. The value alone it would write by the format of the cell, and any text in a date cell as "1900-01-00". */
+export const setText = (cell: CellObject, text: string): CellObject => Object.assign(cell, { t: 's', v: text, w: text })
+
 /** Writes into a cell what a person sees there, and what its format hides of a date or a number. What a program has written nobody may have calculated yet, and "#N/A" counts as nothing. */
 export function showWhole(cell: CellObject, date1904?: boolean): void {
   const { t: type, f: formula, F: formulaRange, z: format, w: text = '' } = cell
@@ -79,9 +82,10 @@ export function showWhole(cell: CellObject, date1904?: boolean): void {
       cell.w = whole
   }
   else if (type === 'z' && formula) {
-    Object.assign(cell, { t: 's', v: `=${formula}` })
+    // In OpenDocument `w` is empty where the result is an empty text.
+    setText(cell, cell.w ?? `=${formula}`)
   }
   else if (type === 'e') {
-    Object.assign(cell, { t: 's', v: text })
+    setText(cell, text)
   }
 }

@@ -32,6 +32,14 @@ it('names hidden columns also where a file claims to have billions', async () =>
   expect(await textOf(workbook)).toMatch(/\tMay\tJune\tQuarter \[hidden column\]\n/)
 })
 
+it('keeps the dates that have a comment or are hidden', async () => {
+  const dates = () => [1, 2].map(() => ({ t: 'n', v: 46085, z: 'yyyy-mm-dd' }))
+  const sheet = utils.aoa_to_sheet([dates(), dates()])
+  utils.cell_add_comment(sheet.A1, 'Late', 'Ben')
+  Object.assign(sheet, { '!cols': [{}, { hidden: true }], '!rows': [{}, { hidden: true }] })
+  expect(await textOf(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'xlsx'))).toBe('Sheet: Year\n2026-03-04 [Comment by Ben: Late]\t2026-03-04 [hidden column]\n2026-03-04\t2026-03-04 [hidden row]')
+})
+
 it('marks what is crossed out: a cell, or a part of its text', async () => {
   const sheet = utils.aoa_to_sheet([['Cage', { t: 'n', v: 5, z: '0.00' }], ['for Ann', 7]])
   const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'xlsx'), {

@@ -8,7 +8,7 @@ import { nameStruck, strike } from '../office/struckText.ts'
 import { commentInText, onOneLine } from '../tableText.ts'
 import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
-import { showWhole } from './cellText.ts'
+import { setText, showWhole } from './cellText.ts'
 import { isStruck, prepareLooks } from './excelLooks.ts'
 import { findOpenSheets } from './openSheets.ts'
 
@@ -22,20 +22,18 @@ function authorOf(name = ''): string {
   }
 }
 
-const write = (cell: CellObject, text: string) => Object.assign(cell, { t: 's', v: text, w: undefined })
-
 function addComments(cell: CellObject): void {
   // In .xls the package takes the looks of a comment for its last letters.
   const comments = cell.c?.map(({ t, a }) => commentInText(t.replace(/\0[\s\S]*/, ''), authorOf(a))).join('')
   if (comments)
-    write(cell, `${cell.w ?? cell.v ?? ''}${comments}`)
+    setText(cell, `${cell.w ?? cell.v ?? ''}${comments}`)
 }
 
 const hasText = (cell: CellObject | undefined) => cell !== undefined && utils.format_cell(cell).trim() !== ''
 
 /** A list may have been filtered for what counts, and months folded away beside their quarter. Many people forget a filter: a model gets all rows and columns, and learns which ones the sheet does not show. */
 function markHidden({ '!data': rows = [], '!rows': looksOfRows = [], '!cols': looksOfColumns = [] }: WorkSheet, filled: Set<number>): void {
-  const mark = (cell: CellObject | undefined, text: string) => cell && write(cell, `${utils.format_cell(cell)} [hidden ${text}]`)
+  const mark = (cell: CellObject | undefined, text: string) => cell && setText(cell, `${utils.format_cell(cell)} [hidden ${text}]`)
   looksOfColumns.forEach((looks, column) => looks.hidden && filled.has(column) && mark(rows.find(cells => hasText(cells?.[column]))?.[column], 'column'))
   looksOfRows.forEach((looks, row) => looks.hidden && mark(rows[row]?.findLast(hasText), 'row'))
 }
@@ -47,7 +45,7 @@ function showFilled(sheet: WorkSheet, date1904?: boolean): void {
     cells?.forEach((cell, column) => {
       showWhole(cell, date1904)
       if (cell.t !== 'z' && isStruck(cell))
-        write(cell, strike(utils.format_cell(cell)))
+        setText(cell, strike(utils.format_cell(cell)))
       addComments(cell)
       if (cell.t !== 'z')
         filled.add(column)
