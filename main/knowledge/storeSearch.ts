@@ -13,6 +13,8 @@ const RANK_OFFSET = 60
 const MOST_PARTIAL_HITS = 3
 /** A number that stands in so many chunks names none of them. */
 const COMMON_COUNT = 100
+/** So many chunks with a rare number are added to those with the most words. */
+const MOST_NUMBERED_HITS = 2
 
 type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
 interface Candidate { row: number, score: number }
@@ -23,11 +25,13 @@ function hasOnly(db: DatabaseSync, stackId: string, isSearchable: boolean): bool
   return !db.prepare(others).get(stackId)
 }
 
-/** Leaves out other stacks, and documents that are left out of searches. */
-function searchableOnly(db: DatabaseSync, stackId: string): string {
-  return hasOnly(db, stackId, true)
+/** Asks the index, which puts the best chunks first. */
+function findIndexed(db: DatabaseSync, stackId: string, query: string, limit: number): Candidate[] {
+  const filter = hasOnly(db, stackId, true)
     ? ''
     : 'AND knowledgeStackId = :stackId AND documentId IN (SELECT id FROM knowledgeStackDocuments WHERE knowledgeStackId = :stackId AND ignored = 0)'
+  const found = db.prepare(`SELECT rowid AS row, -rank AS score FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} ORDER BY rank LIMIT :limit`)
+  return found.all({ query, limit, ...filter && { stackId } }) as unknown as Candidate[]
 }
 
 /** Reads all chunks for words that the index does not know. What holds more of them comes first. */
@@ -63,27 +67,17 @@ function findByWords(db: DatabaseSync, stackId: string, text: string, limit: num
   if (unspaced.length)
     return joint === ' OR ' ? findAnyInTexts(db, stackId, wordsIn(text), limit) : findInTexts(db, stackId, unspaced, toTextQuery(indexed), limit)
   const query = toTextQuery(text, joint)
-  if (!query)
-    return []
-  const filter = searchableOnly(db, stackId)
-  const found = db.prepare(`SELECT rowid AS row, -rank AS score FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} ORDER BY rank LIMIT :limit`)
-  return found.all({ query, limit, ...filter && { stackId } }) as unknown as Candidate[]
+  return query ? findIndexed(db, stackId, query, limit) : []
 }
 
-/** The number of an account or invoice stands in few chunks. In the index's own order, several everyday words together outweigh that number. */
+/** The best chunks with a rare number of the question, such as that of an account: several everyday words together may outweigh it. */
 function findByNumbers(db: DatabaseSync, stackId: string, text: string): Candidate[] {
   // In texts without blanks, `findAnyInTexts` puts rare words and numbers first by itself.
   if (splitQuestion(text).unspaced.length > 0)
     return []
-  const filter = searchableOnly(db, stackId)
-  const holding = db.prepare(`SELECT rowid AS row FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} LIMIT ${COMMON_COUNT}`)
-  const scores = new Map<number, number>()
-  for (const query of toWordQueries(text).filter(word => /\p{N}/u.test(word))) {
-    const found = holding.all({ query, ...filter && { stackId } }) as unknown as Candidate[]
-    if (found.length < COMMON_COUNT)
-      found.forEach(({ row }) => scores.set(row, (scores.get(row) ?? 0) + 1 / found.length))
-  }
-  return Array.from(scores, ([row, score]) => ({ row, score })).sort((first, second) => second.score - first.score).slice(0, MOST_PARTIAL_HITS)
+  const numbers = toWordQueries(text).filter(word => /\p{N}/u.test(word))
+  const rare = numbers.filter(number => findIndexed(db, stackId, number, COMMON_COUNT).length < COMMON_COUNT)
+  return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, MOST_NUMBERED_HITS) : []
 }
 
 function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number): Candidate[] {
@@ -158,12 +152,9 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     const hits = read(findByWords(db, knowledgeStackId, text, count))
     if (hits.length > 0)
       return hits
-    const partial = findByWords(db, knowledgeStackId, text, count, ' OR ')
-    const named = findByNumbers(db, knowledgeStackId, text)
-    if (named.length === 0)
-      return read(partial).slice(0, partialCount)
-    const others = partial.filter(({ row }) => named.every(found => found.row !== row))
-    return fuse([read(named), read(others)]).slice(0, partialCount)
+    const [best, ...others] = findByWords(db, knowledgeStackId, text, count, ' OR ').slice(0, partialCount)
+    const found = new Map([best ?? [], findByNumbers(db, knowledgeStackId, text), others].flat().map(candidate => [candidate.row, candidate]))
+    return read([...found.values()]).slice(0, count)
   }
   /** Asks for more neighbours when documents that are left out take places among the nearest. */
   const byMeaning = (embedding: Float32Array, count: number) => {
