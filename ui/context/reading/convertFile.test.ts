@@ -152,7 +152,7 @@ const makeWordOf = (content: string) => zipSync({ 'word/document.xml': strToU8(`
 
 /** An e-book whose second chapter lies first in the archive. */
 function makeBook(): Uint8Array {
-  const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} <ruby>種<rt>たね</rt></ruby></p></body></html>`)
+  const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} <ruby>種<rt><i>たね</i></rt></ruby></p></body></html>`)
   return zipSync({
     'mimetype': strToU8('application/epub+zip'),
     'META-INF/container.xml': strToU8('<container xmlns="urn:oasis:names:tc:opendocument:xmlns:container" version="1.0"><rootfiles><rootfile full-path="book.opf" media-type="application/oebps-package+xml"/></rootfiles></container>'),

@@ -1,5 +1,5 @@
-/** A row of a table is one line, its cells lie between tabs: what a cell holds must have neither. */
-export const onOneLine = (cell: string): string => cell.replace(/[ \t\n\v\f\r\u2028\u2029]+/g, ' ').trim()
+/** A row of a table is one line, its cells lie between tabs: what a cell holds must have neither. A single blank keeps its kind, as in "Quoi !". */
+export const onOneLine = (cell: string): string => cell.replace(/\s{2,}|[\t\n\v\f\r\u2028\u2029]/g, ' ').trim()
 
 /** A footnote stands where the text refers to it. */
 export const noteInText = (note: string): string => onOneLine(note) && ` [${onOneLine(note)}]`

@@ -41,6 +41,7 @@ const field = (name: string, result: string) => String.raw`{\field{\*\fldinst {\
 const kinds = String.raw`{\headerl Left}{\headerr Patient: Ann}{\headerf First}`
 it.each([
   ['without page numbers', String.raw`{\header Patient: Ann, page ${field('PAGE', '2')} of ${field('NUMPAGES', '12')}\par}Dear ${field('PAGE', '2')}`, 'Patient: Ann, page\n\nDear 2'],
+  ['without the empty lines below', String.raw`{\header Patient: Ann}\par\par\tab Dear Ben`, 'Patient: Ann\n\n\tDear Ben'],
   ['with a table, within a paragraph', String.raw`Dear {\header\pard\intbl Patient\cell Ann\cell\row\pard Ward 3\par}Ben`, 'Patient\tAnn\nWard 3\n\nDear Ben'],
   ['but none that is switched off', `${kinds}Dear Ben`, 'Patient: Ann\n\nDear Ben'],
   ['of first and left pages', String.raw`\facingp\sectd${kinds}\titlepg Dear Ben`, 'Left\nPatient: Ann\nFirst\n\nDear Ben'],

@@ -19,5 +19,5 @@ export function addHeaders(text: string, headers: PageHeader[]): string {
   const first = new Set(shown.filter(({ section }) => !section).map(header => header.text))
   const isSure = first.size > 0 && shown.every(header => first.has(header.text))
   // A scan below a letterhead stays without a text.
-  return isSure && text.trim() ? `${[...first].join('\n')}\n\n${text}` : text
+  return isSure && text.trim() ? `${[...first].join('\n')}\n\n${text.replace(/^\s*\n/, '')}` : text
 }

@@ -1,5 +1,6 @@
 import { raise } from '#ui/core/raisedText.ts'
 import { commentInText, noteInText, onOneLine } from '../tableText.ts'
+import { showEquation } from './markup/equationFields.ts'
 import { signAt } from './markup/symbolFonts.ts'
 import { addHeaders, PAGE_COUNT, PAGE_NUMBER } from './pageHeaders.ts'
 import { RtfSections } from './rtfSections.ts'
@@ -39,6 +40,8 @@ const SYMBOL_FIELD = /^[^}]*?\bSYMBOL (\d+) [^}]*?\\\\f "([^"]+)"/
 const PAGE_FIELD = /^(?:[{\s]|\\[a-z]+-?\d*)*(num)?pages?\b/i
 /** A box to tick or a list to choose from. */
 const FORM_FIELD = /^[^}]*?\bFORM(?:CHECKBOX|DROPDOWN)\b/
+/** In Japanese texts, a word with its reading or a sign in a circle. */
+const EQUATION_FIELD = /^(?:[{\s]|\\[a-z]+-?\d*)*eq\s/i
 const SYMBOLS: Record<string, string> = { '~': '\u00A0', '_': '-' }
 
 interface Group {
@@ -55,6 +58,8 @@ interface Group {
   font?: number
   /** The footnote or comment that the group belongs to: where its text begins, and who wrote the comment. */
   note?: { start: number, author?: string }
+  /** Where the instruction of an equation field begins in the text. */
+  equationStart?: number
   /** How many characters after a `\u` character replace it for older readers. */
   replacements: number
 }
@@ -132,6 +137,10 @@ export function readRtf(bytes: Uint8Array): string {
   /** Writes a sign in place of the whole field, or before the number of pages. */
   function writeField(field?: Group): void {
     const instruction = source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300)
+    if (EQUATION_FIELD.test(instruction)) {
+      Object.assign(group, { isSkipped: field?.isSkipped, equationStart: text.length })
+      return
+    }
     const [, place, font] = SYMBOL_FIELD.exec(instruction) ?? []
     const pageField = header && PAGE_FIELD.exec(instruction)
     const form = FORM_FIELD.test(instruction) && source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 20_000).split('\\fldrslt')[0]
@@ -156,6 +165,14 @@ export function readRtf(bytes: Uint8Array): string {
   function endNote({ start, author }: NonNullable<Group['note']>): void {
     const note = text.slice(start)
     text = text.slice(0, start) + (author === undefined ? noteInText(note) : commentInText(note, author))
+  }
+
+  /** Writes what the field shows, in place of the instruction and of any result. */
+  function endEquation(start: number, field?: Group): void {
+    const shown = showEquation(text.slice(start))
+    text = text.slice(0, start) + shown
+    if (field && shown)
+      field.isSkipped = true
   }
 
   function obey(word: string, value: number | undefined): void {
@@ -203,6 +220,8 @@ export function readRtf(bytes: Uint8Array): string {
     // Of a deleted paragraph the number would be left.
     if (word === 'par' && group.isHidden && text.length === listNumber?.end)
       text = text.slice(0, listNumber.start)
+    if (word === 'par' || word === 'cell' || word === 'row')
+      listNumber = undefined
     if (word === 'row' || (word === 'par' && !group.isInTable && !group.note)) {
       lines.push(text)
       text = ''
@@ -224,6 +243,8 @@ export function readRtf(bytes: Uint8Array): string {
         endHeader(header)
       else if (group.note && group.note !== outer.at(-1)?.note)
         endNote(group.note)
+      else if (group.equationStart !== undefined && outer.at(-1)?.equationStart === undefined)
+        endEquation(group.equationStart, outer.at(-1))
       if (brace === '}' && listNumber?.group === group)
         listNumber.end = text.length
       group = brace === '{' ? { ...group, isNew: true, isOptional: false } : outer.pop() ?? group

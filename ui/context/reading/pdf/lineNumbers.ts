@@ -1,11 +1,11 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 
-const leftOf = ({ transform }: TextItem): number => transform[4]
-const heightOf = ({ transform }: TextItem): number => transform[5]
-const isLevel = ({ transform: [a, b] }: TextItem): boolean => a > 0 && b === 0
+export const leftOf = ({ transform }: TextItem): number => transform[4]
+export const heightOf = ({ transform }: TextItem): number => transform[5]
+export const isLevel = ({ transform: [a, b] }: TextItem): boolean => a > 0 && b === 0
 const wordsOf = (line: readonly TextItem[]): TextItem[] => line.filter(({ str }) => str.trim())
 
-function linesOf(texts: readonly TextItem[]): TextItem[][] {
+export function linesOf(texts: readonly TextItem[]): TextItem[][] {
   const lines: TextItem[][] = [[]]
   for (const text of texts) {
     lines.at(-1)!.push(text)

@@ -8,6 +8,8 @@ import { UnreadableFile } from '../unreadableFile.ts'
 import { joinAccents } from './joinAccents.ts'
 import { moveLineNumbers } from './lineNumbers.ts'
 import { textOfPage } from './pdfForm.ts'
+import { partLeftward } from './rightToLeft.ts'
+import { levelVertical } from './verticalText.ts'
 // The half of the package that reads. With it loaded here, the other half starts no worker of its own.
 import 'pdfjs-dist/build/pdf.worker.mjs'
 
@@ -102,7 +104,8 @@ async function readFields(page: pdfjs.PDFPageProxy, isScan: boolean): Promise<Pd
 async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, isFromTex: boolean, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
-  const texts = moveLineNumbers(items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item))
+  const found = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
+  const texts = levelVertical(partLeftward(moveLineNumbers(found)))
   const fields = await readFields(page, !texts.some(({ str }) => str.trim()))
   page.cleanup()
   // Some fonts have the null character for their blank.

@@ -32,6 +32,11 @@ it('names hidden columns also where a file claims to have billions', async () =>
   expect(await textOf(workbook)).toMatch(/\tMay\tJune\tQuarter \[hidden column\]\n/)
 })
 
+it('keeps a blank that must not break, but no row of them', async () => {
+  const sheet = utils.aoa_to_sheet([['Quoi\u00A0!', '$\u00A0\u00A0\u00A05', 'a\nb']])
+  expect(await textOf(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'xlsx'))).toBe('Sheet: Year\nQuoi\u00A0!\t$ 5\ta b')
+})
+
 it('keeps the dates that have a comment or are hidden', async () => {
   const dates = () => [1, 2].map(() => ({ t: 'n', v: 46085, z: 'yyyy-mm-dd' }))
   const sheet = utils.aoa_to_sheet([dates(), dates()])

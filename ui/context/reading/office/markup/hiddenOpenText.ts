@@ -3,24 +3,23 @@ import { readOpenStyles, valueOf } from './openStyles.ts'
 /** Where a part of an OpenDocument text begins or ends. */
 const OPEN_PARTS = /<(\/?)(text:(?:span|[ph]|section))(?=[\s/>])([^<>]*?)(\/?)>/g
 
-function withoutHiddenParts(markup: string, isHidden: (name: string, attributes: string) => boolean): string {
+/** Parts that say nothing look like what is around them. */
+function withoutHiddenParts(markup: string, hides: (name: string, attributes: string) => boolean | undefined): string {
   let shown = ''
   let shownFrom = 0
-  /** The hidden part that is being passed over, and how many of its kind stand in one another there. */
-  let hidden: { name: string, depth: number } | undefined
+  let isHidden = false
+  const around: boolean[] = []
   for (const { 0: tag, 1: end, 2: name, 3: attributes, 4: isEmpty, index } of markup.matchAll(OPEN_PARTS)) {
     if (isEmpty)
       continue
-    if (!hidden && !end && isHidden(name!, attributes!)) {
+    const wasHidden: boolean = isHidden
+    isHidden = (end ? around.pop() : hides(name!, attributes!)) ?? wasHidden
+    if (!end)
+      around.push(wasHidden)
+    if (isHidden && !wasHidden)
       shown += markup.slice(shownFrom, index + tag.length)
-      hidden = { name: name!, depth: 0 }
-    }
-    if (hidden?.name === name)
-      hidden!.depth += end ? -1 : 1
-    if (hidden?.depth === 0) {
+    else if (wasHidden && !isHidden)
       shownFrom = index
-      hidden = undefined
-    }
   }
   return shown + markup.slice(shownFrom)
 }
@@ -30,9 +29,12 @@ export function hideOpenText(files: Record<string, string>): Record<string, stri
   if (!Object.values(files).some(markup => markup.includes(' text:display="none"')))
     return files
   const [findTextStyle, findParagraphStyle] = [readOpenStyles(files, 'text'), readOpenStyles(files, 'paragraph')]
-  function isHidden(name: string, attributes: string): boolean {
+  const hidesSection = (name: string, attributes: string) => (name === 'text:section' && valueOf(attributes, 'text:display') === 'none') || undefined
+  function hidesText(name: string, attributes: string): boolean | undefined {
     const findStyle = name === 'text:span' ? findTextStyle : findParagraphStyle
-    return (name === 'text:section' ? valueOf(attributes, 'text:display') : findStyle(valueOf(attributes, 'text:style-name'), 'text:display')?.value) === 'none'
+    const display = name === 'text:section' ? undefined : findStyle(valueOf(attributes, 'text:style-name'), 'text:display')
+    return display && display.value === 'none'
   }
-  return Object.fromEntries(Object.entries(files).map(([path, markup]) => [path, withoutHiddenParts(markup, isHidden)]))
+  // A hidden section also hides words that a style shows.
+  return Object.fromEntries(Object.entries(files).map(([path, markup]) => [path, withoutHiddenParts(withoutHiddenParts(markup, hidesSection), hidesText)]))
 }

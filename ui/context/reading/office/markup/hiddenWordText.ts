@@ -4,7 +4,8 @@ export function hides(properties = ''): boolean | undefined {
   return tag && !properties.includes('<w:specVanish') ? !/["'](?:0|false|off)["']/.test(tag) : undefined
 }
 
-function readHidingStyles(styleSheet: string): (id?: string) => boolean {
+/** Tells which styles of a Word file hide their text. */
+export function readHidingStyles(styleSheet: string): (id?: string) => boolean {
   const styles = new Map(styleSheet.split(/(?=<w:style\s)/).slice(1).map(part => [/\bw:styleId="([^"]*)"/.exec(part)?.[1], part]))
   const find = (id?: string, depth = 0): boolean => {
     const style = styles.get(id)

@@ -1,4 +1,4 @@
-import { hides } from './hiddenWordText.ts'
+import { hides, readHidingStyles } from './hiddenWordText.ts'
 
 /** The tag of a paragraph, and its properties. */
 const HEAD = /^<w:p(?:\s[^<>]*)?(?<!\/)>(?:\s*<w:pPr(?:\s[^<>]*)?(?<!\/)>[\s\S]*?<\/w:pPr>)?/
@@ -11,9 +11,10 @@ const SHOWN = /<(?:w:(?:t|tab|br|sym|drawing|pict|object|footnoteReference|endno
 const BETWEEN = /^(?:\s|<w:(?:bookmark|comment|move|perm|proofErr)[^<>]*>)*$/
 
 /** The package leaves out text that was deleted or moved away with tracked changes, but keeps the ends of such paragraphs. What is left of a paragraph without an end begins the next one. */
-export function joinParagraphs(markup: string): string {
-  if (!/<w:(?:del|moveFrom|vanish)\b/.test(markup))
+export function joinParagraphs(markup: string, styleSheet: string): string {
+  if (!/<w:(?:del|moveFrom|vanish)\b/.test(markup + styleSheet))
     return markup
+  const isHiding = readHidingStyles(styleSheet)
   const parts = markup.split(/(?=<w:p[\s>])|(?<=<\/w:p>)/)
   let next = parts.length
   for (let index = next - 1; index >= 0; index--) {
@@ -21,7 +22,8 @@ export function joinParagraphs(markup: string): string {
     const head = HEAD.exec(part)?.[0] ?? ''
     const [end = ''] = END.exec(head) ?? []
     const isDeleted = DELETED_END.test(end)
-    if ((isDeleted || hides(end)) && part.endsWith('</w:p>')) {
+    const isHidden = hides(end) ?? isHiding(/<w:pStyle\s+w:val="([^"]*)"/.exec(head)?.[1])
+    if ((isDeleted || isHidden) && part.endsWith('</w:p>')) {
       const text = part.slice(head.length, -'</w:p>'.length).replace(DELETED_TEXT, '')
       const nextHead = HEAD.exec(parts[next] ?? '')?.[0]
       const endsSection = head.includes('<w:sectPr')

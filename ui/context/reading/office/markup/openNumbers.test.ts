@@ -5,6 +5,7 @@ import { readOfficeFile } from '../readOfficeFile.ts'
 const names = ['office', 'style', 'text', 'table', 'fo', 'svg', 'loext'].map(name => `xmlns:${name}="urn:${name}"`).join(' ')
 const level = (place: number, format: string, more = '') => `<text:list-level-style-number text:level="${place}" style:num-format="${format}" ${more}/>`
 const looks = [
+  '<text:list-style style:name="Empty"/>',
   `<text:list-style style:name="Clauses">${level(1, '1', 'style:num-prefix="§ "')}${level(2, '1', 'text:display-levels="2" style:num-suffix=")"')}${level(3, 'a', 'loext:num-list-format="%3%%3%)" text:start-value="2" style:num-letter-sync="true"')}</text:list-style>`,
   `<text:list-style style:name="Notes">${level(1, 'i', 'style:num-suffix="."')}</text:list-style>`,
   `<text:list-style style:name="Letters">${level(1, 'a', 'text:start-value="27"')}</text:list-style>`,
@@ -12,6 +13,7 @@ const looks = [
   '<style:style style:name="Sign" style:family="text"><style:text-properties style:font-name="Signs"/></style:style>',
   '<style:style style:name="Secret" style:family="text"><style:text-properties text:display="none"/></style:style>',
   '<style:style style:name="Aside" style:family="paragraph"><style:text-properties text:display="none"/></style:style>',
+  '<style:style style:name="Open" style:family="text"><style:text-properties text:display="true"/></style:style>',
   '<style:style style:name="Chapter" style:family="paragraph" style:default-outline-level="1"/>',
   '<style:style style:name="Preface" style:family="paragraph" style:parent-style-name="Chapter" style:list-style-name=""/>',
 ].join('')
@@ -28,6 +30,7 @@ async function read(body: string): Promise<string> {
 }
 
 const paragraph = (text: string, style = '') => `<text:p text:style-name="${style}">${text}</text:p>`
+const open = (text: string) => `<text:span text:style-name="Open">${text}</text:span>`
 const heading = (text: string, style: string, level = 1) => `<text:h text:style-name="${style}" text:outline-level="${level}">${text}</text:h>`
 const item = (content: string, more = '') => `<text:list-item ${more}>${content}</text:list-item>`
 const inner = (...items: string[]) => `<text:list>${items.join('')}</text:list>`
@@ -44,7 +47,7 @@ it.each([
   ['letters behind "z"', list('text:style-name="Letters"', item(paragraph('x')), item(paragraph('y'))), 'aa x|ab y'],
   ['the numbers of headings, unless their style has none', heading('a', 'Preface') + heading('b', 'Chapter') + heading('c', 'Chapter', 2) + heading('d', 'Chapter'), 'a|A b|A.1 c|B d'],
   ['what was filled in, and signs of symbol fonts', paragraph('<loext:content-control loext:checkbox="true">☒</loext:content-control> yes, 10 <text:span text:style-name="Sign">\uF0A3</text:span> 20'), '☒ yes, 10 ≤ 20'],
-  ['nothing hidden', `${paragraph('a<text:span text:style-name="Secret">b<text:span>c</text:span></text:span>d')}${paragraph('e', 'Aside')}<text:section text:display="none">${paragraph('f')}</text:section>${paragraph('g')}`, 'ad|g'],
+  ['nothing hidden', `${paragraph('a<text:span text:style-name="Secret">b<text:span>c</text:span></text:span>d')}${paragraph(`e${open('f')}g`, 'Aside')}<text:section text:display="none">${paragraph(open('h'))}</text:section>${paragraph('i')}`, 'ad|f|i'],
 ])('reads of an OpenDocument text %s', async (_, body, expected) => {
   expect((await read(body)).split(/ *\n\s*/).join('|')).toBe(expected)
 })

@@ -28,7 +28,7 @@ function readLevels(style: string): Levels {
   return levels
 }
 
-const LIST_STYLES = /(<text:(?:list|outline)-style\s[^<>]*>)([\s\S]*?)(?=<\/text:(?:list|outline)-style>)/g
+const LIST_STYLES = /(<text:(?:list|outline)-style\s[^<>]*(?<!\/)>)([\s\S]*?)(?=<\/text:(?:list|outline)-style>)/g
 const readListStyles = (markup: string) => new Map(Array.from(markup.matchAll(LIST_STYLES), ([, tag, levels]) => [valueOf(tag!, 'style:name'), readLevels(levels!)]))
 
 /** Counts an item and writes its sign: "2.1". */

@@ -1,4 +1,5 @@
 import type { ArchiveFiles } from '../../unpack.ts'
+import { nameEquations } from './equationFields.ts'
 import { markFormulas } from './formulaSigns.ts'
 import { hideOpenText } from './hiddenOpenText.ts'
 import { hideWordText } from './hiddenWordText.ts'
@@ -15,7 +16,7 @@ const nameReading = (_: string, reading: string, word: string) => `<w:t>${textIn
 const nameReadings = (markup: string) => markup.replace(/<w:ruby>((?:(?!<w:ruby>)[\s\S])*?)<w:rubyBase>((?:(?!<w:ruby>)[\s\S])*?)<\/w:ruby>/g, nameReading)
 
 /** In books the package would add the reading to the word. */
-const withoutReadings = (markup: string) => markup.replace(/<(rt|rp)\b[^<>]*>[^<]*<\/\1>/g, '')
+const withoutReadings = (markup: string) => markup.replace(/<(rt|rp)\b[^<>]*>[^<]*(?:<(?!\/?r[bptu])[^<]*)*<\/\1>/g, '')
 
 /** In cells of slides the package reads nothing but runs, so that "10⏎15" would become 1015, and a date would be missing. */
 function nameCellParts(markup: string): string {
@@ -45,7 +46,7 @@ const STEPS = [hideWordText, numberParagraphs, nameOpenSymbols, numberItems, hid
 export function prepareMarkup(files: ArchiveFiles): ArchiveFiles {
   const changeOf = (path: string) => CHANGES.find(([paths]) => paths.test(path))?.[1]
   const texts = Object.fromEntries(Object.entries(files).filter(([path]) => changeOf(path)).map(([path, bytes]) => [path, new TextDecoder().decode(bytes)]))
-  const present = Object.fromEntries(Object.entries(texts).map(([path, text]) => [path, withoutFormerLooks(text)]))
+  const present = Object.fromEntries(Object.entries(texts).map(([path, text]) => [path, nameEquations(withoutFormerLooks(text))]))
   const changed = Object.entries(STEPS.reduce((parts, step) => step(parts), present)).map(([path, text]) => [path, changeOf(path)!(text)] as const).filter(([path, text]) => text !== texts[path])
   return { ...files, ...Object.fromEntries(changed.map(([path, text]) => [path, new TextEncoder().encode(text)])) }
 }

@@ -51,11 +51,12 @@ export function numberParagraphs(files: Record<string, string>): Record<string, 
     return files
 
   const numbering = files[numberingPath] ?? ''
-  const findList = readWordLists(numbering, files[pathOf('styles')] ?? '')
+  const styleSheet = files[pathOf('styles')] ?? ''
+  const findList = readWordLists(numbering, styleSheet)
   const count = createCounter()
   /** For each sign a level of its own, in a list of its own. */
   const signs = new Map<string, string>()
-  const document = changeProperties(joinParagraphs(files[documentPath]!), (properties, isEmpty) => {
+  const document = changeProperties(joinParagraphs(files[documentPath]!, styleSheet), (properties, isEmpty) => {
     const others = properties.replace(/<w:numPr(?:\s*\/>|>[\s\S]*?<\/w:numPr>)/, '')
     const { list, index = 0 } = findList(properties) ?? {}
     // Where a section ends without a text, Word counts nothing.
