@@ -80,7 +80,7 @@ it('shows what changes in the folder while an agent works there, and touches not
   await panel.getByText('second').nth(1).waitFor()
 
   // A user who closes the panel during a commit is told that it failed, and finds the hook's reasons when the panel opens again.
-  put('.git/hooks/pre-commit', '#!/bin/sh\nuntil [ -e .git/closed ]; do sleep 0.1; done\necho No tabs >&2\nexit 1\n')
+  put('.git/hooks/pre-commit', '#!/bin/sh\nfor i in $(seq 300); do [ -e .git/closed ] && break; sleep 0.1; done\necho No tabs >&2\nexit 1\n')
   chmodSync(join(repository.path, '.git/hooks/pre-commit'), 0o755)
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
   await page.getByRole('textbox', { name: 'Commit message' }).fill('More notes')

@@ -58,6 +58,22 @@ function inlineStyleOf(element: Element): string {
   return [...style].map(([property, value]) => `${property}: ${value};`).join(' ')
 }
 
+/** Some word processors drop words that have a reading above them. So the reading becomes text in brackets, which the canvas recognises by `data-reading`. */
+export function writeReadings(element: Element): void {
+  for (const reading of element.querySelectorAll('rt')) {
+    if (reading.previousElementSibling?.localName !== 'rp') {
+      reading.before(Object.assign(document.createElement('rp'), { textContent: '(' }))
+      reading.after(Object.assign(document.createElement('rp'), { textContent: ')' }))
+    }
+  }
+  for (const part of element.querySelectorAll('ruby, rt, rp')) {
+    const text = document.createElement('span')
+    text.dataset.reading = part.localName
+    text.append(...part.childNodes)
+    part.replaceWith(text)
+  }
+}
+
 /** Browsers find out by themselves which way a text runs, word processors do not. They ask each cell, not its table. */
 export function writeDirections(element: Element): void {
   const parts = [...element.querySelectorAll<HTMLElement>('[dir=auto], [dir=auto] :is(td, th):not(.one-script)')].filter(part => getComputedStyle(part).direction === 'rtl')
@@ -70,6 +86,7 @@ export function copyRichHtml(element: HTMLElement): boolean {
   if (!selection)
     return false
   keepNumbersInCells(element.querySelectorAll('td, th'))
+  writeReadings(element)
   writeDirections(element)
   const clone = element.cloneNode(true) as HTMLElement
   const sources = [element, ...element.querySelectorAll('*')]

@@ -6,7 +6,7 @@ vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(),
 
 it('has seen of a file what is on the screen, also while its selected lines keep that from being renewed', async () => {
   let version = 'first'
-  /** Of the open file, whose lines are read after the list. */
+  /** The version of the open file, whose lines are read after the list. */
   let laterVersion: string | undefined
   const answers: Record<string, () => object> = {
     'workspaceGit:getStatus': () => ({ isGitRepository: true, files: [{ repoPath: 'a.txt' }, { repoPath: 'b.txt' }], seen: { 'a.txt': version, 'b.txt': version } }),

@@ -25,7 +25,7 @@ export function useFolderChanges(folder: () => string) {
   /** The user has closed the file: none is shown until another one is opened. */
   let isFileClosed = false
   const diff = shallowRef<WorkspaceGitFileDiff>()
-  /** The versions of the files that the user has seen. Of the open file it is the one whose lines are shown: they may be older or newer than the list. */
+  /** The versions of the files that the user has seen. For the open file that is the version whose lines are shown, which may be older or newer than the list. */
   const seen = computed<SeenFiles>(() => ({ ...status.value?.seen, ...diff.value?.mark !== undefined && { [diff.value.repoPath]: diff.value.mark } }))
   const steps = computed(() => useSteps(folder()).value)
   /** Lines are selected or commented on: their file stays as it is shown. */

@@ -1,5 +1,5 @@
 import type { ItemNumber } from '#ui/core/copiedNumbers.ts'
-import { writeDirections } from '#ui/core/clipboard.ts'
+import { writeDirections, writeReadings } from '#ui/core/clipboard.ts'
 import { isNegative, keepNumbersInCells, numberOf, readPlainText } from '#ui/core/copiedNumbers.ts'
 import { isPageDark, showInLight } from './darkPage.ts'
 import { makeReadable, SPECIAL, TYPED } from './makeReadable.ts'
@@ -129,6 +129,7 @@ export function copySelectedText(event: ClipboardEvent): void {
     return
   }
   makeReadable(content)
+  writeReadings(content)
   keepNumbersInCells(cells)
   // `innerText` has line breaks only where the element is laid out.
   content.classList.add('prose', 'copied-text', 'fixed', 'top-0', '-left-full')

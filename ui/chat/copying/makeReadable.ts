@@ -15,7 +15,7 @@ export const SPECIAL = [
   // Word processors raise and lower only what has no style.
   'sup',
   'sub',
-  // They know these two only by their style.
+  // Word processors show these two only by their style.
   'del',
   'ins',
   'ruby',
@@ -34,22 +34,6 @@ function breakLines(paragraph: Element): void {
     texts.push(walker.currentNode as Text)
   for (const text of texts)
     text.replaceWith(...text.data.split('\n').flatMap((line, index) => index > 0 ? [document.createElement('br'), line] : [line]))
-}
-
-/** Some word processors drop words that have a reading above them. As plain text the reading stands in brackets; the canvas knows it by its name. */
-function writeReadings(content: Element): void {
-  for (const reading of content.querySelectorAll('rt')) {
-    if (reading.previousElementSibling?.localName !== 'rp') {
-      reading.before(Object.assign(document.createElement('rp'), { textContent: '(' }))
-      reading.after(Object.assign(document.createElement('rp'), { textContent: ')' }))
-    }
-  }
-  for (const part of content.querySelectorAll('ruby, rt, rp')) {
-    const text = document.createElement('span')
-    text.dataset.reading = part.localName
-    text.append(...part.childNodes)
-    part.replaceWith(text)
-  }
 }
 
 /** Turns a copy of rendered text into what one pastes: formulas as their source, where the page has them twice, whole paths, and the code that is folded away. */
@@ -74,7 +58,6 @@ export function makeReadable(content: Element): void {
   content.querySelectorAll<HTMLElement>('.remote-picture').forEach(({ dataset }, index, pictures) => pictures[index]!.replaceWith(dataset.alt || dataset.picture!))
   content.querySelectorAll('pre').forEach(code => code.style.removeProperty('display'))
   content.querySelectorAll<HTMLInputElement>('input[type=checkbox]').forEach(box => box.replaceWith(box.checked ? '☑' : '☐'))
-  writeReadings(content)
   content.querySelectorAll<HTMLElement>('del, ins').forEach(element => element.style.textDecoration = element.matches('del') ? 'line-through' : 'underline')
   // The places of notes have this prefix from the sanitiser, the links to them have none.
   content.querySelectorAll('a[href^="#fn"]').forEach((link) => {

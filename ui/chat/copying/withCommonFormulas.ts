@@ -13,7 +13,7 @@ const trimFormulas = (text: string): string => text.replace(FORMULA, (_, sign: s
 /** Writes the formulas of a reply as most programs read them: between dollar signs, and in tables without "|". */
 export function withCommonFormulas(markdown: string): string {
   const text = keepPipesInCells(markdown, true)
-  if (!/\\[([]/.test(text))
+  if (!/\\(?:[([]|begin\{)/.test(text))
     return text
   // "Dear \[Name\]" is text elsewhere.
   const kept = text.replaceAll(String.raw`\$`, WRITTEN_DOLLAR).replace(/\\\[(?!\s)/g, BRACKET)

@@ -163,7 +163,7 @@ const asMarkup: Handle = (state, node: Element) => {
 /** An edited document keeps the readings of its words as markup; a page or mail keeps only their text. */
 const reading: Handle = (state, node: Element, parent) => node.properties.dataMarkup === undefined ? state.all(node) : asMarkup(state, node, parent)
 
-/** The same for underlined words, which a page or mail emphasises so. Links have their line anyway. */
+/** An edited document keeps underlined words as markup, too; those of a page or mail become emphasis. Links are underlined anyway. */
 const u: Handle = (state, node: Element, parent) => {
   if (node.properties.dataMarkup === undefined)
     return state.handlers.em!(state, node, parent)

@@ -11,10 +11,10 @@ const DOLLARS = /\$+/y
 /** A cell, row or column of a sheet that leads to another one: "$A$1:$A$10", "$A:$A". */
 const CELLS = /[A-Z]{0,3}\d[^$]*[^\w$}]\$[A-Z]{1,3}(?:\$?\d|:\$)|[A-Z]{1,3}:\$[A-Z]/
 /** A price that leads to one in another currency: "$3.4m and A$ 7m". */
-const PRICES = /\d[^$\\]*[\s(][A-Z]{1,3}\$[ \u00A0]\d/
+const PRICES = /\d[^$\\<=>]*[\s(][A-Z]{1,3}\$[ \u00A0]\d/
 /** "$\sim$5 nm", "$<$5": no price begins so. */
 const SIGN = /\$(?:\\[^\s$]+|[<>=+-])\$/
-/** No space inside at its ends, and behind it neither a digit nor a name: "$5 and $10" are prices, "${done}/${all}" are variables. */
+/** No space inside at its ends, and behind the formula neither a name nor, except after a `SIGN`, a digit: "$5 and $10" are prices, "${done}/${all}" are variables. */
 const INLINE_FORMULA = new RegExp(String.raw`(?<!\$[A-Z]{1,3}:)\$(?!\s|${CELLS.source}|${PRICES.source})(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?!\$|(?<!${SIGN.source})\d|\{(?!\}))`, 'y')
 /** Behind an amount: "100$/month", "10 $/h", "10 $, or 20$". "10$^\circ$" and "10 $x$" are formulas. */
 const PRICE_END = /(?<=\d)\$(?![\\^_])|(?<=\d[ \u00A0])\$(?=\/\p{L}+[\s.,;)]|[.,;:)]\s)/uy

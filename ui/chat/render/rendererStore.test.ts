@@ -243,8 +243,8 @@ it('shows a prompt as it was typed', async () => {
     '    <div class="box">\n---\n[x]: y',
     '>>> handlers[0](event)\n>>> run(**options) or 2**10',
   ]
-  const block = await show(renderer.renderMarkdownAsHtml(`${typed.join('\n\n')}\n\n- **bold word**s\n  \`code\``, false, { isPrompt: true }))
-  expect([...block.querySelectorAll('p')].map(({ textContent }) => textContent)).toEqual([...typed, 'bold words\n  code'])
+  const block = await show(renderer.renderMarkdownAsHtml(`${typed.join('\n\n')}\n\n- **bold word**s, **Part 1**a\n  \`code\``, false, { isPrompt: true }))
+  expect([...block.querySelectorAll('p')].map(({ textContent }) => textContent)).toEqual([...typed, 'bold words, Part 1a\n  code'])
   expect(block.querySelector('li strong')).not.toBeNull()
 })
 

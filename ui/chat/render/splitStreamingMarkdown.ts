@@ -31,6 +31,8 @@ function usesDefinitions(markdown: string): boolean {
   return names.size > 0 && markdown.matchAll(REFERENCE).some(([, name]) => names.has(name!.toLowerCase()))
 }
 
+/** In "\\[2pt]" a line of a formula ends. */
+const OPENED_FORMULA = /(?<!\\)\\\[/g
 const count = (text: string, part: string) => text.split(part).length - 1
 
 /** How many blocks of markup, formulas and comments a line leaves open, less those that it closes. */
@@ -38,7 +40,7 @@ function openedBy(line: string): number {
   if (!/[<$\\-]/.test(line))
     return 0
   const text = line.replace(/(?<!`)(`+)[^`]+\1/g, '')
-  let depth = count(text, '<!--') - count(text, '-->') + count(text, '\\[') - count(text, '\\]')
+  let depth = count(text, '<!--') - count(text, '-->') + (text.match(OPENED_FORMULA)?.length ?? 0) - count(text, '\\]')
   for (const [, closing, name, isVoid] of text.matchAll(TAG)) {
     if (isMarkupTag(name!) && !VOID_TAGS.has(name!.toLowerCase()) && !isVoid)
       depth += closing ? -1 : 1

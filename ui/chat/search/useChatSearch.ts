@@ -83,6 +83,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
           return current.value?.messageId === highlightedId ? markAgain() : highlight()
         pattern.value = undefined
         isBroken.value = true
+        // A search that is under way would bring the expression back.
+        answered = ++searches
         void count(false)
       })
     }

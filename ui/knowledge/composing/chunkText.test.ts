@@ -45,6 +45,7 @@ describe('cutting a text', () => {
   it.each([
     ['the rows of a table', '101234;390.590,73;24.04.2026\n'],
     ['the cells of a long row', '390.590,73;-906.834,64;'],
+    ['numbers in a text without blanks', '今年12月31日の売上高は1234567円で'],
     ['numbers between words', 'In 2026 they sold 1 234 567 of them, '],
   ])('leaves %s whole', (_, part) => {
     const text = part.repeat(40)

@@ -41,8 +41,8 @@ function spacing(size: number, overlap: number): { step: number, reach: number }
   return { step, reach: Math.min(size >> 3, step - 1) }
 }
 
-/** What ends with a whole line, else with a whole cell or word: half a number is another number. Behind a digit, a blank or comma may stand within a number, as in "1 234 567". */
-const WHOLE = /^.*\n|^.*(?:[;\t]|\D[\s,])/s
+/** What ends with a whole line, else with a whole cell or word: half a number is another number. Behind a digit, a blank or comma may stand within a number, as in "1 234 567". Japanese and Chinese have no blanks. */
+const WHOLE = /^.*\n|^.*(?:[;\t]|\D[\s,])|^.*[。、|]|^.*[^\d.,](?=[\d.,]+$)/s
 /** An emoji takes two places in a text. */
 const isWithinCharacter = (text: string, index: number) => /[\uD800-\uDBFF]/.test(text.charAt(index - 1)) && /[\uDC00-\uDFFF]/.test(text.charAt(index))
 

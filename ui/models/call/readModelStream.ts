@@ -106,7 +106,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
       case 'finish-step': {
         providerMetadata = event.providerMetadata
         endedSteps++
-        // Some servers close the connection without an end.
+        // Some servers close the connection without saying that the answer has ended: its usage is not noted yet.
         if (endedSteps > answeredRequests)
           noteUsage(event.usage, event.response.modelId)
         if (event.finishReason === 'tool-calls')

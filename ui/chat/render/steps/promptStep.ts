@@ -26,7 +26,7 @@ const standInFor = (spaces: string) => spaces.replaceAll(' ', '\uFDD1').replaceA
 export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3]/g, sign => STAND_INS[sign]!)
 
 const PYTHON = /^>>>(?: |$)/
-/** In a mail, such lines stand beside quotes of other depths. */
+/** A quoted line of another depth. In a mail, lines with ">>>" stand beside such quotes. */
 const QUOTE = /^>(?!>>(?: |$))/m
 
 /** Keeps the spaces at both ends of each line outside code, and the signs of patches and Python examples, which markdown takes for those of lists and quotes. */

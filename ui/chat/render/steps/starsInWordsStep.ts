@@ -10,8 +10,8 @@ const MONEY = String.raw`\p{Sc}${DOLLAR}`
 const STAR = new RegExp(String.raw`(?<=[${LETTERS}${MONEY}\p{N}%)\]])(?<!\*\))\*(?=[${LETTERS}${MONEY}([]|[-−.]?\p{N})`, 'uy')
 /** Between a name, number or bracket and its power: "x**2", "2**n", "(a + b)**-1". */
 const POWER = new RegExp(String.raw`(?<=[${LETTERS}\p{N})\]])\*\*(?=[-−(]?(?:\p{N}|[${LETTERS}](?!\p{L})))`, 'uy')
-/** In "**pull request**s" the last letter is an ending. */
-const ENDING = /(?<=\p{L}{2})\*\*\p{L}/uy
+/** The options of a call in Python: "run(**options)", "{a, **b}". */
+const OPTIONS = /(?<=[({[,]\s?)\*\*\w+[)},]/uy
 /** "Ver**kauf**en" and "H**2**O" are bold. */
 const WORD = /^[\p{L}\p{M}\p{N}]+$/u
 
@@ -34,8 +34,7 @@ export function starsInWordsStep() {
       const [start, end] = [node.position!.start.offset!, node.position!.end.offset!]
       const isText = node.type === 'emphasis'
         ? isAt(STAR, start) && isAt(STAR, end - 1) && !isNextName(parent.children, index)
-        // In a prompt, often code, the first stars may be those of "**options".
-        : isAt(POWER, end - 2) && (isAt(POWER, start) || (isPrompt && !isAt(ENDING, end - 2))) && !WORD.test(toString(node))
+        : isAt(POWER, end - 2) && (isAt(POWER, start) || (isPrompt && isAt(OPTIONS, start))) && !WORD.test(toString(node))
       if (!isText)
         return
       const signs = { type: 'text' as const, value: node.type === 'emphasis' ? '*' : '**' }

@@ -51,7 +51,7 @@ const basics = StarterKit.extend({
 })
 
 /** Messages link nothing else by themselves either: "README.md" and "the end.So" are no addresses. */
-const isAddress = (text: string): boolean => /^(?:[a-z][a-z\d+.-]*:|www\.|[^\s@]+@)/i.test(text)
+const isAddress = (text: string): boolean => /^(?:[a-z][a-z\d+-]*:|www\.|[^\s@]+@)/i.test(text)
 
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
 export function forgeExtensions(codeTheme: () => string): AnyExtension[] {

@@ -10,7 +10,7 @@ export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag,
 /** A formula's source stands beside its drawing, or alone if it could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
 
-/** Copied from a message. On other pages an `annotation` has no dollar signs, and stands beside the formula as text. */
+/** Reads a formula that was copied from a message, with its dollar signs. An `annotation` of another page has none, and remains text. */
 function readCopiedFormula({ textContent }: HTMLElement) {
   const [, sign, formula] = /^(\$\$?)([^$][\s\S]*)\1$/.exec(textContent) ?? []
   return formula ? { formula: formula.trim(), isDisplay: sign === '$$' } : false

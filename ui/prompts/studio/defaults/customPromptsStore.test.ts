@@ -7,11 +7,11 @@ import { useCustomPromptsStore } from './customPromptsStore.ts'
 const id = 'title' as BuiltInPromptId
 /** Ends the storing of a text. */
 let finish: () => void
-const store = () => new Promise<Result<undefined>>(resolve => finish = () => resolve(Result.ok(undefined)))
+const storeText = () => new Promise<Result<undefined>>(resolve => finish = () => resolve(Result.ok(undefined)))
 vi.mock('#ui/models/prompts/customPrompts.ts', () => ({
   fetchAllCustomPrompts: async () => Result.ok([{ id, allowCustomization: true, defaultPrompt: 'Default', customPrompt: 'Mine', hasCustomVersion: true }]),
-  saveCustomPrompt: () => store(),
-  resetCustomPrompt: () => store(),
+  saveCustomPrompt: () => storeText(),
+  resetCustomPrompt: () => storeText(),
 }))
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
 vi.stubGlobal('window', new EventTarget())

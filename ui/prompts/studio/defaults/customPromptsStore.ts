@@ -28,7 +28,7 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
   const draft = draftOf(() => selectedId.value)
   const storedText = computed(() => selected.value ? textOf(selected.value) : '')
   const isSaving = ref(false)
-  /** What is not saved outlives a reload. The stored text itself is one, too, while another one takes its place. */
+  /** What is not saved is a draft, which outlives a reload. While a new text is being stored, the old one is a draft, too: the user has undone the change. */
   const editedText = computed({
     get: () => draft.value ?? storedText.value,
     set: text => draft.value = text === storedText.value && !isSaving.value ? undefined : text,
@@ -36,7 +36,7 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
 
   const change = (id: BuiltInPromptId, values: Partial<CustomizablePromptEntry>) => void (prompts.value = prompts.value.map(prompt => prompt.id === id ? { ...prompt, ...values } : prompt))
 
-  /** The user may have typed on while the text was being stored, or undone it. */
+  /** Drops the draft that is stored now. While that was being done, the user may have typed on or undone the change. */
   function forgetDraft(id: BuiltInPromptId, stored: string): void {
     const own = draftOf(() => id)
     if (own.value === stored)
