@@ -63,7 +63,7 @@ async function findLargestSize(gitRoot: string, repoPath: string): Promise<numbe
   return Math.max(onDisk, ...stdout.split('\n').map(line => Number(line) || 0))
 }
 
-/** Reads the changes once more when somebody writes the file meanwhile: its mark must be that of the lines. */
+/** Reads the changes once more when somebody writes the file meanwhile, so that the mark belongs to the lines that are shown. */
 export async function getFileDiff(workspacePath: string, givenPath: string, isRepeated = false): Promise<WorkspaceGitFileDiff> {
   const folder = await findGitFolder(workspacePath)
   if (!folder)

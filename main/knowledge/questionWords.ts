@@ -13,7 +13,7 @@ export const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&
 /** People type "m2", "14C" and "10^5" for "m²", "¹⁴C" and "10⁵", which the index takes for other words. */
 const raiseDigits = (term: string): string => term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
 
-/** Each word as a text of its own, so that nothing a user types is an operator. */
+/** A word between quotation marks, so that nothing a user types is an operator. */
 const quote = (term: string): string => `"${term.replaceAll('"', '""')}"`
 const termsIn = (text: string): string[] => withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
 

@@ -11,8 +11,9 @@ const MOST_NEIGHBOURS = 4096
 const RANK_OFFSET = 60
 /** So many texts with only some of the question's words are added to a hybrid search. More of them would take the places of texts that fit by their meaning. */
 const MOST_PARTIAL_HITS = 3
-/** A number that stands in so many chunks names none of them. */
+/** A number that stands in a hundred chunks, or in a tenth of all, names none of them. */
 const COMMON_COUNT = 100
+const COMMON_SHARE = 10
 /** So many chunks with a rare number are added to those with the most words. */
 const MOST_NUMBERED_HITS = 2
 
@@ -75,8 +76,10 @@ function findByNumbers(db: DatabaseSync, stackId: string, text: string): Candida
   // In texts without blanks, `findAnyInTexts` puts rare words and numbers first by itself.
   if (splitQuestion(text).unspaced.length > 0)
     return []
-  const numbers = toWordQueries(text).filter(word => /\p{N}/u.test(word))
-  const rare = numbers.filter(number => findIndexed(db, stackId, number, COMMON_COUNT).length < COMMON_COUNT)
+  const numbers = toWordQueries(text.split(/\s+/).filter(word => /\p{N}/u.test(word)).join(' '))
+  const total = Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total)
+  const holding = db.prepare(`SELECT count(*) AS count FROM (SELECT 1 FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH ? LIMIT ${COMMON_COUNT})`)
+  const rare = numbers.filter(number => Number(holding.get(number)!.count) < Math.min(COMMON_COUNT, total / COMMON_SHARE))
   return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, MOST_NUMBERED_HITS) : []
 }
 
@@ -153,7 +156,9 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     if (hits.length > 0)
       return hits
     const [best, ...others] = findByWords(db, knowledgeStackId, text, count, ' OR ').slice(0, partialCount)
-    const found = new Map([best ?? [], findByNumbers(db, knowledgeStackId, text), others].flat().map(candidate => [candidate.row, candidate]))
+    // Of another question to the index, scores cannot be compared.
+    const numbered = findByNumbers(db, knowledgeStackId, text).map(({ row, score }) => ({ row, score: best?.score ?? score }))
+    const found = new Map([best ?? [], numbered, others].flat().map(candidate => [candidate.row, candidate]))
     return read([...found.values()]).slice(0, count)
   }
   /** Asks for more neighbours when documents that are left out take places among the nearest. */

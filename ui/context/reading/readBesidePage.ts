@@ -49,7 +49,7 @@ function giveBack(worker: Worker, isUsable: boolean): void {
   leavePlace()
 }
 
-async function* askWorker(request: FileReadingRequest, signal?: AbortSignal): AsyncGenerator<Exclude<FileReadingReport, { error: string }>> {
+async function* askReader(request: FileReadingRequest, signal?: AbortSignal): AsyncGenerator<Exclude<FileReadingReport, { error: string }>> {
   const worker = await takeWorker(signal)
   const reports: FileReadingReport[] = []
   let wake = Promise.withResolvers<void>()
@@ -90,7 +90,7 @@ async function* askWorker(request: FileReadingRequest, signal?: AbortSignal): As
 /** Converts a file in a worker, so that the page stays free; aborting ends the work at once. */
 export async function convertBesidePage(file: File, { signal, onProgress, ...options }: ReadingOptions = {}): Promise<ConvertedAttachmentFile> {
   let converted: ConvertedAttachmentFile | undefined
-  for await (const report of askWorker({ file, options }, signal)) {
+  for await (const report of askReader({ file, options }, signal)) {
     if ('progress' in report)
       onProgress?.(report.progress)
     else if ('converted' in report)
@@ -101,7 +101,7 @@ export async function convertBesidePage(file: File, { signal, onProgress, ...opt
 
 /** The text of a file piece by piece; the worker stops when nobody wants more. */
 export async function* streamBesidePage(file: File, { signal, onProgress: _, ...options }: ReadingOptions = {}): AsyncGenerator<TextPiece> {
-  for await (const report of askWorker({ file, options, inPieces: true }, signal)) {
+  for await (const report of askReader({ file, options, inPieces: true }, signal)) {
     if ('piece' in report)
       yield report.piece
   }
