@@ -1,6 +1,6 @@
 import { tidy } from './officeText.ts'
 
-/** Stand in a page header for the number of a page, and before how many pages there are. */
+/** In a page header, the first sign stands in place of the page's number, the second one before the number of all pages. */
 export const PAGE_NUMBER = '\uFDD1'
 export const PAGE_COUNT = '\uFDD2'
 

@@ -127,7 +127,7 @@ export function readRtf(bytes: Uint8Array): string {
     return aside
   }
 
-  /** A box as it is ticked, or the chosen entry of a list. Some programs do not keep them. */
+  /** A box as it is ticked, or the chosen entry of a list. Some programs do not store the answer. With the result 25 the default counts. */
   function answerOf(form: string): string {
     const choices = Array.from(form.matchAll(/\\ffl ([^{}]*)/g), ([, choice]) => choice)
     const [, result = 0] = /\\ffres((?!25)\d+)/.exec(form) ?? /\\ffdefres(\d+)/.exec(form) ?? []
@@ -169,8 +169,9 @@ export function readRtf(bytes: Uint8Array): string {
 
   /** Writes what the field shows, in place of the instruction and of any result. */
   function endEquation(start: number, field?: Group): void {
-    const shown = showEquation(text.slice(start))
-    text = text.slice(0, start) + shown
+    const instruction = text.slice(start)
+    const shown = showEquation(instruction.replaceAll(STRUCK, ''))
+    text = text.slice(0, start) + (instruction.includes(STRUCK) ? strike(shown) : shown)
     if (field && shown)
       field.isSkipped = true
   }
@@ -204,8 +205,10 @@ export function readRtf(bytes: Uint8Array): string {
       listNumber = { group, start: text.length }
     else if (word === 'atnauthor')
       author = readAside(/^[^{}]*/.exec(source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300))![0])
-    else if (word === 'footnote' || word === 'annotation')
-      group.note = { start: text.length, author: word === 'annotation' ? author : undefined }
+    else if (word === 'footnote')
+      group.note = { start: text.length }
+    else if (word === 'annotation')
+      [group.note, author] = [{ start: text.length, author }, '']
     else if (word === 'pard' || word === 'intbl')
       group.isInTable = word === 'intbl'
     else if (!group.isSkipped && (word === 'cell' || word === 'row'))

@@ -1,6 +1,6 @@
 import type { PageHeader } from './pageHeaders.ts'
 
-/** Finds the page headers that a document in the Rich Text Format shows: it may also hold some for first or left pages that look like all others. */
+/** Finds the page headers that a document in the Rich Text Format shows. The file may also hold headers for first or left pages that are switched off. */
 export class RtfSections {
   readonly shown: PageHeader[] = []
   /** By their kinds. Each holds until a section has another of its kind. */

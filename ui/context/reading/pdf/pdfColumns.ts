@@ -1,4 +1,5 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import { heightOf, leftOf } from './lineNumbers.ts'
 
 /** In letters. A narrower gap lies between words. */
 const SMALLEST_GAP = 3
@@ -7,9 +8,6 @@ const WIDEST_GAP = 200
 const NEXT_COLUMN = 20
 
 type Line = readonly TextItem[]
-
-const leftOf = ({ transform }: TextItem): number => transform[4]
-const heightOf = ({ transform }: TextItem): number => transform[5]
 
 /** 1 for a text that runs upwards, -1 for one that runs downwards. */
 const turnOf = ({ transform: [a, b] }: TextItem): number => Math.abs(a) < Math.abs(b) / 100 ? Math.sign(b) : 0

@@ -3,7 +3,7 @@ import { heightOf, isLevel, leftOf, linesOf } from './lineNumbers.ts'
 
 /** In parts of the size of a letter. A narrower gap lies within a word. */
 const SMALLEST_GAP = 1 / 7
-/** With its vowel signs. */
+/** A single letter with its vowel signs. */
 const LETTER = /^\p{M}*\p{L}\p{M}*$/u
 
 const sizeOf = ({ transform }: TextItem): number => transform[3]

@@ -36,7 +36,7 @@ function joinLetters(texts: readonly TextItem[]): readonly TextItem[] {
   for (const text of texts) {
     const place = joined.findLastIndex(isWord)
     const before = joined[place]
-    // Blanks between the two are none: the reader measures them to the right.
+    // A blank between the two texts means nothing: the reader of PDFs measures gaps only to the right.
     if (before && isWord(text) && isBelow(text, before))
       joined.splice(place, joined.length, { ...before, str: before.str.replace(/ $/, ''), hasEOL: false })
     joined.push(text)

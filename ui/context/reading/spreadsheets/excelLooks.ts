@@ -11,7 +11,7 @@ function insertAt(place: number, xml: Uint8Array, tags: string): Uint8Array<Arra
   return all
 }
 
-const LAST_COLUMN = 16_384
+export const LAST_COLUMN = 16_384
 /** So many hidden columns of a sheet are told: many people hide all that lie behind their table, and the package keeps an object for each. */
 const MOST_HIDDEN = 500
 

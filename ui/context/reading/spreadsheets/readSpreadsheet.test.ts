@@ -62,8 +62,22 @@ it('reads a comment of an old workbook without the looks behind it', async () =>
 
 it('names the sheets of an OpenDocument file as they are, and which are hidden', async () => {
   const sheet = utils.aoa_to_sheet([[1]])
-  const workbook = change(make({ SheetNames: ['P&L', 'Old'], Sheets: { 'P&L': sheet, 'Old': sheet } }, 'ods'), {
-    'content.xml': xml => xml.replace(/(table:name="Old" table:style-name=)"\w+"/, '$1"gone"').replace('</office:automatic-styles>', '<style:style style:name="gone" style:family="table"><style:table-properties table:display="false"/></style:style>$&'),
+  const workbook = change(make({ SheetNames: ['P&L Baer', 'Old'], Sheets: { 'P&L Baer': sheet, 'Old': sheet } }, 'ods'), {
+    'content.xml': xml => xml.replace('Baer', 'B&#228;r &#x1F43B;').replace(/(table:name="Old" table:style-name=)"\w+"/, '$1"gone"').replace('</office:automatic-styles>', '<style:style style:name="gone" style:family="table"><style:table-properties table:display="false"/></style:style>$&'),
   })
-  expect(await textOf(workbook)).toBe('Sheet: P&L\n1\n\nSheet: Old (hidden)\n1')
+  expect(await textOf(workbook)).toBe('Sheet: P&L Bär 🐻\n1\n\nSheet: Old (hidden)\n1')
+})
+
+it('names the hidden rows and columns of an OpenDocument file, also where they are grouped or repeated', async () => {
+  const sheet = utils.aoa_to_sheet([['Firm', 'May', 'June', 'Quarter'], ['Ben', 1, 2, 3], ['Ann', 4, 5, 9], ['Sum', 5, 7, 12]])
+  const columns = '<table:table-column/><table:table-column-group><table:table-column table:visibility="collapse" table:number-columns-repeated="2"/></table:table-column-group><table:table-column table:number-columns-repeated="16381"/>'
+  const looks = [' table:style-name="a"', ' table:number-rows-repeated="2"', ' table:visibility="filter"', '']
+  const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'ods'), {
+    'content.xml': xml => xml
+      .replace(/<table:table-row(?=>)/g, tag => tag + looks.shift()!)
+      .replace(/<table:table-row/, `${columns}<table:table-header-rows>$&`)
+      .replace('</table:table-row>', '$&</table:table-header-rows>')
+      .replace('</table:table>', '<table:table-row table:visibility="collapse" table:number-rows-repeated="9000000000"><table:table-cell/></table:table-row>$&'),
+  })
+  expect(await textOf(workbook)).toBe('Sheet: Year\nFirm\tMay [hidden column]\tJune [hidden column]\tQuarter\nBen\t1\t2\t3\nBen\t1\t2\t3\nAnn\t4\t5\t9 [hidden row]\nSum\t5\t7\t12')
 })

@@ -2,7 +2,7 @@ import type { CellObject, WorkSheet } from '@e965/xlsx'
 import type { ReadDocument, TextPiece } from '../documentReader.ts'
 import type { ArchiveFiles } from '../unpack.ts'
 import type { UnreadableReason } from '../unreadableFile.ts'
-import type { OpenSheets } from './openSheets.ts'
+import type { OpenDocumentSheets } from './openDocumentSheets.ts'
 import { CFB, read, utils } from '@e965/xlsx'
 import { nameStruck, strike } from '../office/struckText.ts'
 import { commentInText, onOneLine } from '../tableText.ts'
@@ -10,7 +10,7 @@ import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { setText, showWhole } from './cellText.ts'
 import { isStruck, prepareLooks } from './excelLooks.ts'
-import { findOpenSheets } from './openSheets.ts'
+import { findOpenDocumentSheets, noteHidden } from './openDocumentSheets.ts'
 
 /** The package gives the names in .xlsx as bytes, those in .xls as text. */
 function authorOf(name = ''): string {
@@ -56,12 +56,15 @@ function showFilled(sheet: WorkSheet, date1904?: boolean): void {
   sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled) }, { ...end, c: Math.max(...filled) }) : undefined
 }
 
-function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolean, openSheets?: OpenSheets): ReadDocument {
+function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolean, openDocumentSheets?: OpenDocumentSheets): ReadDocument {
   try {
     const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles, sheetStubs: true })
     const pieces = SheetNames.map((givenName, index): TextPiece => {
       const sheet = Sheets[givenName]!
-      const { name: sheetName, isHidden } = openSheets?.get(givenName) ?? { name: givenName, isHidden: Workbook?.Sheets?.[index]?.Hidden }
+      const openDocumentSheet = openDocumentSheets?.get(givenName)
+      const { name: sheetName, isHidden } = openDocumentSheet ?? { name: givenName, isHidden: Workbook?.Sheets?.[index]?.Hidden }
+      if (openDocumentSheet)
+        noteHidden(sheet, openDocumentSheet)
       showFilled(sheet, Workbook?.WBProps?.date1904)
       // As a person sees them, formats included.
       const rows = utils.sheet_to_json<string[]>(sheet, { header: 1, raw: false, defval: '', blankrows: false })
@@ -96,20 +99,20 @@ function assertFewRepeats(content: string): void {
 
 /** Checks each "content.xml", whatever the other files are: the package looks for OpenDocument first. */
 export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): ReadDocument {
-  let openSheets: OpenSheets | undefined
+  let openDocumentSheets: OpenDocumentSheets | undefined
   for (const path of Object.keys(files).filter(path => /(?:^|\/)content\.xml$/i.test(path))) {
     const content = new TextDecoder().decode(files[path])
     assertFewRepeats(content)
     // Charts have files of the same name in folders of their own.
     if (!path.includes('/'))
-      openSheets = findOpenSheets(content)
+      openDocumentSheets = findOpenDocumentSheets(content)
     // Several blanks in a cell count as one.
     files[path] = new TextEncoder().encode(content.replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
   }
   const isXlsx = 'xl/workbook.xml' in files
   if (isXlsx)
     prepareLooks(files)
-  return readSpreadsheet(packPlainly(files), fileName, isXlsx, openSheets)
+  return readSpreadsheet(packPlainly(files), fileName, isXlsx, openDocumentSheets)
 }
 
 /** Why an old Office file that is no spreadsheet cannot be read. */

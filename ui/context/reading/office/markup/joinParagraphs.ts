@@ -1,4 +1,5 @@
 import { hides, readHidingStyles } from './hiddenWordText.ts'
+import { valueOf } from './wordLists.ts'
 
 /** The tag of a paragraph, and its properties. */
 const HEAD = /^<w:p(?:\s[^<>]*)?(?<!\/)>(?:\s*<w:pPr(?:\s[^<>]*)?(?<!\/)>[\s\S]*?<\/w:pPr>)?/
@@ -17,18 +18,19 @@ export function joinParagraphs(markup: string, styleSheet: string): string {
   const isHiding = readHidingStyles(styleSheet)
   const parts = markup.split(/(?=<w:p[\s>])|(?<=<\/w:p>)/)
   let next = parts.length
+  /** What is left for the next paragraph to begin with, the last text first. */
+  const carried: string[] = []
   for (let index = next - 1; index >= 0; index--) {
     const part = parts[index]!
     const head = HEAD.exec(part)?.[0] ?? ''
     const [end = ''] = END.exec(head) ?? []
     const isDeleted = DELETED_END.test(end)
-    const isHidden = hides(end) ?? isHiding(/<w:pStyle\s+w:val="([^"]*)"/.exec(head)?.[1])
+    const isHidden = hides(end) ?? isHiding(valueOf(head, 'pStyle'))
     if ((isDeleted || isHidden) && part.endsWith('</w:p>')) {
       const text = part.slice(head.length, -'</w:p>'.length).replace(DELETED_TEXT, '')
-      const nextHead = HEAD.exec(parts[next] ?? '')?.[0]
       const endsSection = head.includes('<w:sectPr')
-      if (isDeleted && nextHead && !endsSection) {
-        parts[next] = nextHead + text + parts[next]!.slice(nextHead.length)
+      if (isDeleted && HEAD.test(parts[next] ?? '') && !endsSection) {
+        carried.push(text)
         parts[index] = ''
       }
       else if (!SHOWN.test(text)) {
@@ -36,8 +38,11 @@ export function joinParagraphs(markup: string, styleSheet: string): string {
         parts[index] = endsSection ? `${head}</w:p>` : ''
       }
     }
-    if (!BETWEEN.test(parts[index]!))
+    if (!BETWEEN.test(parts[index]!)) {
+      if (carried.length > 0)
+        parts[next] = parts[next]!.replace(HEAD, nextHead => nextHead + carried.splice(0).reverse().join(''))
       next = index
+    }
   }
   return parts.join('')
 }

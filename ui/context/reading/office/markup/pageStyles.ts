@@ -1,12 +1,12 @@
-import { readOpenStyles } from './openStyles.ts'
+import { readOpenDocumentStyles } from './openDocumentStyles.ts'
 
 /**
  * In OpenDocument the style of a paragraph or table, or one that this is based on, can begin pages with another header.
- * The package misses that in lists, and where the style has it from another. Empty paragraphs before the text name all such pages.
+ * The package overlooks such styles in lists, and those that are only based on one. Empty paragraphs before the text name all such pages.
  */
 export function namePageStyles(files: Record<string, string>): Record<string, string> {
   const { 'content.xml': content = '' } = files
-  const findStyle = readOpenStyles(files, 'paragraph|table')
+  const findStyle = readOpenDocumentStyles(files, 'paragraph|table')
   // Deleted paragraphs stand before all others.
   const text = content.slice(content.lastIndexOf('</text:tracked-changes>') + 1)
   const used = new Set(Array.from(text.matchAll(/<(?:text:[hp]|table:table)\s[^<>]*?\b(?:text|table):style-name="([^"]*)"/g), ([, name]) => name))

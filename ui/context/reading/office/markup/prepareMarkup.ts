@@ -1,11 +1,11 @@
 import type { ArchiveFiles } from '../../unpack.ts'
 import { nameEquations } from './equationFields.ts'
 import { markFormulas } from './formulaSigns.ts'
-import { hideOpenText } from './hiddenOpenText.ts'
+import { hideOpenDocumentText } from './hiddenOpenDocumentText.ts'
 import { hideWordText } from './hiddenWordText.ts'
-import { numberItems } from './openNumbers.ts'
+import { numberItems } from './openDocumentNumbers.ts'
 import { namePageStyles } from './pageStyles.ts'
-import { nameOpenSymbols, nameSymbols } from './symbolFonts.ts'
+import { nameOpenDocumentSymbols, nameSymbols } from './symbolFonts.ts'
 import { nameRaisedLooks, raiseRuns, withoutFormerLooks } from './textLooks.ts'
 import { numberParagraphs } from './wordNumbers.ts'
 
@@ -40,7 +40,7 @@ const CHANGES: [RegExp, (markup: string) => string][] = [
 ]
 
 /** Steps that need several parts of a file. Each leaves other kinds of files as they are. */
-const STEPS = [hideWordText, numberParagraphs, nameOpenSymbols, numberItems, hideOpenText, namePageStyles]
+const STEPS = [hideWordText, numberParagraphs, nameOpenDocumentSymbols, numberItems, hideOpenDocumentText, namePageStyles]
 
 /** Writes what the package passes over or mistakes so that it reads it as it is shown. */
 export function prepareMarkup(files: ArchiveFiles): ArchiveFiles {

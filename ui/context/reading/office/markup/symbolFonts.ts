@@ -1,5 +1,5 @@
 import { codePoint as findDingbat } from 'dingbat-to-unicode'
-import { readOpenStyles, valueOf } from './openStyles.ts'
+import { readOpenDocumentStyles, valueOf } from './openDocumentStyles.ts'
 
 /** Symbol, Wingdings and Webdings have signs at the places of letters. Files give such a place as the letter's code, or count it from F000 on. For other fonts there is no answer. */
 export const signAt = (font: string, place: number): string | undefined => findDingbat(font, place >> 8 === 0xF0 ? place & 0xFF : place)?.string
@@ -16,7 +16,7 @@ function nameSymbol(symbol: string): string {
 }
 
 const PLACES = /[\uF020-\uF0FF]/g
-/** The signs that a text of such a font shows. */
+/** A text with the signs that its font shows at such places. */
 function asShown(text: string, font: string) {
   return text.replace(PLACES, (place) => {
     const sign = signAt(font, place.charCodeAt(0))
@@ -42,11 +42,11 @@ export function nameSymbols(markup: string): string {
 }
 
 /** Writes the signs of such fonts in OpenDocument texts, where a style names the font. */
-export function nameOpenSymbols(files: Record<string, string>): Record<string, string> {
+export function nameOpenDocumentSymbols(files: Record<string, string>): Record<string, string> {
   const { 'content.xml': content = '' } = files
   if (content.search(PLACES) < 0)
     return files
-  const findStyle = readOpenStyles(files, 'text')
+  const findStyle = readOpenDocumentStyles(files, 'text')
   const fonts = new Map(Array.from(content.matchAll(/<style:font-face\s[^<>]*>/g), ([face]) => [valueOf(face, 'style:name'), valueOf(face, 'svg:font-family')]))
   const named = content.replace(/(<text:span\s[^<>]*(?<!\/)>)([^<]+)/g, (_, tag: string, text: string) => tag + asShown(text, fonts.get(findStyle(valueOf(tag, 'text:style-name'), 'style:font-name')?.value) ?? ''))
   return { ...files, 'content.xml': named }

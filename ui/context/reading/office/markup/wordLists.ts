@@ -22,7 +22,7 @@ export interface List {
 }
 
 /** An attribute of the first such element, as it is written. */
-function valueOf(markup: string, element: string, attribute = 'val'): string | undefined {
+export function valueOf(markup: string, element: string, attribute = 'val'): string | undefined {
   return new RegExp(`<w:${element}\\s[^<>]*?\\bw:${attribute}=(["'])(.*?)\\1`, 's').exec(markup)?.[2]
 }
 

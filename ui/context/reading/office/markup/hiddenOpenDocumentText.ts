@@ -1,7 +1,7 @@
-import { readOpenStyles, valueOf } from './openStyles.ts'
+import { readOpenDocumentStyles, valueOf } from './openDocumentStyles.ts'
 
 /** Where a part of an OpenDocument text begins or ends. */
-const OPEN_PARTS = /<(\/?)(text:(?:span|[ph]|section))(?=[\s/>])([^<>]*?)(\/?)>/g
+const PARTS = /<(\/?)(text:(?:span|[ph]|section))(?=[\s/>])([^<>]*?)(\/?)>/g
 
 /** Parts that say nothing look like what is around them. */
 function withoutHiddenParts(markup: string, hides: (name: string, attributes: string) => boolean | undefined): string {
@@ -9,7 +9,7 @@ function withoutHiddenParts(markup: string, hides: (name: string, attributes: st
   let shownFrom = 0
   let isHidden = false
   const around: boolean[] = []
-  for (const { 0: tag, 1: end, 2: name, 3: attributes, 4: isEmpty, index } of markup.matchAll(OPEN_PARTS)) {
+  for (const { 0: tag, 1: end, 2: name, 3: attributes, 4: isEmpty, index } of markup.matchAll(PARTS)) {
     if (isEmpty)
       continue
     const wasHidden: boolean = isHidden
@@ -25,10 +25,10 @@ function withoutHiddenParts(markup: string, hides: (name: string, attributes: st
 }
 
 /** Leaves out what the author of an OpenDocument text has hidden, such as notes that must not reach the other side. */
-export function hideOpenText(files: Record<string, string>): Record<string, string> {
+export function hideOpenDocumentText(files: Record<string, string>): Record<string, string> {
   if (!Object.values(files).some(markup => markup.includes(' text:display="none"')))
     return files
-  const [findTextStyle, findParagraphStyle] = [readOpenStyles(files, 'text'), readOpenStyles(files, 'paragraph')]
+  const [findTextStyle, findParagraphStyle] = [readOpenDocumentStyles(files, 'text'), readOpenDocumentStyles(files, 'paragraph')]
   const hidesSection = (name: string, attributes: string) => (name === 'text:section' && valueOf(attributes, 'text:display') === 'none') || undefined
   function hidesText(name: string, attributes: string): boolean | undefined {
     const findStyle = name === 'text:span' ? findTextStyle : findParagraphStyle

@@ -13,16 +13,16 @@ const looks = [
   '<style:style style:name="Sign" style:family="text"><style:text-properties style:font-name="Signs"/></style:style>',
   '<style:style style:name="Secret" style:family="text"><style:text-properties text:display="none"/></style:style>',
   '<style:style style:name="Aside" style:family="paragraph"><style:text-properties text:display="none"/></style:style>',
-  '<style:style style:name="Open" style:family="text"><style:text-properties text:display="true"/></style:style>',
+  '<style:style style:name="Shown" style:family="text"><style:text-properties text:display="true"/></style:style>',
   '<style:style style:name="Chapter" style:family="paragraph" style:default-outline-level="1"/>',
   '<style:style style:name="Preface" style:family="paragraph" style:parent-style-name="Chapter" style:list-style-name=""/>',
 ].join('')
 const outline = '<text:outline-style style:name="Outline"><text:outline-level-style text:level="1" style:num-format="A"/><text:outline-level-style text:level="2" style:num-format="1" text:display-levels="2"/></text:outline-style>'
 
-async function read(body: string): Promise<string> {
+async function read(body: string, outlineStyle = outline): Promise<string> {
   const parts = {
     'content.xml': `<office:document-content ${names}><office:automatic-styles>${looks}</office:automatic-styles><office:body><office:text>${body}</office:text></office:body></office:document-content>`,
-    'styles.xml': `<office:document-styles ${names}><office:styles>${outline}</office:styles></office:document-styles>`,
+    'styles.xml': `<office:document-styles ${names}><office:styles>${outlineStyle}</office:styles></office:document-styles>`,
   }
   const files = Object.fromEntries(Object.entries(parts).map(([path, markup]) => [path, strToU8(markup) as Uint8Array<ArrayBuffer>]))
   const { pieces } = await readOfficeFile(files, 'odt')
@@ -30,7 +30,7 @@ async function read(body: string): Promise<string> {
 }
 
 const paragraph = (text: string, style = '') => `<text:p text:style-name="${style}">${text}</text:p>`
-const open = (text: string) => `<text:span text:style-name="Open">${text}</text:span>`
+const shown = (text: string) => `<text:span text:style-name="Shown">${text}</text:span>`
 const heading = (text: string, style: string, level = 1) => `<text:h text:style-name="${style}" text:outline-level="${level}">${text}</text:h>`
 const item = (content: string, more = '') => `<text:list-item ${more}>${content}</text:list-item>`
 const inner = (...items: string[]) => `<text:list>${items.join('')}</text:list>`
@@ -46,8 +46,13 @@ it.each([
   ['items without a number, or without a paragraph before their list', list(clauses, `<text:list-header>${paragraph('a')}</text:list-header>`, item(inner(item(paragraph('b')))), item(paragraph('c'))), 'a|1.1) b|§ 2 c'],
   ['letters behind "z"', list('text:style-name="Letters"', item(paragraph('x')), item(paragraph('y'))), 'aa x|ab y'],
   ['the numbers of headings, unless their style has none', heading('a', 'Preface') + heading('b', 'Chapter') + heading('c', 'Chapter', 2) + heading('d', 'Chapter'), 'a|A b|A.1 c|B d'],
+  ['headings on a level that no text has', heading('a', 'Chapter') + heading('b', 'Chapter', 30_000_000) + heading('c', 'Chapter', -5), 'A a|b|B c'],
   ['what was filled in, and signs of symbol fonts', paragraph('<loext:content-control loext:checkbox="true">☒</loext:content-control> yes, 10 <text:span text:style-name="Sign">\uF0A3</text:span> 20'), '☒ yes, 10 ≤ 20'],
-  ['nothing hidden', `${paragraph('a<text:span text:style-name="Secret">b<text:span>c</text:span></text:span>d')}${paragraph(`e${open('f')}g`, 'Aside')}<text:section text:display="none">${paragraph(open('h'))}</text:section>${paragraph('i')}`, 'ad|f|i'],
+  ['nothing hidden', `${paragraph('a<text:span text:style-name="Secret">b<text:span>c</text:span></text:span>d')}${paragraph(`e${shown('f')}g`, 'Aside')}<text:section text:display="none">${paragraph(shown('h'))}</text:section>${paragraph('i')}`, 'ad|f|i'],
 ])('reads of an OpenDocument text %s', async (_, body, expected) => {
   expect((await read(body)).split(/ *\n\s*/).join('|')).toBe(expected)
+})
+
+it.each(['', ' style:name="WW_OutlineListStyle"'])('numbers headings by the outline, whatever its name: %s', async (name) => {
+  expect(await read(heading('a', 'Chapter'), outline.replace(' style:name="Outline"', name))).toBe('A a')
 })

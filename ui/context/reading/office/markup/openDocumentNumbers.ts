@@ -1,5 +1,5 @@
 import { toNumeral } from './numerals.ts'
-import { readOpenStyles, valueOf } from './openStyles.ts'
+import { readOpenDocumentStyles, valueOf } from './openDocumentStyles.ts'
 
 interface Level {
   format: string
@@ -11,10 +11,13 @@ type Levels = (Level | undefined)[]
 
 const FORMATS: Record<string, string> = { '': 'none', 'a': 'lowerColumn', 'A': 'upperColumn', 'i': 'lowerRoman', 'I': 'upperRoman', '01, 02, 03, ...': 'decimalZero' }
 
+/** From 1 to 10, whatever the file says. */
+const placeOf = (tag: string, attribute: string) => Math.max(1, Math.min(10, Number(valueOf(tag, attribute)) || 1))
+
 function readLevels(style: string): Levels {
   const levels: Levels = []
   for (const [tag] of style.matchAll(/<text:(?:list-level-style-number|outline-level-style)\s[^<>]*>/g)) {
-    const place = Math.min(10, Number(valueOf(tag, 'text:level')))
+    const place = placeOf(tag, 'text:level')
     const format = valueOf(tag, 'style:num-format') ?? ''
     const name = FORMATS[format] ?? 'decimal'
     const first = place - Number(valueOf(tag, 'text:display-levels') ?? 1)
@@ -43,7 +46,7 @@ function count(counts: number[], levels: Levels, index: number, start?: number):
 
 interface List {
   style?: string
-  /** How many lists it stands in. */
+  /** How many other lists are around the list. */
   index: number
   counts: number[]
   /** An item has begun, and the next paragraph shows its number. */
@@ -57,11 +60,12 @@ const PARTS = /<(\/?)(text:(?:list(?:-item|-header)?|[ph]|note-body)|table:table
 
 function writeNumbers(markup: string, styles: Map<string | undefined, Levels>, outlineNumber: (heading: string) => string): string {
   const byId = new Map<string | undefined, List>()
-  const open: (List | undefined)[] = []
+  /** The lists that have begun, and nothing for parts that hold lists of their own. */
+  const around: (List | undefined)[] = []
   let last: List | undefined
 
   function begin(tag: string): List {
-    const outer = open.at(-1)
+    const outer = around.at(-1)
     const style = valueOf(tag, 'text:style-name') ?? outer?.style
     const goesOn = valueOf(tag, 'text:continue-numbering') === 'true'
     if (outer) {
@@ -77,7 +81,7 @@ function writeNumbers(markup: string, styles: Map<string | undefined, Levels>, o
   }
 
   return markup.replace(PARTS, (whole: string, end: string, name: string, attributes: string, isEmpty: string) => {
-    const list = open.at(-1)
+    const list = around.at(-1)
     if (name === 'text:p' || name === 'text:h') {
       const { item } = list ?? {}
       if (end || (list && !item))
@@ -93,10 +97,10 @@ function writeNumbers(markup: string, styles: Map<string | undefined, Levels>, o
       Object.assign(list ?? {}, { item, hasInner: false })
     }
     else if (end) {
-      open.pop()
+      around.pop()
     }
     else if (!isEmpty) {
-      open.push(name === 'text:list' ? begin(attributes) : undefined)
+      around.push(name === 'text:list' ? begin(attributes) : undefined)
     }
     return whole
   })
@@ -108,13 +112,17 @@ export function numberItems(files: Record<string, string>): Record<string, strin
   if (!content.includes('<office:text'))
     return files
   const styles = new Map([...readListStyles(styleSheet), ...readListStyles(content)])
-  const findStyle = readOpenStyles(files, 'paragraph')
+  const findStyle = readOpenDocumentStyles(files, 'paragraph')
+  const [outlineStyle = ''] = /<text:outline-style[\s>][\s\S]*?<\/text:outline-style>/.exec(styleSheet) ?? []
+  const outlineLevels = readLevels(outlineStyle)
+  /** Headings may name the outline as their list. */
+  const outlineNames = [undefined, 'Outline', valueOf(outlineStyle, 'style:name')]
   const outline: number[] = []
   function outlineNumber(heading: string): string {
     const style = valueOf(heading, 'text:style-name')
-    const isCounted = findStyle(style, 'style:default-outline-level') && (findStyle(style, 'style:list-style-name')?.value ?? 'Outline') === 'Outline' && valueOf(heading, 'text:is-list-header') !== 'true'
+    const isCounted = findStyle(style, 'style:default-outline-level') && outlineNames.includes(findStyle(style, 'style:list-style-name')?.value) && valueOf(heading, 'text:is-list-header') !== 'true'
     const start = valueOf(heading, 'text:restart-numbering') === 'true' ? Number(valueOf(heading, 'text:start-value') ?? 1) : undefined
-    return isCounted ? count(outline, styles.get('Outline') ?? [], Number(valueOf(heading, 'text:outline-level') ?? 1) - 1, start) : ''
+    return isCounted ? count(outline, outlineLevels, placeOf(heading, 'text:outline-level') - 1, start) : ''
   }
 
   /** Keeps the package from writing numbers of its own. No text stands on level 11: it only marks the list as numbered. */
