@@ -1,4 +1,5 @@
 import type { WorkSheet } from '@e965/xlsx'
+import { valueOf } from '../office/markup/openDocumentStyles.ts'
 import { LAST_COLUMN } from './excelLooks.ts'
 
 const SIGNS: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: '\'' }
@@ -15,8 +16,6 @@ interface OpenDocumentSheet {
 
 /** By the name as the file writes it, "P&amp;L": the package gives no other. */
 export type OpenDocumentSheets = Map<string, OpenDocumentSheet>
-
-const valueOf = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
 
 function decode(text: string): string {
   return text.replace(/&(?:#(\d{1,6}|x[\dA-F]{1,5})|(\w+));/gi, (written, code?: string, sign?: string) => code ? String.fromCodePoint(Number(`0${code}`)) : SIGNS[sign!] ?? written)
