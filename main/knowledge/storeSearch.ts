@@ -79,7 +79,7 @@ function findByNumbers(db: DatabaseSync, stackId: string, text: string): Candida
   const numbers = toWordQueries(text.split(/\s+/).filter(word => /\p{N}/u.test(word)).join(' '))
   const total = Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total)
   const holding = db.prepare(`SELECT count(*) AS count FROM (SELECT 1 FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH ? LIMIT ${COMMON_COUNT})`)
-  const rare = numbers.filter(number => Number(holding.get(number)!.count) < Math.min(COMMON_COUNT, total / COMMON_SHARE))
+  const rare = numbers.filter(number => Number(holding.get(number)!.count) < Math.min(COMMON_COUNT, Math.max(2, total / COMMON_SHARE)))
   return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, MOST_NUMBERED_HITS) : []
 }
 

@@ -31,16 +31,19 @@ function addComments(cell: CellObject): void {
 
 const hasText = (cell: CellObject | undefined) => cell !== undefined && utils.format_cell(cell).trim() !== ''
 
+/** The columns that hold something, each with its first text. */
+type FilledColumns = Map<number, CellObject | undefined>
+
 /** A list may have been filtered for what counts, and months folded away beside their quarter. Many people forget a filter: a model gets all rows and columns, and learns which ones the sheet does not show. */
-function markHidden({ '!data': rows = [], '!rows': looksOfRows = [], '!cols': looksOfColumns = [] }: WorkSheet, filled: Set<number>): void {
+function markHidden({ '!data': rows = [], '!rows': looksOfRows = [], '!cols': looksOfColumns = [] }: WorkSheet, filled: FilledColumns): void {
   const mark = (cell: CellObject | undefined, text: string) => cell && setText(cell, `${utils.format_cell(cell)} [hidden ${text}]`)
-  looksOfColumns.forEach((looks, column) => looks.hidden && filled.has(column) && mark(rows.find(cells => hasText(cells?.[column]))?.[column], 'column'))
+  looksOfColumns.forEach((looks, column) => looks.hidden && mark(filled.get(column), 'column'))
   looksOfRows.forEach((looks, row) => looks.hidden && mark(rows[row]?.findLast(hasText), 'row'))
 }
 
 /** Takes the columns that hold something. One row may be coloured over all that there are, and OpenDocument writes equal cells only once. */
 function showFilled(sheet: WorkSheet, date1904?: boolean): void {
-  const filled = new Set<number>()
+  const filled: FilledColumns = new Map()
   for (const cells of sheet['!data'] ?? []) {
     cells?.forEach((cell, column) => {
       showWhole(cell, date1904)
@@ -48,12 +51,12 @@ function showFilled(sheet: WorkSheet, date1904?: boolean): void {
         setText(cell, strike(utils.format_cell(cell)))
       addComments(cell)
       if (cell.t !== 'z')
-        filled.add(column)
+        filled.set(column, filled.get(column) ?? (hasText(cell) ? cell : undefined))
     })
   }
   markHidden(sheet, filled)
   const { s: start, e: end } = utils.decode_range(sheet['!ref'] ?? 'A1')
-  sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled) }, { ...end, c: Math.max(...filled) }) : undefined
+  sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled.keys()) }, { ...end, c: Math.max(...filled.keys()) }) : undefined
 }
 
 function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolean, openDocumentSheets?: OpenDocumentSheets): ReadDocument {
