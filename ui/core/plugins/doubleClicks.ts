@@ -26,7 +26,7 @@ export function endDoubleClicksWhereTheyBegan(): void {
       return
     const { button, look, overlays } = first
     const hitsAnother = button && second.button !== button && second.look !== look
-    const isMisled = event.detail === 2 && (hitsAnother || second.overlays.some(overlay => !overlays.includes(overlay)))
+    const isMisled = event.detail > 1 && (hitsAnother || second.overlays.some(overlay => !overlays.includes(overlay)))
     spared = isMisled || (event.detail > 2 && second.button === spared) ? second.button : null
     if (isMisled || spared) {
       event.preventDefault()

@@ -98,6 +98,13 @@ it('the second half of a double click is for the button that the first one has p
   [2, 3].forEach(detail => click(document.querySelector('button')!, detail))
   expect(heard, 'a third click').not.toHaveBeenCalled()
 
+  document.body.innerHTML = '<button>Stop</button>';
+  [1, 2].forEach(detail => click(document.querySelector('button')!, detail))
+  heard.mockClear()
+  document.body.innerHTML = '<button>Order</button>'
+  click(document.querySelector('button')!, 3)
+  expect(heard, 'a third click after the second was heard').not.toHaveBeenCalled()
+
   document.body.innerHTML = '<button>Save</button><button>Run</button>'
   const [save, run] = document.querySelectorAll('button')
   click(save!, 1)

@@ -1,0 +1,19 @@
+import { useRoute } from 'vue-router'
+import { conversationIdOfPath } from '#ui/core/conversationRoute.ts'
+import { placeOfSplit } from '../split/placeOfSplit.ts'
+import { useActiveTextConversationSession } from './activeTextConversationSession.ts'
+
+/**
+ * Tells whether the user has left a split's conversation for another one that is still being opened.
+ * The split shows until then, but what is typed and sent there was meant for the other one.
+ */
+export function useLeaving(splitId: string): () => boolean {
+  const route = useRoute()
+  const session = useActiveTextConversationSession()
+  const place = placeOfSplit(splitId)
+  return () => {
+    const wanted = conversationIdOfPath(route.path)
+    // Where the other one cannot be opened, this one takes prompts again.
+    return session.arrival !== undefined && wanted !== undefined && wanted !== place.conversationId
+  }
+}
