@@ -1,8 +1,7 @@
 import { relative } from 'node:path'
 import ignore from 'ignore'
-import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { DATABASE_FILE_NAME, WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { isTooDeep, withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
-import { DATABASE_FILE_NAME } from '../storage/storageFiles.ts'
 
 /** Tells whether a path, relative and with slashes, is left out. */
 export type IgnoreTest = (path: string, isFolder: boolean) => boolean

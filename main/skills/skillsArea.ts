@@ -5,8 +5,8 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { builtInSkills, retiredSkillHashes } from '#registries/skills.ts'
+import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
 import { handleAll } from '../shell/channelRegistry.ts'
-import { DEFAULT_WORKSPACE_SLUG } from '../storage/workspaceLocations.ts'
 import { createSkillStore } from './skillStore.ts'
 
 interface SkillsAreaOptions {

@@ -7,6 +7,7 @@ import { access, constants, copyFile, open, readdir, rm, stat } from 'node:fs/pr
 import { join } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
+import { DATABASE_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
 import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
 import { dropRunnable, hasRules, listRunnable, shortenNames } from './foreignSchema.ts'
@@ -31,17 +32,17 @@ export interface ArchiveFunctions {
   scan: (root: string, inUse: string[]) => LostWorkspaceFile[]
 }
 
-const DATABASE = 'vorn.cloud.db'
 /** Where an archive has what other areas keep of a workspace, below the workspace's own folder. */
 export const ELSEWHERE = 'elsewhere'
 /** Folders of other areas. Each gets a place of its own later, so its links may not leave it. */
 const FOLDER_ELSEWHERE = new RegExp(`^[^/]+/${ELSEWHERE}/[^/]+(?=/)`)
+const DATABASE = RegExp.escape(DATABASE_FILE_NAME)
 /** The databases in an archive, and the files that SQLite keeps beside them while they are in use. */
-const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?vorn\\.cloud\\.db|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
+const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?${DATABASE}|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
 /** Databases that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
-const OWN_DATABASE = /\/(?:vorn\.cloud\.db|knowledge-stores\/[^/]+)$/
+const OWN_DATABASE = new RegExp(`/(?:${DATABASE}|knowledge-stores/[^/]+)$`)
 /** Copies of a workspace's database. They still hold what was deleted since. */
-const PUT_ASIDE = /^[^/]+\/vorn\.cloud\.db\.(?:damaged|replaced)-/
+const PUT_ASIDE = new RegExp(`^[^/]+/${DATABASE}\\.(?:damaged|replaced)-`)
 const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
 
 export function createService({ log }: ThreadSurroundings): ThreadService<ArchiveFunctions> {
@@ -153,7 +154,7 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
       }
       const entries = await readdir(folder, { withFileTypes: true })
       return entries.filter(entry => entry.isDirectory()).map(({ name }) => {
-        const database = join(folder, name, DATABASE)
+        const database = join(folder, name, DATABASE_FILE_NAME)
         return { name, database: existsSync(database) ? describe(database) : undefined }
       })
     }),

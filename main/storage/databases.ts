@@ -9,15 +9,13 @@ import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { PackedValue } from '#shared/bridgeFrames.ts'
-import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { DATABASE_FILE_NAME, DEFAULT_WORKSPACE_SLUG, WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { renamePatiently } from '../shell/system/files.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { createThread } from '../threads/thread.ts'
 import { createQuickReads } from './quickReads.ts'
 import { doesAnswer } from './silentDisks.ts'
-import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { slugOfPath } from './storagePaths.ts'
-import { DEFAULT_WORKSPACE_SLUG } from './workspaceLocations.ts'
 
 interface DatabasesOptions {
   /** File path of a logical path; throws when the path may not be used now. */

@@ -6,9 +6,9 @@ import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
 import { cp, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
+import { DATABASE_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { comparablePath } from '../shell/system/nativePaths.ts'
 import { listArrivals } from './listArrivals.ts'
-import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
 interface LostWorkspacesOptions {

@@ -3,6 +3,7 @@ import type { ResolveStoragePath } from './resolveStoragePath.ts'
 import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { copyFile, lstat, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { DATABASE_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { renamePatiently } from '../shell/system/files.ts'
 import { withLinkedFolders } from './linkedFolders.ts'
 import { doesAnswer } from './silentDisks.ts'
@@ -23,8 +24,6 @@ interface StorageFilesOptions {
   log: { error: (...args: unknown[]) => void }
   platform?: NodeJS.Platform
 }
-
-export const DATABASE_FILE_NAME = 'vorn.cloud.db'
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
 export function createStorageFiles({ locations, closeWorkspace, removeFolder, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log, platform = process.platform }: StorageFilesOptions) {

@@ -9,16 +9,14 @@ import type { WorkspaceLocations } from './workspaceLocations.ts'
 import { existsSync } from 'node:fs'
 import { access, constants, cp, mkdir, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { DATABASE_FILE_NAME, DEFAULT_WORKSPACE_SLUG, WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { ensureRoom, renamePatiently, whenFull } from '../shell/system/files.ts'
 import { createRestingThread } from '../threads/restingThread.ts'
 import { ELSEWHERE } from './archiveService.ts'
 import { listArrivals } from './listArrivals.ts'
 import { createLostWorkspaces } from './lostWorkspaces.ts'
 import { removeUnfinished, unfinishedPath } from './relocation.ts'
-import { DATABASE_FILE_NAME } from './storageFiles.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
-import { DEFAULT_WORKSPACE_SLUG } from './workspaceLocations.ts'
 
 interface WorkspaceArchivesOptions {
   userDataPath: string

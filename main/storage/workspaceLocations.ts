@@ -3,12 +3,11 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { access, constants, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, parse, resolve } from 'node:path'
+import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
 import { createOrder } from '#shared/createOrder.ts'
 import { pathExists, renamePatiently } from '../shell/system/files.ts'
 import { assertAnswers, doesAnswer } from './silentDisks.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
-
-export const DEFAULT_WORKSPACE_SLUG = 'default'
 
 interface WorkspaceLocation {
   parentPath: string

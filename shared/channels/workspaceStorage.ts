@@ -53,6 +53,11 @@ export type TextFileEncoding = 'utf8' | 'utf-8' | 'utf16le' | 'latin1' | 'ascii'
 
 interface Success { success: true }
 
+/** A workspace's database, in the folder that its slug names. */
+export const DATABASE_FILE_NAME = 'vorn.cloud.db'
+/** The workspace that is always there. Its database also keeps what belongs to the whole device. */
+export const DEFAULT_WORKSPACE_SLUG = 'default'
+
 /** Stands beside a workspace's database from its first use on, and tells whose it is. */
 export const WORKSPACE_MARKER_FILE_NAME = 'vorn.workspace.json'
 

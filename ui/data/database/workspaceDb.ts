@@ -1,6 +1,7 @@
 import type { WorkspaceDatabase } from './workspaceDatabase.ts'
 import { eq } from 'drizzle-orm'
-import { DEFAULT_WORKSPACE_SLUG, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
+import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { logDebug, logNotice } from '#ui/core/log/log.ts'
 import { careForWorkspaceSchema } from '../migrations/careForWorkspaceSchema.ts'
 import { schemaWorkspaces } from '../schema/schema.ts'

@@ -1,4 +1,5 @@
-import { DEFAULT_WORKSPACE_SLUG, VORN_BACKUP_FILE_NAME } from '#ui/core/constants/workspaces.ts'
+import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
+import { VORN_BACKUP_FILE_NAME } from '#ui/core/constants/workspaces.ts'
 import { announceDeletion } from '#ui/core/deletions.ts'
 import { forgetAllDrafts } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'

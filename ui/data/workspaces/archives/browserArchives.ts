@@ -1,6 +1,6 @@
 import type { DatabaseDescription } from '#shared/channels/workspaceArchives.ts'
 import type { ArchiveStorage, OpenedArchive, PackRequest } from './archiveStorage.ts'
-import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { DATABASE_FILE_NAME, WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
 import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { logWarn } from '#ui/core/log/log.ts'
@@ -9,7 +9,6 @@ import { holdUnfinished, newImportFolder, replaceBrowserFolders } from '../../da
 import { packFiles, unzipToOpfsDirectory } from '../../files/fileArchives.ts'
 import { readOpfsDirectory, readOpfsFile, removeOpfsDirectory, walkOpfsFiles, writeOpfsFile } from '../../files/opfsFiles.ts'
 
-const DATABASE = 'vorn.cloud.db'
 const SCRATCH_PATH = 'lost-found/packed.db'
 
 /** Workspaces that the browser keeps; none where it has no such storage. */
@@ -37,9 +36,9 @@ export async function* readBrowserWorkspace(slug: string): AsyncGenerator<{ path
   const folder = fullWorkspacePath(slug)
   for (const fullPath of await walkOpfsFiles(folder)) {
     const path = fullPath.slice(folder.length + 1)
-    if (path.startsWith(`${DATABASE}-`))
+    if (path.startsWith(`${DATABASE_FILE_NAME}-`))
       continue
-    const file = path === DATABASE ? await openBrowserDatabase(fullPath).exportFile() : await readOpfsFile(fullPath)
+    const file = path === DATABASE_FILE_NAME ? await openBrowserDatabase(fullPath).exportFile() : await readOpfsFile(fullPath)
     if (file)
       yield { path, file }
   }
@@ -76,7 +75,7 @@ async function open(archive: Blob, signal?: AbortSignal): Promise<OpenedArchive>
     const names = (await readOpfsDirectory(folder).catch(() => [])).filter(({ kind }) => kind === 'directory').map(({ name }) => name)
     const folders = []
     for (const name of names) {
-      const path = `${folder}/${name}/${DATABASE}`
+      const path = `${folder}/${name}/${DATABASE_FILE_NAME}`
       const file = await readOpfsFile(path)
       if (file)
         await writeOpfsFile(path, withoutWriteAheadLog(await file.arrayBuffer()))
@@ -119,7 +118,7 @@ export async function packBrowserWorkspaces({ slugs, added = {}, signal }: Omit<
   for (const slug of slugs ?? await listBrowserWorkspaces()) {
     for await (const { path, file } of readBrowserWorkspace(slug)) {
       signal?.throwIfAborted()
-      files[`${slug}/${path}`] = new Uint8Array(await (path === DATABASE ? await forgetDeleted(file) : file).arrayBuffer())
+      files[`${slug}/${path}`] = new Uint8Array(await (path === DATABASE_FILE_NAME ? await forgetDeleted(file) : file).arrayBuffer())
     }
   }
   const archive = await packFiles(files)

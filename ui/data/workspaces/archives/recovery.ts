@@ -1,6 +1,7 @@
 import type { WorkspaceRow } from '../../schema/schema.ts'
+import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
-import { DEFAULT_WORKSPACE_SLUG, fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
+import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logDebug, logError, logInfo, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
