@@ -19,6 +19,7 @@ import { damaged, DEFLATED, directoryRecord, endRecords, fileHeader, findContent
  * ZIP archives of any size, written to and read from disk piece by piece. The tools of the systems are missing
  * on some machines and end at 2 GB on others.
  */
+
 export interface ZipSource {
   /** Ends with "/" for an empty folder. */
   name: string

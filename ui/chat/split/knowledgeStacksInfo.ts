@@ -17,9 +17,9 @@ export const CUSTOM_QUERY_DEFAULTS = {
 
 export const QUERY_FIELDS = ['promptPrefix', 'numberOfChunks', 'similarityThreshold', 'searchType', 'synthesizePrompt', 'enablePiiScrubbing', 'fullContentContextLimit', 'mode', 'rerankModel'] as const
 
-export type KnowledgeStackQuerySettings = Partial<Omit<KnowledgeStacksInfo, 'knowledgeStackIds'>>
+export type SplitQuerySettings = Partial<Omit<KnowledgeStacksInfo, 'knowledgeStackIds'>>
 
-export function hasKnowledgeStackQuerySettings(settings: KnowledgeStackQuerySettings | null | undefined): boolean {
+export function hasKnowledgeStackQuerySettings(settings: SplitQuerySettings | null | undefined): boolean {
   return QUERY_FIELDS.some(field => settings?.[field] !== undefined)
 }
 

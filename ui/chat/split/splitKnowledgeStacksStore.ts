@@ -1,5 +1,5 @@
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
-import type { KnowledgeStackQuerySettings } from './knowledgeStacksInfo.ts'
+import type { SplitQuerySettings } from './knowledgeStacksInfo.ts'
 import { computed } from 'vue'
 import { normalizeIds } from './idLists.ts'
 import { comparableKnowledgeStacksInfo, CUSTOM_QUERY_DEFAULTS, hasKnowledgeStackQuerySettings, QUERY_FIELDS, resolveKnowledgeStacksQuerySettingsMode } from './knowledgeStacksInfo.ts'
@@ -11,7 +11,7 @@ export const useSplitKnowledgeStacksStore = defineScopedStore((scopeId) => {
   const choices = useSplitChoices(scopeId)
   const knowledgeStacksInfo = computed(() => choices.chosen.knowledgeStacksInfo)
 
-  function updateKnowledgeStacksInfo({ knowledgeStacks, settings = {} }: { knowledgeStacks?: { id: string }[] | null, settings?: KnowledgeStackQuerySettings }): void {
+  function updateKnowledgeStacksInfo({ knowledgeStacks, settings = {} }: { knowledgeStacks?: { id: string }[] | null, settings?: SplitQuerySettings }): void {
     const current = knowledgeStacksInfo.value
     const knowledgeStackIds = normalizeIds(knowledgeStacks ? knowledgeStacks.map(({ id }) => id) : current?.knowledgeStackIds) ?? []
     const querySettingsMode = settings.querySettingsMode
