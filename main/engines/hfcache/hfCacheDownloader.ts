@@ -3,23 +3,19 @@ import type { ThreadLog } from '../../threads/threadService.ts'
 import type { CachedRepository } from './cachedRepository.ts'
 import type { ProgressCount } from './downloadProgress.ts'
 import type { RepositoryFile } from './modelRepository.ts'
-import { once } from 'node:events'
-import { createWriteStream } from 'node:fs'
 import { mkdir, rm, stat, statfs } from 'node:fs/promises'
-import { basename, dirname, join, posix } from 'node:path'
-import { finished } from 'node:stream/promises'
+import { basename, join, posix } from 'node:path'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
-import { explainHubStatus } from '../../shell/modelHub.ts'
 import { goOnAfterCuts } from '../../shell/system/downloads.ts'
-import { sha256OfFile } from '../../shell/system/fileDigest.ts'
-import { pathExists, renamePatiently, whenFull } from '../../shell/system/files.ts'
+import { pathExists, whenFull } from '../../shell/system/files.ts'
 import { comparablePath } from '../../shell/system/nativePaths.ts'
 import { whenOffline } from '../whenOffline.ts'
 import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { createDownloadNotes } from './downloadNotes.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
+import { fetchFile, sizeOf } from './fetchFile.ts'
 import { partsOfModel } from './modelParts.ts'
-import { isPathWithin, listRepository, requestFile, resolveCommit } from './modelRepository.ts'
+import { isPathWithin, listRepository, resolveCommit } from './modelRepository.ts'
 import { findNeededContents } from './removeEntries.ts'
 
 const ALLOWED_FILENAMES = ['LICENSE', '.gitattributes', 'merges.txt', 'tokenizer.model', 'tokenizer.json', 'config.json', 'generation_config.json']
@@ -28,8 +24,6 @@ const ALLOWED_EXTENSIONS = ['.gguf', '.ggml', '.safetensors', '.json', '.txt', '
 /** What a model needs to run; the rest of its repository stays away. */
 export const isAllowedFile = (path: string): boolean => ALLOWED_FILENAMES.includes(basename(path)) || ALLOWED_EXTENSIONS.some(extension => path.toLowerCase().endsWith(extension))
 
-/** So much may wait for the disk. A fast line brings small pieces, which are cheaper to write together. */
-const WAITING_BYTES = 1024 * 1024
 /** Stays free on the disk, for everybody else who writes there. */
 const RESERVED_BYTES = 1e9
 
@@ -138,8 +132,6 @@ function noteOf({ reference, cacheFolder, format }: HFDownloadRequest): string {
   const { repoId, revision = 'main', specificFile } = parseModelRef(reference)
   return JSON.stringify([repoId.toLowerCase(), revision, specificFile, cacheFolder, format])
 }
-
-const sizeOf = (path: string) => stat(path).then(({ size }) => size, () => 0)
 
 /** Where the contents of these files are, whole or not. */
 const contentPaths = (repository: CachedRepository, files: RepositoryFile[]) => files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)])
@@ -280,7 +272,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       for (const file of missing) {
         count.beginFile(file.path)
         log.info(`[hf-cache] downloading ${file.path} (${repoId})`)
-        await bringFile({ download, commit, file, count })
+        await downloadFile({ download, commit, file, count })
         count.completeFile()
       }
       // Links the files once all are there, the first one last: an engine finds the model by it, and would take half of one for whole.
@@ -340,13 +332,13 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
   }
 
   /** Downloads a file, and goes on after each pause. */
-  async function bringFile(step: FileStep): Promise<void> {
+  async function downloadFile(step: FileStep): Promise<void> {
     const { download, file } = step
     while (true) {
       await untilResumed(download)
       const { transfer } = download
       try {
-        return await goOnAfterCuts(() => fetchFile(step, transfer.signal), {
+        return await goOnAfterCuts(() => fetchFile({ ...step, signal: transfer.signal, log }), {
           sizeOfPart: () => sizeOf(download.repository.partialPath(file.blob)),
           signal: transfer.signal,
           onSilence: () => download.report(atRest(download.last!, 'downloading')),
@@ -358,85 +350,6 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
           throw error
       }
     }
-  }
-
-  async function fetchFile({ download, commit, file, count }: FileStep, signal: AbortSignal): Promise<void> {
-    const { repoId, repository } = download
-    const blob = repository.blobPath(file.blob)
-    const partial = repository.partialPath(file.blob)
-    if (await pathExists(blob))
-      return download.report(count.goOnFrom(file.size))
-    await mkdir(dirname(partial), { recursive: true })
-    for (const isLast of [false, true]) {
-      const isContinued = await sizeOf(partial) > 0
-      await fetchContent({ partial, file, count, download, request: offset => requestFile(repoId, commit, file.path, offset, signal) })
-      if (!file.sha256 || await sha256OfFile(partial, { log, signal }) === file.sha256)
-        return renamePatiently(partial, blob)
-      await rm(partial, { force: true })
-      // Try once more if the damage may lie in what came before a cut.
-      if (isLast || !isContinued)
-        throw new Error(`The file has arrived damaged: ${file.path}`)
-      download.stillToWrite += file.size
-    }
-  }
-
-  async function fetchContent({ partial, file, count, download, request }: ContentStep): Promise<void> {
-    let offset = await sizeOf(partial)
-    // A partial file that is too long belongs to something else.
-    if (file.size > 0 && offset > file.size)
-      offset = 0
-    if (file.size > 0 && offset === file.size)
-      return download.report(count.goOnFrom(offset))
-    if (offset > 0)
-      log.info(`[hf-cache] resuming ${file.path} from byte ${offset}`)
-
-    const { statusCode: status, headers, body } = await request(offset)
-    // A server may send the whole file, or another part than it was asked for.
-    const isContinued = status === 206 && String(headers['content-range']).startsWith(`bytes ${offset}-`)
-    if (!isContinued && status !== 200) {
-      await body.dump()
-      // Only 206 and 416 say that the partial file is of no use; the errors of a busy server pass.
-      if (offset === 0 || ![206, 416].includes(status))
-        throw new Error(explainHubStatus(status))
-      await rm(partial, { force: true })
-      return fetchContent({ partial, file, count, download, request })
-    }
-    if (!isContinued)
-      download.stillToWrite += offset
-    download.report(count.goOnFrom(isContinued ? offset : 0))
-    const output = createWriteStream(partial, { flags: isContinued ? 'a' : 'w', highWaterMark: WAITING_BYTES })
-    const isWritten = finished(output)
-    isWritten.catch(() => {})
-    let arrived = isContinued ? offset : 0
-    const isTooLong = () => file.size > 0 && arrived > file.size
-    try {
-      for await (const piece of body as AsyncIterable<Uint8Array>) {
-        arrived += piece.length
-        // The server could go on until the disk is full.
-        if (isTooLong())
-          break
-        download.stillToWrite -= piece.length
-        const progress = count.arrive(piece.length)
-        if (download.state === 'running')
-          download.report(progress)
-        if (output.errored)
-          throw output.errored
-        if (!output.write(piece))
-          await once(output, 'drain')
-      }
-    }
-    finally {
-      // Also writes what came before a cut.
-      output.end()
-      await isWritten
-    }
-    if (isTooLong()) {
-      await rm(partial, { force: true })
-      throw new Error(`The model hub sends more of ${file.path} than the ${file.size} bytes that it has announced`)
-    }
-    const { size } = await stat(partial)
-    if (file.size > 0 && size !== file.size)
-      throw new Error(`${file.path} arrived with ${size} of ${file.size} bytes`)
   }
 
   async function untilResumed(download: Download): Promise<void> {
@@ -527,4 +440,3 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
 export type HFCacheDownloader = ReturnType<typeof createHFCacheDownloader>
 
 interface FileStep { download: Download, commit: string, file: ChosenFile, count: ProgressCount }
-interface ContentStep { partial: string, file: RepositoryFile, count: ProgressCount, download: Download, request: (offset: number) => ReturnType<typeof requestFile> }
