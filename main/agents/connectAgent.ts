@@ -6,19 +6,20 @@ import type { ProcessGuard } from '../shell/system/processGuard.ts'
 import type { AgentSession, SessionHistory } from './session/agentSession.ts'
 import type { AgentMcpServer } from './session/mcpServerShapes.ts'
 import { stat } from 'node:fs/promises'
-import { findConfigOption } from '#shared/agents/configOptions.ts'
 import { summarizeACPPlanEntries } from '#shared/agents/planSummary.ts'
 import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { isRecord } from '#shared/isRecord.ts'
 import { ACPError, hasErrorCode, INVALID_PARAMS, METHOD_NOT_FOUND } from './acpError.ts'
 import { openAgentConnection } from './connection/agentConnection.ts'
 import { buildACPCommandEnv } from './connection/agentEnvironment.ts'
-import { applyAnswer, changeConfigOption, createAgentSession } from './session/agentSession.ts'
+import { applyAnswer, createAgentSession } from './session/agentSession.ts'
 import { creditError } from './session/claudeCredit.ts'
 import { mcpServerShapes } from './session/mcpServerShapes.ts'
 import { createPermissions } from './session/permissions.ts'
 import { readSessionList } from './session/readSessionList.ts'
 import { readUpdate } from './session/readUpdate.ts'
+import { createSessionNews } from './session/sessionNews.ts'
+import { setConfigOption, setMode } from './session/sessionSettings.ts'
 
 export interface AgentEvents {
   onUpdate: (update: ACPStreamUpdate) => void
@@ -75,9 +76,6 @@ const CLOSE_LIMIT_MS = 5000
 /** With thousands of old sessions Claude takes long to list them. */
 const RESPONSE_LIMIT_MS = 30_000
 
-/** What belongs to a turn. All else is true of the session now, also when it comes while history is told. */
-const TURN_NEWS: ACPSessionNews['type'][] = ['user_message', 'agent_message', 'thought', 'tool_call', 'plan']
-
 export type AgentClient = Awaited<ReturnType<typeof connectAgent>>
 
 async function requireFolder(path: string): Promise<void> {
@@ -93,6 +91,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   const env = await buildACPCommandEnv(log, { ...overrides, ACP_CLIENT: 'vorn' })
   signal?.throwIfAborted()
   const sessions = new Map<string, AgentSession>()
+  const { tell, endCalls } = createSessionNews(onUpdate)
   const permissions = createPermissions({ onRequest: onPermission, onEnd: onPermissionEnd })
   const connection = openAgentConnection({ command, args, cwd: workspacePath, env, guard, log, answerLimitMs, onNotification: hear, onRequest: answer })
   signal?.addEventListener('abort', () => void connection.close(signal.reason))
@@ -145,33 +144,9 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     const modeId = EDIT_MODES.find(id => mapToAgentMode(session.availableModes, id))
     if (!modeId)
       return
-    await setMode({ sessionId: session.sessionId, modeId })
+    await setMode(connection, session, modeId)
     // Not all agents report the new mode themselves.
     tell(session, { type: 'current_mode_update', modeId: session.currentModeId })
-  }
-
-  function tell(session: AgentSession, news: ACPSessionNews) {
-    if (news.type === 'tool_call')
-      session.callsToTell.add(news.toolCall, () => send(session, news))
-    else
-      send(session, news)
-  }
-
-  function send({ sessionId, isLoading, history, told }: AgentSession, news: ACPSessionNews) {
-    const isOld = history !== undefined && TURN_NEWS.includes(news.type)
-    // The mode that an agent reports while it loads a session is not the one that the user has chosen.
-    if ((isOld && history.replayRequestId === undefined) || (isLoading && news.type === 'current_mode_update'))
-      return
-    const update = { ...news, sessionId: (isLoading && history?.askedFor) || sessionId, timestamp: Date.now(), ...isOld && { replayRequestId: history.replayRequestId } }
-    if (!isOld)
-      told.add(update)
-    onUpdate(update)
-  }
-
-  /** Ends the tool calls that are still open at the end of a turn, or of an old session's history. */
-  function endCalls(session: AgentSession, isTurnDone = false) {
-    session.toolCalls.endOpenCalls(isTurnDone).forEach(toolCall => tell(session, { type: 'tool_call', toolCall }))
-    session.callsToTell.flush()
   }
 
   function keep(sessionId: string, start: SessionStart): AgentSession {
@@ -331,7 +306,7 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
         session.turn = undefined
         permissions.cancelAll(sessionId)
         endCalls(session, end.errorMessage === undefined && end.stopReason !== 'cancelled')
-        send(session, end)
+        tell(session, end)
       }
     }
   }
@@ -343,47 +318,6 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
       turn.isCancelled = true
     connection.notify('session/cancel', { sessionId })
     permissions.cancelAll(sessionId)
-  }
-
-  /** Changes of a session follow each other; a prompt waits for those under way, and fails with the last. */
-  function change<Result>(session: AgentSession, task: () => Promise<Result>): Promise<Result> {
-    const result = session.lastChange.then(task, task)
-    session.lastChange = result
-    const forget = () => {
-      if (session.lastChange === result)
-        session.lastChange = Promise.resolve()
-    }
-    result.then(forget, forget)
-    return result
-  }
-
-  function setConfigOption({ sessionId, configId, value }: { sessionId: string, configId: string, value: ACPConfigValue }): Promise<void> {
-    const session = sessionOf(sessionId)
-    return change(session, async () => {
-      const answer = await connection.request<unknown>('session/set_config_option', { sessionId, configId, value })
-      if (isRecord(answer) && ['configOptions', 'modes', 'models', 'modelId', 'model'].some(key => key in answer))
-        return applyAnswer(session, answer)
-      const option = session.configOptions.find(({ id }) => id === configId)
-      if (option)
-        changeConfigOption(session, { ...option, currentValue: value })
-    })
-  }
-
-  /** Takes a mode of the agent's or one of the program's, such as "ask". */
-  async function setMode({ sessionId, modeId }: { sessionId: string, modeId: string }): Promise<void> {
-    const session = sessionOf(sessionId)
-    const agentModeId = mapToAgentMode(session.availableModes, modeId)
-    if (!agentModeId) {
-      const offered = session.availableModes.map(({ id }) => id).join(', ')
-      throw new ACPError('SESSION_ERROR', `Mode '${modeId}' is not supported by this agent${offered && ` (available: ${offered})`}`, { recoverable: true })
-    }
-    const option = findConfigOption(session.configOptions, 'mode')
-    if (option)
-      return setConfigOption({ sessionId, configId: option.id, value: agentModeId })
-    await change(session, async () => {
-      await connection.request('session/set_mode', { sessionId, modeId: agentModeId })
-      session.currentModeId = agentModeId
-    })
   }
 
   return {
@@ -402,8 +336,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     deleteSession,
     prompt,
     cancel,
-    setMode,
-    setConfigOption,
+    setMode: async ({ sessionId, modeId }: { sessionId: string, modeId: string }) => setMode(connection, sessionOf(sessionId), modeId),
+    setConfigOption: async ({ sessionId, ...choice }: { sessionId: string, configId: string, value: ACPConfigValue }) => setConfigOption(connection, sessionOf(sessionId), choice),
     openPermissions: permissions.openOf,
     respondToPermission: permissions.respond,
   }
