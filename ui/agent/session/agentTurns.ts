@@ -5,18 +5,15 @@ import type { SplitPlans } from './splitPlans.ts'
 import type { SplitSession } from './splitSession.ts'
 import type { SplitSetup } from './splitSetup.ts'
 import type { Turn, TurnRequest } from './turnBeginnings.ts'
-import type { TurnOutcome } from './turnWriter.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { promptsOf } from '#ui/chat/send/conversationTitle.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { cleanupSplitState, lastingSplitIds } from '#ui/chat/session/splitState.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
-import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -27,21 +24,13 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { requestAgents } from '../agents/requestAgents.ts'
-import { readablePrompt } from '../composer/promptDocument.ts'
 import { returnPrompts } from '../composer/returnPrompts.ts'
-import { saveAgentFiles } from './agentFiles.ts'
-import { keepCheckpoint } from './checkpoints.ts'
 import { followNeighbours } from './followNeighbours.ts'
 import { keepQueue } from './keepQueue.ts'
-import { nameAgentConversation } from './nameAgentConversation.ts'
 import { findPlanOfCall } from './planOfCall.ts'
-import { findReadyFollowers } from './skipBusyFollowers.ts'
-import { dataOfReply } from './storedTurn.ts'
+import { storeOutcome } from './storeOutcome.ts'
 import { createTurnBeginnings } from './turnBeginnings.ts'
 import { isWork } from './unaskedTurn.ts'
-
-/** The model has reached its limit, refuses to go on, or has used up its steps. */
-const END_REASONS: Record<string, TurnOutcome['endReason']> = { max_tokens: 'length', refusal: 'content-filter', max_turn_requests: 'steps' }
 
 /** What a stopped agent still says so soon afterwards belongs to what was stopped. */
 const ECHO_MS = 2000
@@ -74,12 +63,10 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const ids = placeOfSplit(splitId)
   const { tree, turnEvents } = messages
   const turn = useSplitTurn(splitId)
-  const { beginPrompted, beginUnasked, resume } = createTurnBeginnings({ splitId, session, setup, messages })
+  const { beginPrompted, beginUnasked, findCutOff } = createTurnBeginnings({ splitId, session, setup, messages })
   /** Only `occupy`, `start` and `run` set the phase. */
   const phase = shallowRef<Phase>({ name: 'free' })
   let stopper = new AbortController()
-  const syncedPrompts = useEventBus(BUS_MESSAGES.SYNC_PROMPT)
-  const { isCurrentlySyncing } = useSplitSync(splitId)
   const isCancelling = ref(false)
   const queuedPrompts = ref<AgentModeQueuedPrompt[]>([])
   keepQueue(splitId, queuedPrompts)
@@ -88,23 +75,15 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   /** After the page was loaded anew, goes on with the reply that the agent was writing, and shows all of it. */
   async function takeUp(): Promise<void> {
     await messages.open()
-    const reply = tree.findNodeInTree(session.lastReplyOf(session.sessionId.value!) ?? '')
-    const isCutOff = reply?.extras?.status === 'aborted' && dataOfReply(reply)?.durationMs === undefined
-    const parent = tree.findNodeInTree(reply?.branchParentId ?? '')
-    const userMessage = parent?.role === USER_ROLE ? parent : undefined
-    const since = !isCutOff ? undefined : userMessage ? 0 : turnEvents.get(reply.id)?.[0]?.timestamp
-    const told = await session.takeUp(since)
-    // Unless the whole turn is known, the stored reply stays: it holds more.
-    if (!told || since === undefined || turn.isBusy.value || (!userMessage && told[0]?.timestamp !== since))
-      return
-    occupy({ name: 'opening', untold: told }, async signal => run(await resume(reply!, userMessage, signal)))
+    const cutOff = await findCutOff()
+    if (cutOff && !turn.isBusy.value)
+      occupy({ name: 'opening', untold: cutOff.told }, async signal => run(await cutOff.resume(signal)))
   }
   /** Prompts wait until it is known whether the agent is still at work. */
   let takingUp: Promise<void> | undefined = session.sessionId.value && isRunningAsApp ? takeUp().finally(() => takingUp = undefined) : undefined
 
   /** Writes a turn, from its first word until all of it is stored. */
   async function run(current: Turn): Promise<boolean> {
-    const { request, reply, writer, blocks } = current
     void setSplitStreamingFlag({ ...ids, isStreaming: true })
     const untold = untoldIn(phase.value)
     phase.value = { name: 'answering', turn: current }
@@ -113,34 +92,10 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     phase.value = { name: 'storing', untold: [] }
     isCancelling.value = false
     plans.end()
-    const attachments = (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => [])
-    const outcome: TurnOutcome = answer.isErr
-      ? { status: 'error', errorMessage: answer.error.message, attachments }
-      : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, endReason: END_REASONS[answer.value.stopReason ?? ''], endedAt: answer.value.endedAt, attachments }
-    if (answer.isErr)
-      void session.fail(answer.error)
-    else
-      session.takeUsage(answer.value.usage)
-    const isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })
-    await writer.end(outcome)
-    void session.keepUsage()
-    await isNoted
-    if (outcome.status === 'aborted')
+    const status = await storeOutcome({ ids, session, setup, messages }, current, answer)
+    if (status === 'aborted')
       stoppedAt = Date.now()
-    if (outcome.status === null) {
-      void setup.inOrder(() => keepCheckpoint(request.sessionId, () => tree.findNodeInTree(reply.id) ?? reply))
-      nameConversation(current)
-    }
-    return outcome.status !== 'error'
-  }
-
-  /** What was stopped or has failed says too little; the next reply gives the title. */
-  function nameConversation({ userMessage, reply }: Turn): void {
-    if (!userMessage)
-      return
-    const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
-    const prompts = promptsOf(tree.messageTree.value ?? userMessage).map(readablePrompt)
-    void nameAgentConversation({ ...ids, agentId: dataOfReply(reply)?.agentId, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content) }, { role: ASSISTANT_ROLE, text: said }] })
+    return status !== 'error'
   }
 
   async function showPlan(call: ACPToolCallInfo, current: Turn): Promise<void> {
@@ -247,7 +202,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return true
   }
 
-  followNeighbours(splitId, request => submit(request, true))
+  const { sendPrompt } = followNeighbours(splitId, submit)
 
   async function endTurn(): Promise<void> {
     stopper.abort()
@@ -331,16 +286,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       startStage: computed(() => phase.value.name === 'starting' ? phase.value.stage : null),
       cancelGeneration: stop,
       resendMessage,
-      async sendPrompt(request: AgentModePrompt): Promise<boolean> {
-        if (!isCurrentlySyncing.value)
-          return submit(request)
-        const followers = await findReadyFollowers(splitId)
-        if (!followers || !await submit(request))
-          return false
-        syncedPrompts.emit({ ...request, originId: splitId, shouldSubmit: true, targetSplitIds: followers.ids })
-        followers.tellSkipped()
-        return true
-      },
+      sendPrompt,
       queuedPrompts: computed(() => queuedPrompts.value),
       removeQueuedPrompt: (id: string) => void (queuedPrompts.value = queuedPrompts.value.filter(queued => queued.id !== id)),
       async steerQueuedPrompt(id: string): Promise<void> {

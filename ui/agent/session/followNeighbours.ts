@@ -4,11 +4,15 @@ import { useEventBus } from '@vueuse/core'
 import { onScopeDispose } from 'vue'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
+import { findReadyFollowers } from './skipBusyFollowers.ts'
 
-/** Lets a split take over what is typed and sent in the splits in sync with it. `submit` answers whether it takes a prompt. */
-export function followNeighbours(splitId: string, submit: (request: AgentModePrompt) => Promise<boolean>): void {
+/** Joins a split with those in sync: it takes over what is typed and sent there, and `sendPrompt` sends a prompt to their agents, too. `submit` answers whether the split takes a prompt. */
+export function followNeighbours(splitId: string, submit: (request: AgentModePrompt, isOfNeighbour?: boolean) => Promise<boolean>) {
+  const syncedPrompts = useEventBus(BUS_MESSAGES.SYNC_PROMPT)
+  const { isCurrentlySyncing } = useSplitSync(splitId)
   /** The text that this field has last taken over from a split in sync. */
   let mirrored: string | undefined
 
@@ -32,14 +36,26 @@ export function followNeighbours(splitId: string, submit: (request: AgentModePro
   }
 
   /** A prompt to a split in sync goes to this split's agent, too. */
-  onScopeDispose(useEventBus(BUS_MESSAGES.SYNC_PROMPT).on(async ({ prompt, originId, shouldSubmit, targetSplitIds, selectableAttachments }) => {
+  onScopeDispose(syncedPrompts.on(async ({ prompt, originId, shouldSubmit, targetSplitIds, selectableAttachments }) => {
     if (!takesOverFrom(splitId, originId) || (targetSplitIds && !targetSplitIds.includes(splitId)))
       return
     if (!shouldSubmit)
       return mirror(prompt)
     takeMirrored(prompt)
     const request = { prompt, selectableAttachments: selectableAttachments as AttachmentReference[] | undefined }
-    if (!await submit(request))
+    if (!await submit(request, true))
       await returnPrompts(splitId, [request])
   }))
+
+  async function sendPrompt(request: AgentModePrompt): Promise<boolean> {
+    if (!isCurrentlySyncing.value)
+      return submit(request)
+    const followers = await findReadyFollowers(splitId)
+    if (!followers || !await submit(request))
+      return false
+    syncedPrompts.emit({ ...request, originId: splitId, shouldSubmit: true, targetSplitIds: followers.ids })
+    followers.tellSkipped()
+    return true
+  }
+  return { sendPrompt }
 }

@@ -23,6 +23,7 @@ import { prepareWorkspace } from '../git/prepareWorkspace.ts'
 import { filesOfPrompts, tellEarlier } from './earlierMessages.ts'
 import { modelOfSession } from './modelOfSession.ts'
 import { buildPromptRequest, findPromptPersona, hasHeardOfSkills } from './promptContent.ts'
+import { dataOfReply } from './storedTurn.ts'
 import { createTurnWriter } from './turnWriter.ts'
 import { followUnaskedTurn } from './unaskedTurn.ts'
 
@@ -205,5 +206,19 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     return { ...writeTurn(reply, parseDatabaseTimestamp(reply.createdAt).getTime()), userMessage, request: { sessionId }, ...end }
   }
 
-  return { beginPrompted, beginUnasked, resume }
+  /** The reply that the agent was writing when the page was loaded anew, with what the agent has told since then. */
+  async function findCutOff() {
+    const reply = tree.findNodeInTree(session.lastReplyOf(session.sessionId.value!) ?? '')
+    const isCutOff = reply?.extras?.status === 'aborted' && dataOfReply(reply)?.durationMs === undefined
+    const parent = tree.findNodeInTree(reply?.branchParentId ?? '')
+    const userMessage = parent?.role === USER_ROLE ? parent : undefined
+    const since = !isCutOff ? undefined : userMessage ? 0 : turnEvents.get(reply.id)?.[0]?.timestamp
+    const told = await session.takeUp(since)
+    // Unless the whole turn is known, the stored reply stays: it holds more.
+    if (!told || since === undefined || (!userMessage && told[0]?.timestamp !== since))
+      return undefined
+    return { told, resume: (signal: AbortSignal) => resume(reply!, userMessage, signal) }
+  }
+
+  return { beginPrompted, beginUnasked, findCutOff }
 }
