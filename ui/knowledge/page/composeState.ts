@@ -5,9 +5,7 @@ import { composableItemsOf, isQueued } from '../composing/queuedItems.ts'
 import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { countFailedItems } from '../records/processingErrors.ts'
-import { isArchived } from '../records/stackMarks.ts'
-import { isAtRest } from '../records/usersPause.ts'
-import { comparedItemsOf, FOLLOWED_LISTS, followedItemsOf } from '../watching/changedSources.ts'
+import { comparedItemsOf, FOLLOWED_LISTS, followedItemsOf, isFollowing } from '../watching/changedSources.ts'
 
 /** What a stack needs next. Texts: `knowledgeStack.compose.<phase>`. */
 export interface ComposeState {
@@ -24,7 +22,7 @@ const isFailedFolder = ({ processingStatus, watchMode }: WatchedItem) => process
 
 function mayBeStale(stack: KnowledgeStackRow): boolean {
   return FOLLOWED_LISTS.some((list) => {
-    const followed = isArchived(stack) || isAtRest(stack) ? [] : followedItemsOf(stack, list)
+    const followed = isFollowing(stack) ? followedItemsOf(stack, list) : []
     const failed = list === 'folders' || list === 'conversationProjects' ? composableItemsOf(stack, list).filter(isFailedFolder) : []
     return [...comparedItemsOf(stack, list), ...failed].some(item => !item.ignored && !followed.includes(item))
   })

@@ -1,10 +1,8 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { FollowedList, SourceChange, WatchedItem } from './changedSources.ts'
-import type { WatchComposeSchedule } from './composeSchedule.ts'
-import { promiseTimeout, until, useDebounceFn, useEventBus, useEventListener } from '@vueuse/core'
+import type { ChangeNote } from './tellChanges.ts'
+import { promiseTimeout, useDebounceFn, useEventBus, useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
-import { createOrder } from '#shared/createOrder.ts'
-import { afterTime } from '#ui/core/afterTime.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
@@ -13,23 +11,20 @@ import { logError, logWarn } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { Result } from '#ui/core/result.ts'
 import { getActiveWorkspaceDbHandle } from '#ui/data/database/workspaceDb.ts'
-import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { needsProcessing } from '../records/indexState.ts'
-import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
-import { isArchived } from '../records/stackMarks.ts'
-import { isAtRest, isStoppedByUser } from '../records/usersPause.ts'
-import { findIgnoreRules } from '../sources/folderFiles.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { removeStackItems } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
-import { findSourceChange, FOLLOWED_LISTS, followedItemsOf } from './changedSources.ts'
-import { FILE_RETURN_DELAY, FIRST_LOOK_MS, FOLDER_LOOK, toWatchComposeSchedule, WATCH_COMPOSE_DELAYS } from './composeSchedule.ts'
+import { findSourceChange, FOLLOWED_LISTS, followedItemsOf, isFollowing } from './changedSources.ts'
+import { FILE_RETURN_DELAY, FIRST_LOOK_MS, FOLDER_LOOK, scheduleOf } from './composeSchedule.ts'
+import { createComposeTimers } from './composeTimers.ts'
 import { forgetConversations } from './forgetConversations.ts'
 import { forgetMessages } from './forgetMessages.ts'
-import { tellClassicFailures } from './tellClassicFailures.ts'
+import { tellChanges } from './tellChanges.ts'
+import { createWatchRequests } from './watchRequests.ts'
 
 /** One look at the conversations for all that is written close together. */
 const CONVERSATIONS_DELAY = 1000
@@ -37,11 +32,7 @@ const CONVERSATIONS_DELAY = 1000
 /** Sources with these statuses were read or tried before. New ones wait for the user's first compose. */
 const RETRIED = ['error', 'paused', 'needsReprocessing']
 
-interface ChangeNote { item: WatchedItem, isQueued: boolean, members?: SourceChange['members'] }
-
 interface LookOptions { stacks?: KnowledgeStackRow[], isMeant?: (item: WatchedItem) => boolean, triesAgain?: boolean }
-
-const scheduleOf = ({ composeSettings }: KnowledgeStackRow) => toWatchComposeSchedule(composeSettings?.advanced?.watchComposeSchedule)
 
 /** Lets the stacks follow their sources: files, folders and conversations. Answers how to end that, which the program leaves to the page's end: another workspace opens with a new page. */
 export async function startBackgroundWatch(): Promise<() => void> {
@@ -49,12 +40,7 @@ export async function startBackgroundWatch(): Promise<() => void> {
   const store = useKnowledgeStackV2Store()
   const processing = useKnowledgeStackV2ProcessingStore()
   const workspaces = useWorkspacesStore()
-  const lock = useWorkspaceLockStore()
-  const timers = new Map<string, { stop: () => void, schedule: WatchComposeSchedule }>()
-  /** What the desktop process watches now, with how to end it. */
-  const watched = new Map<string, () => Promise<unknown>>()
   const stops: (() => void)[] = []
-  const inOrder = createOrder()
   let isOn = true
 
   await workspaces.ensureLoaded()
@@ -62,64 +48,15 @@ export async function startBackgroundWatch(): Promise<() => void> {
   /** Another workspace may hold a stack of the same id. After a switch that failed, this one is open again. */
   const isInWorkspace = () => isOn && !workspaces.workspaceDbTransitionInProgress && getActiveWorkspaceDbHandle().dbPath === dbPath
 
-  /** Archived stacks are not followed, either. */
-  const isFollowing = (stack: KnowledgeStackRow | undefined) => stack !== undefined && !isArchived(stack) && !isAtRest(stack)
   const followingStacks = () => [...store.knowledgeStacksById.values()].filter(isFollowing)
-
-  /** Whether the user has stopped the compose, and also has to resume it. A run that paused by itself is tried again with the next change. Nobody can resume a classic stack. */
-  const isStopped = (stack: KnowledgeStackRow) => !hasClassicStore(stack) && isStoppedByUser(stack)
-  const isWaitingForUser = (stack: KnowledgeStackRow) => !isFollowing(stack) || isStopped(stack)
-
-  async function composeNow(stackId: string): Promise<void> {
-    timers.delete(stackId)
-    // Locked keys would fail every source, and during a transition nothing may be written.
-    await until(() => lock.isWorkspaceLocked || workspaces.workspaceDbTransitionInProgress).toBe(false)
-    // Nothing to do when a run goes on now: it began after the change and has it in its queue.
-    const stack = store.knowledgeStacksById.get(stackId)
-    if (!isInWorkspace() || !stack || isWaitingForUser(stack) || store.whenComposed(stackId))
-      return
-    const begunAt = new Date().toISOString()
-    const composed = await store.composeKnowledgeStackV2ById(stackId)
-    if (composed.isErr)
-      logWarn('[ks2] background compose failed', { knowledgeStackId: stackId, error: composed.error })
-    if (hasClassicStore(stack))
-      await tellClassicFailures(stack, composed, begunAt)
-  }
-
-  /** Changes that come close together are composed together. The time counts from the first of them, also while the program does not run. */
-  function queueCompose(stackId: string): boolean {
-    const stack = store.knowledgeStacksById.get(stackId)
-    if (!stack || isWaitingForUser(stack))
-      return false
-    const schedule = scheduleOf(stack)
-    const delay = WATCH_COMPOSE_DELAYS[schedule]
-    // A time to come was noted by a wrong clock.
-    const waited = Math.max(0, Date.now() - Date.parse(String(stack.extras?.composeStatsInvalidatedAt)) || 0)
-    const pending = timers.get(stack.id)
-    if (pending && delay !== null && schedule !== 'immediate' && pending.schedule === schedule)
-      return true
-    pending?.stop()
-    timers.delete(stack.id)
-    if (delay === null)
-      return false
-    timers.set(stack.id, { stop: afterTime(Math.max(WATCH_COMPOSE_DELAYS.immediate, delay - waited), () => void composeNow(stack.id)), schedule })
-    return true
-  }
+  const { queueCompose, queueWaiting, stop: stopTimers } = createComposeTimers(isInWorkspace)
+  const requests = createWatchRequests(followingStacks)
+  stops.push(stopTimers, requests.stop)
 
   const findItem = (stackId: string, list: FollowedList, itemId: string) => {
     const stack = store.knowledgeStacksById.get(stackId)
     const item = stack && isFollowing(stack) ? followedItemsOf(stack, list).find(({ id }) => id === itemId) : undefined
     return stack && item && isInWorkspace() ? { stack, item } : undefined
-  }
-
-  async function tellChanges(stack: KnowledgeStackRow, notes: ChangeNote[]): Promise<void> {
-    const [{ item, members: ownMembers }] = notes as [ChangeNote]
-    const isQueued = notes.some(note => note.isQueued)
-    const values = { stack: stack.title, name: nameOfItem(item), count: notes.length, when: isQueued && t(`knowledgeStack.watch.when.${scheduleOf(stack)}`) }
-    const what = t(`knowledgeStack.watch.${isQueued ? 'composeQueued' : 'marked'}${notes.length > 1 ? 'Many' : ''}`, values)
-    const sum = (kind: 'added' | 'changed' | 'removed') => notes.reduce((total, { members }) => total + (members ? members[kind] : Number(kind === 'changed')), 0)
-    const members = notes.length > 1 ? { added: sum('added'), changed: sum('changed'), removed: sum('removed') } : ownMembers
-    await useNotificationLogger().exposeInfo({ message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what, metadata: { knowledgeStackId: stack.id, itemIds: notes.map(note => note.item.id) } })
   }
 
   /** What the first look at a stack has found until now. It is told all at once, since it may be very much. */
@@ -172,21 +109,19 @@ export async function startBackgroundWatch(): Promise<() => void> {
       await noteChange(stackId, list, itemId, changed.value)
   }
 
-  const keyOf = (stackId: string, { id, path }: WatchedItem, rules = '') => [stackId, id, path, rules].join('\n')
-
   /** Removes a followed file from its stack when the source was deleted, unless a program is only writing it anew. If its whole folder is gone, its disk is away. */
   async function noteDeletedFile(stackId: string, fileId: string): Promise<void> {
     const watchedItem = findItem(stackId, 'files', fileId)?.item
     if (!watchedItem)
       return
     // The desktop process has ended this watch already.
-    watched.delete(keyOf(stackId, watchedItem))
+    requests.forget(stackId, watchedItem)
     await new Promise(resolve => setTimeout(resolve, FILE_RETURN_DELAY))
     const item = findItem(stackId, 'files', fileId)?.item
     if (!item)
       return
     if (!(await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', item.path!)).error) {
-      void inOrder(() => Result.from(followStacks))
+      requests.update()
       return noteIfChanged(stackId, 'files', fileId)
     }
     if (!await desktop.isDirectory(item.path!.replace(/[\\/][^\\/]*$/, '') || '/'))
@@ -237,12 +172,6 @@ export async function startBackgroundWatch(): Promise<() => void> {
     }
   }
 
-  /** Composes waiting changes by the stack's present schedule. */
-  function queueWaiting(stack: KnowledgeStackRow): void {
-    if (timers.has(stack.id) || FOLLOWED_LISTS.some(list => followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))))
-      queueCompose(stack.id)
-  }
-
   // These events also come when a message is folded or a model chosen, so the sources are compared. A project gets no event for the conversations in it, so theirs count. What has failed is not tried again: with a wrong key, each message would cost several requests in vain.
   const lookAtConversations = useDebounceFn(() => lookForChanges(['conversations', 'conversationProjects'], { triesAgain: false }), CONVERSATIONS_DELAY)
   stops.push(
@@ -255,42 +184,8 @@ export async function startBackgroundWatch(): Promise<() => void> {
     onDeleted('conversation', forgetConversations),
   )
 
-  /** Begins and ends watches so that they match the stacks as they are now. */
-  async function followStacks(): Promise<void> {
-    const wanted = new Map<string, () => Promise<() => Promise<unknown>>>()
-    for (const stack of followingStacks()) {
-      const knowledgeStackId = stack.id
-      for (const file of followedItemsOf(stack, 'files')) {
-        wanted.set(keyOf(knowledgeStackId, file), async () => {
-          await desktop.sendAndReceive('knowledgeStackV2:startFileWatch', { knowledgeStackId, fileId: file.id, filePath: file.path! })
-          return () => desktop.sendAndReceive('knowledgeStackV2:stopFileWatch', { knowledgeStackId, fileId: file.id })
-        })
-      }
-      const folders = followedItemsOf(stack, 'folders')
-      const ignoreRules = folders.length ? await findIgnoreRules(stack.folderId) : ''
-      for (const folder of folders) {
-        wanted.set(keyOf(knowledgeStackId, folder, ignoreRules), async () => {
-          await desktop.sendAndReceive('knowledgeStackV2:startFolderWatch', { knowledgeStackId, folderId: folder.id, folderPath: folder.path!, ignoreRules })
-          return () => desktop.sendAndReceive('knowledgeStackV2:stopFolderWatch', { knowledgeStackId, folderId: folder.id })
-        })
-      }
-    }
-    for (const [key, end] of watched) {
-      if (!wanted.has(key)) {
-        watched.delete(key)
-        await end()
-      }
-    }
-    for (const [key, begin] of wanted) {
-      if (!watched.has(key) && isOn)
-        watched.set(key, await begin())
-    }
-  }
-
   await store.load()
-  stops.push(watch(() => [store.knowledgeStacksById, store.folders], () => {
-    void inOrder(() => Result.from(followStacks))
-  }, { immediate: true }))
+  stops.push(watch(() => [store.knowledgeStacksById, store.folders], requests.update, { immediate: true }))
   // A stack may have missed changes while it was archived, and a source while it was locked or not followed.
   stops.push(watch(followingStacks, (now, before) => {
     const known = new Map(before.map(stack => [stack.id, stack]))
@@ -335,7 +230,5 @@ export async function startBackgroundWatch(): Promise<() => void> {
   return () => {
     isOn = false
     stops.forEach(stop => stop())
-    timers.forEach(({ stop }) => stop())
-    watched.forEach(end => void end())
   }
 }

@@ -13,6 +13,8 @@ import { listProjectMembers } from '../composing/projectMembers.ts'
 import { composableItemsOf } from '../composing/queuedItems.ts'
 import { needsProcessing } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { isArchived } from '../records/stackMarks.ts'
+import { isAtRest } from '../records/usersPause.ts'
 import { countMessages } from '../sources/conversationSources.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
 
@@ -21,6 +23,9 @@ export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: 
 /** The kinds of sources that a stack can follow. */
 export const FOLLOWED_LISTS = ['files', 'folders', 'conversations', 'conversationProjects'] as const satisfies readonly ItemList[]
 export type FollowedList = typeof FOLLOWED_LISTS[number]
+
+/** Whether a stack follows its sources: an archived one does not. */
+export const isFollowing = (stack: KnowledgeStackRow) => !isArchived(stack) && !isAtRest(stack)
 
 function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, watchMode }: WatchedItem): boolean {
   const isFree = !ignored && processingStatus !== 'lockedTemporary' && processingStatus !== 'lockedPermanent'

@@ -1,3 +1,5 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+
 const MINUTE = 60_000
 
 /** How long after a change of its sources a stack is composed by itself; null: only when the user does it. */
@@ -21,4 +23,7 @@ export const FIRST_LOOK_MS = 10_000
 
 export type WatchComposeSchedule = keyof typeof WATCH_COMPOSE_DELAYS
 
-export const toWatchComposeSchedule = (value: unknown): WatchComposeSchedule => typeof value === 'string' && value in WATCH_COMPOSE_DELAYS ? value as WatchComposeSchedule : 'immediate'
+export function scheduleOf({ composeSettings }: KnowledgeStackRow): WatchComposeSchedule {
+  const chosen = composeSettings?.advanced?.watchComposeSchedule
+  return typeof chosen === 'string' && chosen in WATCH_COMPOSE_DELAYS ? chosen as WatchComposeSchedule : 'immediate'
+}
