@@ -110,7 +110,8 @@ export function createSourceWatches({ settings: { userDataPath }, log, notifyToW
       const ignored = (path: string, facts?: Stats) => {
         const below = relative(folder, path).split(sep).join('/')
         // When the folder goes away, the watcher also asks about its parent folder.
-        return below !== '' && !/^\.\.(?:\/|$)/.test(below) && (isIgnored(below, facts?.isDirectory() ?? false) || isOwnData(path, userDataPath))
+        // Composing reads no links, and one may lead to the whole disk. The followed folder may be a link itself.
+        return below !== '' && !/^\.\.(?:\/|$)/.test(below) && (facts?.isSymbolicLink() || isIgnored(below, facts?.isDirectory() ?? false) || isOwnData(path, userDataPath))
       }
       const followReturn = (awayDevice?: number) => awaitReturn(keyOf('folder', knowledgeStackId, folderId), folder, awayDevice, () => void begin().then(() => tell(folder, 'added')))
       const begin = () => start('folder', knowledgeStackId, folderId, folder, (device) => {

@@ -184,6 +184,7 @@ describe('watches', () => {
   it('tell of a folder\'s files but not of what its rules leave out, until the page goes', async () => {
     put('node_modules/a.md', 'old')
     const changed = put('notes/a.md', 'old')
+    symlinkSync(join(folder, 'node_modules'), join(folder, 'notes/link'))
     const { call, eventsOf, leave } = knowledge
     expect(await call('knowledgeStackV2:startFolderWatch', { knowledgeStackId: 's', folderId: 'd', folderPath: folder, ignoreRules: '*.tmp\nnode_modules/' })).toEqual({ success: true })
     await sleep(300)

@@ -39,7 +39,8 @@ export const knowledge: Room = {
   conversationMenus: isRunningAsApp
     ? [() => {
         const { activeConversation } = useActiveTextConversationSession()
-        return [{ label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: !activeConversation.isTransient, command: () => void import('./addTo/addToStack.ts').then(m => m.addConversationToStack(activeConversation)) }]
+        const { isTransient, isVapor } = activeConversation
+        return [{ label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: !isTransient && !isVapor, command: () => void import('./addTo/addToStack.ts').then(m => m.addConversationToStack(activeConversation)) }]
       }]
     : [],
   messageContexts: [{

@@ -21,7 +21,9 @@ export type ConversationTreeNode = ProjectNode | ConversationNode
 /** Deeper projects are listed without what they hold. */
 export const DEPTH_WITH_CONTENTS = 4
 
-const isShown = and(or(isNull(conversations.type), ne(conversations.type, CONVERSATION_TEXT_TYPE_VAPOR)), isNull(conversations.archivedAt))
+/** Plain chats have no type. */
+export const isNotVapor = or(isNull(conversations.type), ne(conversations.type, CONVERSATION_TEXT_TYPE_VAPOR))
+const isShown = and(isNotVapor, isNull(conversations.archivedAt))
 
 /** What lies in no known project, as in some older files, moves to "Misc", or nothing would show it. */
 async function adoptConversations(): Promise<void> {

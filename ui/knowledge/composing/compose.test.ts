@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { sql } from 'drizzle-orm'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
@@ -13,6 +14,7 @@ import { runningJobs, stopAllJobs } from '#ui/core/jobs.ts'
 import { archiveConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { countNotifications } from '#ui/data/notifications/notifications.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -30,6 +32,7 @@ import { isAtRest, isStoppedByUser, withUsersPause } from '../records/usersPause
 import { writeFolderManifest } from '../sources/folderFiles.ts'
 import { removeStackItems, setItemIgnored, setItemLock, setItemWatchMode } from '../store/itemActions.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
+import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { collectTexts } from './itemDocument.ts'
 import { listProjectMembers } from './projectMembers.ts'
 
@@ -147,6 +150,17 @@ it('pauses where it stands and goes on from there', async () => {
   embed.mockReset().mockImplementation(async (texts: string[]) => texts.map(() => [1, 0]))
   expect(await stack.compose()).toMatchObject({ status: 'completed' })
   expect(embed.mock.calls.flatMap(([texts]) => texts).join('')).not.toContain('Note one')
+})
+
+it('tells how far a paused source has come until it is composed again', () => {
+  const processing = useKnowledgeStackV2ProcessingStore()
+  const ofStack = { knowledgeStackId: 's' }
+  processing.updateItemStatus({ ...ofStack, itemId: 'docs', status: 'processing', current: 25, total: 300 })
+  processing.pauseProcessing(ofStack)
+  processing.clearItemsByKnowledgeStackId('s')
+  expect([processing.getItemStatus('docs'), processing.pausedAt.get('docs')]).toEqual([undefined, expect.objectContaining({ current: 25, total: 300 })])
+  processing.resetItemsForProcessing({ ...ofStack, itemIds: ['docs'] })
+  expect(processing.pausedAt.has('docs')).toBe(false)
 })
 
 it('goes on also when the user changes their mind while it is still being paused', async () => {
@@ -360,6 +374,30 @@ it('reads everything again when the index was lost', async () => {
   expect(await stack.documents()).toEqual({ one: 1, two: 1 })
 })
 
+it.each([
+  ['a lost index', { extras: { ks2: {}, hasProtectedContent: true, embeddingIndexNeedsRebuild: true } }, 'came without its sources'],
+  ['another model', { extras: { ks2: {}, hasProtectedContent: true }, vectorInfo: { source: 'sqlite-vec', path: '', embeddingModel: 'first' } }, 'Keep its original embedding model'],
+])('says why an imported stack with %s stays as it is', async (_, changes, reason) => {
+  const stack = await makeStack({ notes: [{ ...note('pier', 'The pier is wide.'), processingStatus: 'lockedPermanent' }] })
+  await updateKnowledgeStack(stack.id, changes)
+  await expect(stack.compose()).rejects.toThrow(reason)
+})
+
+it('goes on showing all stacks while they cannot be read, and notes that', async () => {
+  const { id, store } = await makeStack({})
+  await getWorkspaceDb().run(sql`ALTER TABLE knowledgeStacks RENAME TO away`)
+  await store.load()
+  expect([[...store.knowledgeStacksById.keys()], store.selectedKnowledgeStackId]).toEqual([[id], id])
+  await expect.poll(() => countNotifications({ search: 'could not be loaded' })).toBe(1)
+})
+
+it('reads the statuses of other versions', async () => {
+  const { id } = await makeStack({})
+  const notes = [{ id: 'half', processingStatus: 'completedWithErrors' }, { id: 'odd', processingStatus: 'constructor' }, { id: 'known', processingStatus: 'paused' }, { id: 'none' }, null]
+  await updateKnowledgeStack(id, { notes: notes as never })
+  expect((await fetchKnowledgeStackById(id))?.notes).toEqual([{ id: 'half', processingStatus: 'error' }, { id: 'odd', processingStatus: 'pending' }, ...notes.slice(2)])
+})
+
 it('leaves what the user does with the sources meanwhile as it is', async () => {
   const stack = await makeStack({ notes: ['marked', 'ignored', 'kept', 'removed'].map(id => note(id, `Note ${id} tells of the ferry.`)) })
   embed.mockImplementation(async (texts: string[]) => {
@@ -509,6 +547,7 @@ it('takes in the conversations of a project and of those below it, but not of ot
   const projects = [{ id: 'mine', name: 'Notes' }, { id: 'below', name: 'Notes', projectParentId: 'mine' }, { id: 'other', name: 'Notes' }, { id: 'below-other', name: 'Notes', projectParentId: 'other' }]
   await getWorkspaceDb().insert(schemaConversationTextProjects).values(projects)
   await getWorkspaceDb().insert(schemaConversationTexts).values(projects.map(({ id }) => ({ id: `talk-${id}`, title: id, projectId: id })))
+  await getWorkspaceDb().insert(schemaConversationTexts).values({ id: 'forgotten', title: 'forgotten when it is left', projectId: 'mine', type: 'vapor' })
   const members = await listProjectMembers({ ...pending, id: 'p', projectId: 'mine', name: 'Notes' })
   expect(members?.map(({ name }) => name).toSorted()).toEqual(['below', 'mine'])
 })

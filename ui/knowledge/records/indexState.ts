@@ -1,5 +1,6 @@
 import type { KnowledgeStackItem, KnowledgeStackItemStatus, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { ITEM_LISTS } from './knowledgeStacks.ts'
 import { hasClassicStore } from './nextGenMarker.ts'
 
@@ -40,6 +41,9 @@ export function reasonForRebuild({ extras, vectorInfo, composeSettings }: Knowle
     return 'otherVectors'
   return isSet(extras?.embeddingIndexNeedsRebuild) ? 'lostIndex' : undefined
 }
+
+/** Why a protected stack stays without an index. With the embedding model that made its index, that one serves again. */
+export const whyNotRebuilt = (stack: KnowledgeStackRow): string => t(`knowledgeStack.problems.${reasonForRebuild(stack) === 'otherModel' ? 'protectedModel' : 'protectedSources'}`)
 
 /** Notes that the index has to be made anew; the next one takes the note away. */
 export const withLostIndex = (extras: KnowledgeStackRow['extras']): KnowledgeStackRow['extras'] => ({ ...extras, embeddingIndexNeedsRebuild: true })

@@ -15,10 +15,18 @@ export type ItemList = typeof ITEM_LISTS[number]
 
 export type KnowledgeStackChanges = Partial<typeof stacks.$inferInsert>
 
-/** Replaces damaged lists by empty ones: a single damaged list would keep all stacks from being drawn. */
-const emptyDamagedLists = (row: KnowledgeStackRow) => Object.fromEntries(ITEM_LISTS.filter(list => row[list] && !Array.isArray(row[list])).map(list => [list, []]))
+const STATUSES: Record<KnowledgeStackItemStatus, true> = { pending: true, processing: true, completed: true, error: true, draft: true, needsReprocessing: true, paused: true, aborted: true, lockedTemporary: true, lockedPermanent: true }
 
-export const withDefaults = (row: KnowledgeStackRow): KnowledgeStackRow => ({ ...row, ...emptyDamagedLists(row), composeSettings: row.composeSettings ?? { ...defaultComposeSettings }, querySettings: row.querySettings ?? {} })
+/** Other versions of the program know other statuses, too. Here a source of which only some files have failed counts as failed. */
+function withKnownStatus(item: KnowledgeStackItem | null): KnowledgeStackItem | null {
+  const status: string | undefined = item?.processingStatus
+  return !item || !status || Object.hasOwn(STATUSES, status) ? item : { ...item, processingStatus: status === 'completedWithErrors' ? 'error' : 'pending' }
+}
+
+/** Replaces damaged lists by empty ones: a single damaged list would keep all stacks from being drawn. */
+const readLists = (row: KnowledgeStackRow) => Object.fromEntries(ITEM_LISTS.filter(list => row[list]).map(list => [list, Array.isArray(row[list]) ? row[list].map(withKnownStatus) : []]))
+
+export const withDefaults = (row: KnowledgeStackRow): KnowledgeStackRow => ({ ...row, ...readLists(row), composeSettings: row.composeSettings ?? { ...defaultComposeSettings }, querySettings: row.querySettings ?? {} })
 
 async function readRows<T>(name: string, read: () => Promise<T[]>): Promise<T[]> {
   const rows = await Result.from(read)
@@ -59,7 +67,15 @@ export async function fetchKnowledgeStacksByIds(ids: readonly string[]): Promise
 
 export const fetchKnowledgeStacksByFolder = (folderId: string) => readRows('stacks by folder', async () => (await newestFirst().where(eq(stacks.folderId, folderId))).map(withDefaults))
 
-export const fetchKnowledgeStackFolders = (): Promise<KnowledgeStackFolderRow[]> => readRows('folders', async () => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+const foldersNewestFirst = () => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id))
+
+export const fetchKnowledgeStackFolders = (): Promise<KnowledgeStackFolderRow[]> => readRows('folders', async () => foldersNewestFirst())
+
+/** All that the screens show. Throws when it cannot be read, so that nobody takes that for an empty workspace. */
+export async function readFoldersAndStacks(): Promise<{ folderRows: KnowledgeStackFolderRow[], stackRows: KnowledgeStackRow[] }> {
+  const [folderRows, stackRows] = await Promise.all([foldersNewestFirst(), newestFirst()])
+  return { folderRows, stackRows: stackRows.map(withDefaults) }
+}
 
 /** Answers the rows that were changed; none when the stack is gone. */
 export async function updateKnowledgeStack(id: string, changes: KnowledgeStackChanges): Promise<KnowledgeStackRow[]> {

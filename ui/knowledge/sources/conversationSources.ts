@@ -1,5 +1,5 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
-import { count, eq, inArray, isNull, sql } from 'drizzle-orm'
+import { and, count, eq, inArray, isNull, sql } from 'drizzle-orm'
 import { folderName } from '#ui/core/folderName.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
@@ -8,6 +8,7 @@ import { fetchChatSplitsWithMessagesByConversationId, inSplitOrder } from '#ui/d
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { isNotVapor } from '#ui/data/projects/projectTree.ts'
 import { schemaConversationTextChatSplits as chatSplits, schemaConversationTextMessages as messages, schemaConversationTextProjects, schemaConversationTexts } from '#ui/data/schema/schema.ts'
 
 export interface ProjectOption { id: string, name: string, path: string, conversationCount: number }
@@ -24,13 +25,13 @@ export interface ConversationOption {
   isArchived: boolean
 }
 
-/** All projects, each below its parent, and all conversations, the latest first. */
+/** All projects, each below its parent, and all conversations that are kept, the latest first. */
 export function listConversationSourceOptions({ withArchived = false } = {}): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
   return Result.from(async () => {
     const db = getWorkspaceDb()
     const { id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt } = schemaConversationTexts
     // Reads few columns, since followed projects ask for them whenever somebody has written something.
-    const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt }).from(schemaConversationTexts).where(withArchived ? undefined : isNull(archivedAt))
+    const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt }).from(schemaConversationTexts).where(and(isNotVapor, withArchived ? undefined : isNull(archivedAt)))
     const [storedProjects, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), conversationQuery])
     const projectRows = storedProjects.map(row => ({ ...row, name: folderName(row) }))
     const conversationsOf = Map.groupBy(conversationRows, ({ projectId }) => projectId)

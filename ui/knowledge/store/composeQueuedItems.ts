@@ -12,7 +12,7 @@ import { queuedItemsOf } from '../composing/queuedItems.ts'
 import { runKnowledgeStackCompose } from '../composing/runCompose.ts'
 import { createRunMeter } from '../composing/runMeter.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID, defaultComposeSettings } from '../records/composeSettings.ts'
-import { getKnowledgeStackIndexState, itemsOf } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, itemsOf, whyNotRebuilt } from '../records/indexState.ts'
 import { changeKnowledgeStack, ITEM_LISTS } from '../records/knowledgeStacks.ts'
 import { isStoppedByUser, withUsersPause } from '../records/usersPause.ts'
 import { listen } from '../sources/stackFiles.ts'
@@ -24,7 +24,7 @@ const SHOW_EVERY_MS = 500
 function answerEmptyQueue(stack: KnowledgeStackRow): Result<KnowledgeStackRow> {
   const state = getKnowledgeStackIndexState(stack)
   if (state === 'sourceUnavailable')
-    return Result.err(new Error(t('knowledgeStack.addon.sourceUnavailable')))
+    return Result.err(new Error(whyNotRebuilt(stack)))
   if (state === 'needsIndex')
     return Result.err(new Error(t('knowledgeStack.compose.rebuild.title')))
   logDebug('[ks2] compose skipped (no items need processing)', { id: stack.id })

@@ -8,7 +8,7 @@ import { isKept, queueForNewStore } from '../composing/queuedItems.ts'
 import { findUnreadable } from '../composing/readableSources.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
-import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild, withLostIndex } from '../records/indexState.ts'
+import { getKnowledgeStackIndexState, needsEmbeddingIndexRebuild, whyNotRebuilt, withLostIndex } from '../records/indexState.ts'
 import { changeKnowledgeStack, fetchKnowledgeStackById, ITEM_LISTS, stillThere } from '../records/knowledgeStacks.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { deleteFolderManifest } from '../sources/folderFiles.ts'
@@ -19,7 +19,7 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   const isRebuild = needsEmbeddingIndexRebuild(stack)
   if (isRebuild && getKnowledgeStackIndexState(stack) === 'sourceUnavailable')
-    throw new Error(t('knowledgeStack.problems.protectedModel'))
+    throw new Error(whyNotRebuilt(stack))
   if (isRebuild) {
     for (const list of ITEM_LISTS) {
       for (const item of ((stack[list] ?? []) as QueuedItem[]).filter(isKept)) {

@@ -7,7 +7,8 @@ import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { changeKnowledgeStack, fetchComposeProgress, fetchKnowledgeStackFolders, fetchKnowledgeStacks, stillThere } from '../records/knowledgeStacks.ts'
+import { tellError } from '#ui/core/toast.ts'
+import { changeKnowledgeStack, fetchComposeProgress, readFoldersAndStacks, stillThere } from '../records/knowledgeStacks.ts'
 import { deleteKnowledgeStacksWithData } from '../records/stackFolders.ts'
 import { createFolderActions } from './folderActions.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
@@ -28,7 +29,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
 
   async function load(): Promise<void> {
     const loaded = await attempt(async () => {
-      const [folderRows, stackRows] = await Promise.all([fetchKnowledgeStackFolders(), fetchKnowledgeStacks()])
+      const { folderRows, stackRows } = await readFoldersAndStacks()
       const progress = Map.groupBy(await fetchComposeProgress(), ({ knowledgeStackId }) => knowledgeStackId)
       const stacks = await Promise.all(stackRows.map(stack => composes.whenComposed(stack.id) ? stack : recoverInterruptedCompose(stack, progress.get(stack.id) ?? [])))
       folders.value = folderRows
@@ -44,6 +45,7 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     if (loaded.isErr) {
       logError('[ks2] load failed', loaded.error)
       void useNotificationLogger().exposeException({ error: loaded.error, message: t('knowledgeStack.messages.notLoaded'), options: { metadata: { action: 'load' } } })
+      tellError(t('knowledgeStack.messages.notLoaded'))
     }
   }
 

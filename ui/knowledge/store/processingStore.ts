@@ -17,6 +17,8 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
   const runs = ref(new Map<string, RunProgress>())
   /** Sources that could not be looked at, such as a folder that has another name now. */
   const awayItems = ref(new Set<string>())
+  /** How far paused sources had come when their run ended. Only their stored status says whether they still are paused. */
+  const pausedAt = ref(new Map<string, ItemEntry>())
   const interrupts = new Map<string, InterruptStatus>()
   const controllers = new Map<string, AbortController>()
 
@@ -28,8 +30,11 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
 
   function forgetItems(matches: (entry: ItemEntry) => boolean): void {
     for (const [id, entry] of itemsProcessingStatus.value) {
-      if (matches(entry))
-        itemsProcessingStatus.value.delete(id)
+      if (!matches(entry))
+        continue
+      if (entry.status === 'paused' && entry.total)
+        pausedAt.value.set(id, entry)
+      itemsProcessingStatus.value.delete(id)
     }
   }
 
@@ -51,6 +56,7 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
     knowledgeStackProcessingStatus,
     runs,
     awayItems,
+    pausedAt,
     noteWhetherAway: (itemId: string, isAway: boolean) => void (isAway ? awayItems.value.add(itemId) : awayItems.value.delete(itemId)),
     updateItemStatus,
     updateKnowledgeStackStatusInMemory: ({ knowledgeStackId, status }: { knowledgeStackId: string, status: KnowledgeStackStatus }) => void knowledgeStackProcessingStatus.value.set(knowledgeStackId, status),
@@ -68,8 +74,10 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
     },
     clearCompletedItems: (id?: string) => forgetItems(({ status, knowledgeStackId }) => SETTLED.includes(status) && (id === undefined || knowledgeStackId === id)),
     resetItemsForProcessing({ itemIds, knowledgeStackId }: { itemIds: string[], knowledgeStackId: string }): void {
-      for (const itemId of itemIds)
+      for (const itemId of itemIds) {
+        pausedAt.value.delete(itemId)
         updateItemStatus({ itemId, knowledgeStackId, status: 'pending', progress: 0, current: 0, total: 0 })
+      }
     },
     getInterruptStatus: (id: string) => interrupts.get(id),
     clearInterruptStatus: (id: string) => void interrupts.delete(id),

@@ -22,6 +22,9 @@ const EMPTY_LISTS = { files: [], folders: [], notes: [], youTubeLinks: [], webLi
 /** Where a note waits that is being written for a stack, or being changed. */
 export const noteDraftKey = (ownerId: string): string => `stack-note:${ownerId}`
 
+/** A note as its draft holds it. */
+export const toNoteDraft = ({ title = '', content = '' }: { title?: string, content?: string }): string => JSON.stringify({ title, content })
+
 /** Deletes what a dropped draft has left: the pages and videos that were read for it, and a half written note. */
 function forgetDraft({ newId }: KnowledgeStackForm): void {
   useDraft(() => noteDraftKey(newId!)).value = undefined

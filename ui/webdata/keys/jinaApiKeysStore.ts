@@ -5,6 +5,7 @@ import { computed, ref, shallowReadonly } from 'vue'
 import { addressOf } from '#shared/addresses.ts'
 import { createOrder } from '#shared/createOrder.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { fetchSettingList, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
@@ -12,8 +13,13 @@ import { requestJson, ServiceError } from '../services/requestJson.ts'
 
 export interface JinaApiKey { value: string, isValid: boolean }
 
-/** What the reader answers for a page. */
-interface ReaderAnswer { code: number, data: { title?: string, description?: string, url?: string, content?: string, links?: Record<string, string> } | null }
+/** What the reader answers for a page, or why it cannot read it. */
+interface ReaderAnswer {
+  code: number
+  data: { title?: string, description?: string, url?: string, content?: string, links?: Record<string, string> } | null
+  readableMessage?: string
+  message?: string
+}
 
 /** A small page that is always there. */
 const PAGE_TO_TRY_KEYS = 'https://example.com'
@@ -50,13 +56,13 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
     return valid[Math.floor(Math.random() * valid.length)]?.value
   }
 
-  /** Reads pages side by side; those that Jina cannot read are left out. With a budget, only their text is fetched. */
-  function fetchWebpages(addresses: string[], key = getValidKey(), signal?: AbortSignal, tokenBudget?: number): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[] }>> {
+  /** Reads pages side by side, and tells why Jina could not read the others. With a budget, only their text is fetched. */
+  function fetchWebpages(addresses: string[], key = getValidKey(), signal?: AbortSignal, tokenBudget?: number): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[], failures: ServiceError[] }>> {
     return Result.from(async () => {
       if (!key)
         throw new Error('noApiKey')
       const answers = await Promise.all(addresses.map(async (address) => {
-        const { code, data } = await requestJson<ReaderAnswer>({
+        const { code, data, readableMessage, message } = await requestJson<ReaderAnswer>({
           service: 'Jina',
           address: `${addressOf('jinaReader')}/${address}`,
           headers: {
@@ -68,10 +74,12 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
           },
           signal,
         })
+        if (code !== 200)
+          return new ServiceError(readableMessage || message || t('jinaAPI.pageFailed'), { status: code })
         const { title = '', description = '', url = address, content = '', links = {} } = data ?? {}
         return { code, status: code, data: { title, description, url, content, links, contentFormat: 'markdown' as const } }
       }))
-      return { status: 200, webpageResponses: answers.filter(({ code }) => code === 200) }
+      return { status: 200, webpageResponses: answers.filter(answer => 'data' in answer), failures: answers.filter(answer => answer instanceof ServiceError) }
     })
   }
 

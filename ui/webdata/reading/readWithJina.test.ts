@@ -28,6 +28,7 @@ it('reads pages with Jina once the user has chosen it and has a key', async () =
   await keys.addKey({ value: 'right', isValid: true })
   expect(await readWebpage('https://a.invalid/diet?a=1', undefined, { tokenBudget: 2500 })).toMatchObject({ code: 200, data: { title: 'Quokka diet', url: 'https://a.invalid/diet?a=1', content: 'Quokkas eat leaves.', links: { Home: 'https://a.invalid/diet?a=1/home' } } })
   expect(reader.requests.at(-1)!.headers).toMatchObject({ 'authorization': 'Bearer right', 'x-token-budget': '2500' })
+  await expect(readWebpage('https://a.invalid/gone')).rejects.toMatchObject({ message: 'The page could not be read', status: 422 })
   const pages = await keys.fetchWebpages(['https://a.invalid/gone', 'https://a.invalid/there'])
   expect(pages.unwrap().webpageResponses.map(({ data }) => data.url)).toEqual(['https://a.invalid/there'])
 })

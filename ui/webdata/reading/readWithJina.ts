@@ -9,8 +9,8 @@ export async function readWithJina(address: string, signal?: AbortSignal, tokenB
   await keys.ensureLoaded()
   if (!keys.hasValidJinaApiKeys)
     throw new ReaderKeyMissing(t('jinaAPI.keyNeeded.forPages'))
-  const [page] = (await keys.fetchWebpages([address], undefined, signal, tokenBudget)).unwrap().webpageResponses
+  const { webpageResponses: [page], failures: [failure] } = (await keys.fetchWebpages([address], undefined, signal, tokenBudget)).unwrap()
   if (!page)
-    throw new Error(t('jinaAPI.pageFailed'))
+    throw failure
   return page
 }
