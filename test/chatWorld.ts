@@ -25,6 +25,8 @@ export async function startChatWorld() {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
   if (!globalThis.window)
     vi.stubGlobal('window', new EventTarget())
+  if (!globalThis.document)
+    vi.stubGlobal('document', { getElementById: () => null })
   const provider = await startOpenAICompatible()
   const closeRoom = openRoomForTest(chat)
   await openTestWorkspaceDb()

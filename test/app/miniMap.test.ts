@@ -15,10 +15,10 @@ it('leads through a long chat, its branches, and what is chosen in it', async ()
   expect(await map.locator(':focus').textContent()).toContain('Message 1.')
 
   await map.getByRole('button', { name: /[12]\/2/ }).click()
-  await page.getByRole('menuitem').filter({ hasText: /^A[12]$/ }).last().click()
+  await page.getByRole('menuitem').filter({ hasText: /^A[12] \(Assistant\)$/ }).last().click()
   const last = await map.getByRole('listitem').last().textContent()
   await map.getByRole('button', { name: /[12]\/2/ }).click()
-  await page.getByRole('menuitem').filter({ hasText: /^A[12]$/ }).first().click()
+  await page.getByRole('menuitem').filter({ hasText: /^A[12] \(Assistant\)$/ }).first().click()
   await expect.poll(() => map.getByRole('listitem').last().textContent()).not.toBe(last)
 
   await map.getByRole('checkbox').nth(1).click()

@@ -58,9 +58,10 @@ export function useSplitChatActions(splitId: string) {
     const records = messageIds
       ? messages.filter(({ id }) => messageIds.includes(id)).map(message => toExportMessageRecord(message, bundle))
       : toExportedBranches(messages, bundle)
-    return format === 'json'
-      ? exportSplitAsJson(records, options)
-      : conversationToMarkdown(records.map((record, index) => ({ ...record, content: [{ type: 'text', text: renameNotes(portableMarkdown(record), `${index + 1}-`) }] })), options)
+    if (format === 'json')
+      return exportSplitAsJson(records, options)
+    const texts = await Promise.all(records.map(portableMarkdown))
+    return conversationToMarkdown(records.map((record, index) => ({ ...record, content: [{ type: 'text', text: renameNotes(texts[index]!, `${index + 1}-`) }] })), options)
   }
 
   const activeBranchIds = () => {

@@ -55,7 +55,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
     }
   }
   answerQuickCommands(splitId, {
-    COPY: onTarget(node => copyOrTell(portableMarkdown(node))),
+    COPY: onTarget(async node => copyOrTell(await portableMarkdown(node))),
     BOOKMARK: onTarget(node => applyMessageAction(node.extras?.isBookmarked ? 'REMOVE_BOOKMARK' : 'BOOKMARK', node)),
     REGENERATE: onTarget(node => resendMessage(node), USER_ROLE),
     CONTINUE: onTarget(messageInAction => continueGeneration({ messageInAction }), ASSISTANT_ROLE),

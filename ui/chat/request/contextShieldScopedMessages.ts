@@ -78,7 +78,7 @@ function assistantMessages(node: MessageNode): ModelMessage[] {
 }
 
 function fewShotMessages({ personaFewShotPrompts = [], combinedEnvVars = [] }: LineageMessages): ModelMessage[] {
-  return personaFewShotPrompts.filter(({ text }) => text.trim()).map(({ type, text }) => ({ role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE, content: substituteEnvVars(text, combinedEnvVars) }))
+  return personaFewShotPrompts.map(({ type, text }) => ({ role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE, content: substituteEnvVars(text, combinedEnvVars) }))
 }
 
 /** Turns a lineage into what the model is sent: one system message at most, then the conversation from the last context shield on. */

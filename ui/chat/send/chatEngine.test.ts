@@ -11,6 +11,7 @@ import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
 import { useDraft } from '#ui/core/drafts.ts'
 import { stopAllJobs } from '#ui/core/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { useAppToast } from '#ui/core/toast.ts'
 import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
@@ -336,12 +337,18 @@ it('leaves a title alone that the user has given, before or while a model is ask
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Mine' }])
 })
 
-it('frees the split when the model fails, with the reason on the message', async () => {
+it.each([
+  ['', {}, 0],
+  [', and tells a user who is elsewhere', null, 1],
+])('frees the split when the model fails, with the reason on the message%s', async (_, field, count) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(document, 'getElementById').mockReturnValue(field as HTMLElement | null)
+  const told = vi.spyOn(useAppToast(), 'add').mockImplementation(() => {})
   const { split, splitId } = await world.openNewChat('m-error')
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId))[1]).toMatchObject({ extras: { isStreaming: false, status: 'error', errorMessage: expect.stringMatching(/./) } }))
+  expect(told.mock.calls).toMatchObject(Array.from({ length: count }, () => [{ severity: 'error', detail: expect.stringContaining('memory') }]))
 })
 
 it('sends a prompt once in every split in sync, and keeps the list of streaming splits right', async () => {

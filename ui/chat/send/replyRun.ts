@@ -97,7 +97,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
       await writer.settled()
       if (!error)
         return Result.ok(extras)
-      markAsTold(error)
+      markAsTold(error, ids.chatSplitId)
       return Result.err(error)
     }
     catch (error) {
@@ -108,7 +108,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
       }
       const failure = error instanceof Error ? error : new Error(String(error))
       await writer.end('error', failure)
-      markAsTold(failure)
+      markAsTold(failure, ids.chatSplitId)
       return Result.err(failure)
     }
     finally {

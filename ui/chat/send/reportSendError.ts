@@ -8,8 +8,11 @@ export const SEND_ERROR_LIFE_MS = 15_000
 
 const reported = new WeakSet<Error>()
 
-/** For an error that its message shows already. */
-export const markAsTold = (error: Error): void => void reported.add(error)
+/** For an error that its message shows already: where the split's text field is on the page, the message is, too. Whoever is elsewhere is still to be told. */
+export function markAsTold(error: Error, chatSplitId: string): void {
+  if (document.getElementById(chatSplitId))
+    reported.add(error)
+}
 
 /** What the user has stopped has not failed. */
 export const isAborted = (error?: Error | string): boolean => error instanceof Error && error.name === 'AbortError'

@@ -210,7 +210,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     tree.setActiveLineagePathForNodeToLast(hidden.value.id)
     if (cause) {
       await tree.updateMessageNode(reply.value.id, { extras: { isStreaming: false, status: 'error', errorMessage: cause.message } })
-      markAsTold(cause)
+      markAsTold(cause, ids.chatSplitId)
       return Result.err(cause)
     }
     const done = await runs.run({

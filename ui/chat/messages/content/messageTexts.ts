@@ -3,7 +3,6 @@ import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { sourcesIn, withCitedSources } from '../../citations/citedSources.ts'
 import { stripSourceMarkersFromText } from '../../citations/sourceMarkers.ts'
 import { makeReadable } from '../../copying/makeReadable.ts'
-import { withCommonFormulas } from '../../copying/withCommonFormulas.ts'
 import { nestFences } from '../../render/nestFences.ts'
 import { useRendererStore } from '../../render/rendererStore.ts'
 
@@ -14,9 +13,13 @@ export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & 
 }
 
 /** The same for copies and exports: with its sources, and with formulas that other programs can read. */
-export function portableMarkdown(message: Parameters<typeof readableMarkdown>[0]): string {
+export async function portableMarkdown(message: Parameters<typeof readableMarkdown>[0]): Promise<string> {
   const text = readableMarkdown(message)
-  return withCitedSources(message.role === ASSISTANT_ROLE ? withCommonFormulas(text) : text, sourcesIn(message))
+  if (message.role !== ASSISTANT_ROLE)
+    return withCitedSources(text, sourcesIn(message))
+  // Brings the parser of markdown, without which the page is there sooner.
+  const { withCommonFormulas } = await import('../../copying/withCommonFormulas.ts')
+  return withCitedSources(withCommonFormulas(text), sourcesIn(message))
 }
 
 /** The rendered text, to be copied. */

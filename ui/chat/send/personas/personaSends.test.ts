@@ -2,6 +2,7 @@ import type { Answers } from '#ui/core/room.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { Crew, SplitPersona } from './personaAnswers.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -23,6 +24,9 @@ afterEach(() => world.stop())
 const answer = (answers: Partial<Answers>) => onTestFinished(openRoomForTest({ answers }))
 
 const persona = (id: string, changes: Partial<SplitPersona> = {}) => ({ id, name: id, systemPrompt: { text: `You are ${id}.`, mode: 'append' }, extras: null, ...changes }) as unknown as SplitPersona
+
+/** The last one still lacks its answer, which the persona's editor keeps. */
+const fewShotPrompts = [{ type: 'user' as const, text: 'Ping' }, { type: 'assistant' as const, text: 'Pong' }, { type: 'user' as const, text: 'And?' }, { type: 'assistant' as const, text: ' ' }]
 
 async function openChat(modelId?: 'm-slow') {
   const chat = await world.openNewChat(modelId)
@@ -47,7 +51,7 @@ it('leaves the chat what it has chosen where nothing is left of the persona\'s o
 
 it('answers as the active persona, with its own model, examples and text', async () => {
   const { split, splitId } = await openChat()
-  const ada = persona('Ada', { fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }] })
+  const ada = persona('Ada', { fewShotPrompts })
   answer({ activePersona: () => ada })
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
@@ -85,6 +89,15 @@ it('asks nobody when the user adds a reply of their own', async () => {
   await world.untilIdle(split)
   expect(split.leafNode).toMatchObject({ role: 'assistant', content: [{ text: 'I am sure' }] })
   expect(world.chatRequests()).toEqual([])
+})
+
+it('takes the next prompt as soon as a reply is there, where no persona comments on it', async () => {
+  const { split, sendMessageToAssistant } = await openChat()
+  answer({ activePersona: () => persona('Ada') })
+  const changes: boolean[] = []
+  onTestFinished(watch(() => split.isBusy, isBusy => changes.push(isBusy), { flush: 'sync' }))
+  await sendMessageToAssistant({ generatorContext: (await split.collect('Hello')).unwrap() })
+  expect(changes).toEqual([true, false])
 })
 
 it('lets an automatic persona answer once after the reply', async () => {
@@ -150,7 +163,7 @@ it('keeps the conversation when a persona gets no summary of it', async () => {
 
 it('writes the examples of a persona into the conversation once, and sends them along where they are out of reach', async () => {
   const { split, splitId } = await openChat()
-  const ada = persona('Ada', { extras: { showFewShotPromptsInConversation: true }, fewShotPrompts: [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }] })
+  const ada = persona('Ada', { extras: { showFewShotPromptsInConversation: true }, fewShotPrompts })
   answer({ activePersona: () => ada })
   for (const prompt of ['One', 'Two']) {
     await split.submitAndSync({ prompt })

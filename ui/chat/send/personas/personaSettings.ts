@@ -1,8 +1,10 @@
 import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
+import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
 import type { SplitPersona } from './personaAnswers.ts'
+import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
 import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { mergeAttachments } from '../../session/mergeAttachments.ts'
@@ -28,9 +30,16 @@ export function mergeSystemPrompts(own: string, { text, mode = 'append' }: Syste
   return mode === 'prepend' ? text + BLANK_LINE + own : own + BLANK_LINE + text
 }
 
+/** A persona's written examples. Its editor also keeps a question that has no answer yet, which a model would take for a part of the prompt. */
+export function examplesOf({ fewShotPrompts }: PersonaRow): FewShotPrompt[] {
+  const isWritten = (example?: FewShotPrompt) => Boolean(example?.text.trim())
+  return (fewShotPrompts ?? []).filter((example, index, all) => isWritten(example) && (example.type === ASSISTANT_ROLE || isWritten(all[index + 1])))
+}
+
 /** The persona's own choices come before those of the split. */
 export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraContext, localSelectionOverridesInherited = false): ExtraContext {
-  const { partialRTDInfo, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo, fewShotPrompts } = persona
+  const { partialRTDInfo, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo } = persona
+  const examples = examplesOf(persona)
   const selection = dynamicSelectionOf(persona)
   return {
     ...extras,
@@ -45,7 +54,7 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
         dynamicSelection: mergeDynamicSelections({ inheritedSelection: selection, localSelection: extras.attachmentsContext?.dynamicSelection, localSelectionOverridesInherited }),
       },
     },
-    ...fewShotPrompts?.length && { personaFewShotPrompts: fewShotPrompts, fewShotMessageCount: fewShotPrompts.length },
+    ...examples.length > 0 && { personaFewShotPrompts: examples, fewShotMessageCount: examples.length },
   }
 }
 

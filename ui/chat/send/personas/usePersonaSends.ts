@@ -22,7 +22,7 @@ import { firstChosen } from '../../split/findChosenModel.ts'
 import { useLanguageModelInfoStore } from '../../split/languageModelInfoStore.ts'
 import { isAborted } from '../reportSendError.ts'
 import { findMissingAnswers } from './crewRound.ts'
-import { applyPersonaSendSettings, buildCrewSystemPrompt, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
+import { applyPersonaSendSettings, buildCrewSystemPrompt, examplesOf, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
 
 export interface PersonaSendRequest extends SubmissionRequest {
@@ -62,13 +62,14 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   /** Examples that the user wants to see become messages of the conversation, once on each branch. */
-  async function showFewShots({ id, fewShotPrompts, extras }: PersonaRow, request: SendRequest): Promise<void> {
-    if (extras?.showFewShotPromptsInConversation !== true || !fewShotPrompts?.length)
+  async function showFewShots(persona: PersonaRow, request: SendRequest): Promise<void> {
+    const { id, extras } = persona
+    if (extras?.showFewShotPromptsInConversation !== true)
       return
     const lineage = split.leafNode ? split.tree.collectLineageMessageNodesInTree(split.leafNode.id) : []
     if (lineage.some(({ extras }) => extras?.isFewShotPrompt && (extras.fewShotPersonaId ?? id) === id))
       return
-    for (const { type, text } of fewShotPrompts) {
+    for (const { type, text } of examplesOf(persona)) {
       const role = type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE
       await split.replies.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true, fewShotPersonaId: id } } }, role)
     }
@@ -254,21 +255,24 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return true
   }
 
-  /** A persona that answers by itself does so once after each reply to the user. */
-  async function answerAutomatically(): Promise<void> {
+  /** The persona that comments by itself, once after each reply to the user. */
+  async function findCommentator(): Promise<SplitPersona | undefined> {
     const persona = await findPersona()
-    if (persona?.isAutoResponder)
-      await sendAsPersona({ persona, prompt: '', runAsAutoRespondingPersona: true })
+    return persona?.isAutoResponder ? persona : undefined
   }
 
   async function sendMessageToAssistant(request: AssistantRequest): Promise<boolean> {
     const isComment = request.generatorContext.extras.personaContext?.runAsAutoResponder
     // A persona that comments on the reply does so at once, also when the user has opened another conversation by then.
-    const release = !isComment && (await findPersona())?.isAutoResponder ? split.hold() : undefined
+    const release = !isComment && await findCommentator() ? split.hold() : undefined
     try {
       const isAnswered = await split.askModelOfSplit(request)
-      if (isAnswered && !isComment && !split.replies.wasStopped())
-        await (release ? answerAutomatically() : split.whileFree(answerAutomatically))
+      // Another one may have been chosen during the reply. While it is looked for, the split is free: the next prompt may come at once.
+      const persona = isAnswered && !isComment && !split.replies.wasStopped() ? await findCommentator() : undefined
+      if (persona) {
+        const comment = () => sendAsPersona({ persona, prompt: '', runAsAutoRespondingPersona: true })
+        await (release ? comment() : split.whileFree(comment))
+      }
       return isAnswered
     }
     finally {
