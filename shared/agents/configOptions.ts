@@ -13,6 +13,8 @@ export interface ACPConfigOption {
   type: string
   currentValue?: ACPConfigValue
   options?: (ACPConfigOptionChoice | ACPConfigOptionChoiceGroup)[]
+  /** Of the setting for the model: the reasoning levels of each model, where the agent lists them. */
+  levelsByModel?: Record<string, ACPConfigOptionChoice[]>
 }
 
 /** The settings that the program itself knows; agents differ in how they mark them. */

@@ -12,6 +12,8 @@ import { parseMessage, readLines } from './readMessages.ts'
 
 const ANSWER_LIMIT_MS = 60_000
 const OUTPUT_LIMIT = 16_000
+/** Prompts may be long; the beginning tells what the agent was asked. */
+const LOGGED_LENGTH = 500
 /** A dead agent's last words may still be on their way. */
 const LAST_WORDS_MS = 500
 
@@ -34,7 +36,7 @@ interface AgentConnectionOptions {
   answerLimitMs?: number
 }
 
-/** Writes all that agents say into the log, to find out why one behaves oddly. */
+/** Writes all that agents say and are told into the log, to find out why one behaves oddly. Only then, since it may hold prompts. */
 const logsMessages = /^(?:1|true|yes|on)$/i.test(process.env.VORN_ACP_LOG_SESSION_UPDATES?.trim() ?? '')
 
 interface OpenRequest { resolve: (result: unknown) => void, reject: (error: Error) => void, timer?: NodeJS.Timeout }
@@ -72,6 +74,8 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   const outputSince = (start: number) => output.slice(Math.max(0, output.length - (outputLength - start)))
 
   function keepOutput(text: string) {
+    if (logsMessages)
+      log.debug(`${command} prints:`, text.trimEnd())
     output = (output + text).slice(-OUTPUT_LIMIT)
     outputLength += text.length
   }
@@ -163,8 +167,12 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   }
 
   function write(message: object) {
-    if (!end && child.stdin!.writable)
-      child.stdin!.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+    if (end || !child.stdin!.writable)
+      return
+    const line = JSON.stringify({ jsonrpc: '2.0', ...message })
+    if (logsMessages)
+      log.debug(`${command} is told:`, line.slice(0, LOGGED_LENGTH))
+    child.stdin!.write(`${line}\n`)
   }
 
   /** With `Infinity` the answer may take as long as the agent lives. An answer after the limit goes to `onLate`. */

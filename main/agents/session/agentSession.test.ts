@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { deriveACPCurrentModelId, deriveACPCurrentReasoningValue, deriveACPModelOptions } from '#shared/agents/configOptions.ts'
+import { deriveACPCurrentModelId, deriveACPCurrentReasoningValue, deriveACPModelOptions, findConfigOption } from '#shared/agents/configOptions.ts'
 import { ASK_MODE_ID, mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { applyAnswer, applyConfigUpdate, createAgentSession } from './agentSession.ts'
 
@@ -11,18 +11,23 @@ function session(answer: object) {
 const modeOption = (currentValue: string) => ({ id: 'mode', category: 'mode', currentValue, options: [{ value: 'read-only', name: 'Read-only' }, { value: 'agent', name: 'Auto review' }] })
 
 it('reads a model list that names a model once for each reasoning level', () => {
-  const { configOptions } = session({ models: {
+  const begun = session({ models: {
     currentModelId: 'm[high]',
     availableModels: [
       { modelId: 'm[low]', name: 'M (low)', description: 'A model. Thinks little' },
       { modelId: 'm[high]', name: 'M (high)', description: 'A model. Thinks much' },
       { modelId: 'n', name: 'N (new)' },
+      { modelId: 'o[max]', name: 'O (max)' },
     ],
   } })
-  expect(deriveACPModelOptions(configOptions)).toEqual([{ id: 'm', label: 'M', description: 'A model' }, { id: 'n', label: 'N (new)' }])
+  const { configOptions } = begun
+  expect(deriveACPModelOptions(configOptions)).toEqual([{ id: 'm', label: 'M', description: 'A model' }, { id: 'n', label: 'N (new)' }, { id: 'o', label: 'O' }])
   expect(deriveACPCurrentModelId(configOptions)).toBe('m')
   expect(deriveACPCurrentReasoningValue(configOptions)).toBe('high')
   expect(configOptions[1]!.options).toEqual([{ value: 'low', name: 'low', description: 'Thinks little' }, { value: 'high', name: 'high', description: 'Thinks much' }])
+  // Later news names the levels of the current model alone.
+  applyConfigUpdate(begun, { configOptions: [{ id: 'model', currentValue: 'n' }] })
+  expect(findConfigOption(begun.configOptions, 'model')!.levelsByModel).toMatchObject({ m: [{ value: 'low' }, { value: 'high' }], o: [{ value: 'max' }] })
 })
 
 it('takes the modes from the setting and not from the list beside it', () => {

@@ -53,7 +53,10 @@ function readModes(modes: unknown): ACPSessionMode[] {
 export const knownModeId = (modes: readonly ACPSessionMode[], id: string | undefined): string | null => resolveAvailableModeId(modes, id) ?? (modes.length > 0 ? null : id ?? null)
 
 function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): void {
-  session.configOptions = options
+  // Agents list the levels of all models only when a session begins.
+  const levelsByModel = findConfigOption(session.configOptions, 'model')?.levelsByModel
+  const model = findConfigOption(options, 'model')
+  session.configOptions = levelsByModel && model ? options.map(option => option === model ? { levelsByModel, ...model } : option) : options
   const option = findConfigOption(options, 'mode')
   if (!option)
     return
@@ -72,7 +75,12 @@ function merge(options: ACPConfigOption[], known: KnownConfigOption, listed: ACP
   if (!listed || !target)
     return listed ? [...options, listed] : options
   const choices = known === 'model' ? target.options ?? listed.options : listed.options
-  const merged = { ...target, ...listed.currentValue !== undefined && { currentValue: listed.currentValue }, ...choices && { options: choices } }
+  const merged = {
+    ...target,
+    ...listed.currentValue !== undefined && { currentValue: listed.currentValue },
+    ...choices && { options: choices },
+    ...listed.levelsByModel && { levelsByModel: listed.levelsByModel },
+  }
   return options.map(option => option === target ? merged : option)
 }
 

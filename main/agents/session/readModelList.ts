@@ -43,9 +43,21 @@ function choiceOf({ model, level, name, description }: ListedModel): ACPConfigOp
   return { value: model, name: shownName || String(model), ...shownDescription && { description: shownDescription } }
 }
 
+/** The reasoning levels of one model. What is said of the model itself is left out. */
+function choicesOfLevels(models: ListedModel[]): ACPConfigOptionChoice[] {
+  const about = firstSentence(models[0]!.description ?? '')
+  return models.map(({ level, description = '' }) => {
+    const own = about && description.startsWith(about) ? description.slice(about.length).replace(/^[\s.]+/, '') || description : description
+    return { value: level!, name: level!, ...own && { description: own } }
+  })
+}
+
+const modelsWithLevels = (payload: Fields) => readModels(payload).filter(({ level }) => level)
+
 /** An agent's list of models in the form of a setting, as other agents have it. */
 export function modelOptionOf(payload: Fields): ACPConfigOption | undefined {
   const choices = new Map(readModels(payload).map(model => [String(model.model), choiceOf(model)]))
+  const levelsByModel = Map.groupBy(modelsWithLevels(payload), ({ model }) => String(model))
   const current = readCurrentModel(payload)
   if (choices.size === 0 && current === undefined)
     return undefined
@@ -56,18 +68,18 @@ export function modelOptionOf(payload: Fields): ACPConfigOption | undefined {
     type: 'select',
     ...current !== undefined && { currentValue: split(current).model },
     ...choices.size > 0 && { options: [...choices.values()] },
+    ...levelsByModel.size > 0 && { levelsByModel: Object.fromEntries([...levelsByModel].map(([id, models]) => [id, choicesOfLevels(models)])) },
   }
 }
 
 /** The reasoning levels that the list names for the current model, as a setting of their own. */
 export function reasoningOptionOf(payload: Fields): ACPConfigOption | undefined {
-  const models = readModels(payload).filter(({ level }) => level)
+  const models = modelsWithLevels(payload)
   const current = readCurrentModel(payload)
   const { model, level }: Partial<ListedModel> = current === undefined ? { model: models[0]?.model } : split(current)
   const levels = models.filter(entry => entry.model === model)
   if (levels.length === 0)
     return undefined
-  const about = firstSentence((levels.find(entry => entry.level === level) ?? levels[0]!).description ?? '')
   return {
     id: 'reasoning_effort',
     name: 'Reasoning effort',
@@ -75,9 +87,6 @@ export function reasoningOptionOf(payload: Fields): ACPConfigOption | undefined 
     description: 'How much reasoning effort the model should use',
     type: 'select',
     ...current !== undefined && level && { currentValue: level },
-    options: levels.map(({ level, description = '' }) => {
-      const own = about && description.startsWith(about) ? description.slice(about.length).replace(/^[\s.]+/, '') || description : description
-      return { value: level!, name: level!, ...own && { description: own } }
-    }),
+    options: choicesOfLevels(levels),
   }
 }

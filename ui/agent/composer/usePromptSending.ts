@@ -13,8 +13,8 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
   const { attachmentsStore } = useSplitAttachmentsStore(splitId)
   const isSending = ref(false)
 
-  /** The field's text when the user last asked for it to be sent. */
-  let asked: string | undefined
+  /** The field's text at each time that the user has asked for it to be sent. */
+  let asked: string[] = []
 
   /** Whether a prompt was taken. */
   async function sendText(text: string): Promise<boolean> {
@@ -26,9 +26,8 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
     if (!await agent.sendPrompt({ prompt: text, selectableAttachments }))
       return false
     takePrompt(splitId, text)
-    // The text that the user has asked to send meanwhile still began with this prompt.
-    if (asked?.startsWith(text))
-      asked = asked.slice(text.length)
+    // The texts that the user has asked to send meanwhile still began with this prompt.
+    asked = asked.map(later => later.startsWith(text) ? later.slice(text.length) : later)
     if (selectableAttachments.length > 0)
       await attachmentsStore.clearAttachmentsSelection({ attachmentIds: Object.keys(revisions), expectedSelectionRevisions: revisions })
     return true
@@ -36,18 +35,18 @@ export function usePromptSending(splitId: string): { send: () => Promise<void>, 
 
   /** What is written and sent while a prompt is still on its way follows it. */
   async function send(): Promise<void> {
-    asked = prompt.value
+    asked.push(prompt.value)
     if (isSending.value)
       return
     isSending.value = true
-    while (asked !== undefined) {
-      const text = asked
-      asked = undefined
-      // A text that the user has changed or deleted since is not sent.
-      if (!prompt.value.startsWith(text) || !await sendText(text))
+    while (asked.length > 0) {
+      const text = asked.shift()!
+      // A text that the user has changed or deleted since is not sent. An empty one before others comes from a second Enter for the same text.
+      const isMeant = prompt.value.startsWith(text) && (text.trim() !== '' || asked.length === 0)
+      if (isMeant && !await sendText(text))
         break
     }
-    asked = undefined
+    asked = []
     isSending.value = false
   }
 

@@ -19,7 +19,13 @@ export function useRuntimeChoices(splitId: string) {
     return ofSession.length > 0 ? ofSession : agents.availableAgents.find(({ id }) => id === agentId.value)?.models ?? []
   })
   const modelId = computed(() => offered(agent.setup.modelId, models.value) ?? deriveACPCurrentModelId(options.value))
-  const efforts = computed(() => flattenACPConfigOptionChoices(findConfigOption(options.value, 'reasoning')?.options).map(({ value, name }) => ({ id: String(value), label: name })))
+  /** The agent's own setting knows only the levels of its current model. */
+  const efforts = computed(() => {
+    const isOther = modelId.value !== deriveACPCurrentModelId(options.value)
+    const ofOther = isOther ? findConfigOption(options.value, 'model')?.levelsByModel?.[modelId.value ?? ''] : undefined
+    const levels = ofOther ?? flattenACPConfigOptionChoices(findConfigOption(options.value, 'reasoning')?.options)
+    return levels.map(({ value, name }) => ({ id: String(value), label: name }))
+  })
   const reasoning = computed(() => String(offered(agent.setup.reasoning, efforts.value) ?? deriveACPCurrentReasoningValue(options.value) ?? ''))
 
   return {

@@ -1,4 +1,5 @@
 import type { ACPFileDiff } from '#shared/agents/sessionEvents.ts'
+import { fenceDiff } from './fenceDiff.ts'
 
 /** A whole block of code with its marks; longer marks may hold shorter ones. */
 const FENCE = /^(`{3,}(?!.*`)|~{3,}(?!~))(.*)\n([\s\S]*?)^\1[`~]*[ \t]*$/gm
@@ -22,11 +23,19 @@ export function cutAtDiffs(text: string): ReplyPiece[] {
   const pieces: ReplyPiece[] = []
   let end = 0
   for (const { index, 0: block, 2: info, 3: code } of text.matchAll(FENCE)) {
-    const files = /^\s*(?:diff|patch)\b/i.test(info!) ? readFiles(code!) : undefined
+    // Without a language, a block may hold a command above its diff, or its other output below it.
+    const isDiff = info!.trim() ? /^\s*(?:diff|patch)\b/i.test(info!) : fenceDiff(code!) !== code
+    const files = isDiff ? readFiles(code!) : undefined
     if (!files)
       continue
     pieces.push({ text: text.slice(end, index) }, { text: code!, files })
     end = index + block.length
   }
   return [...pieces, { text: text.slice(end) }].filter(piece => piece.text.trim())
+}
+
+/** The files of a text that is nothing but a diff: shown as files, all other words would be lost. */
+export function readDiff(text: string): ACPFileDiff[] | undefined {
+  const pieces = cutAtDiffs(fenceDiff(text))
+  return pieces.length === 1 ? pieces[0]!.files : undefined
 }

@@ -46,6 +46,11 @@ it('allows by Enter only what was not answered in words', async () => {
   // An agent that has started anew counts its requests from the beginning, so this one has the id of the first.
   request.value = ask('two')
   await nextTick()
+  // The page stands still meanwhile, and so draws no request.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 700)
+  press('Enter')
+  expect(answers).toHaveLength(1)
+  clock.mockRestore()
   vi.advanceTimersByTime(600)
   useSplitPrompt('split').value = 'N'
   press('Enter')

@@ -23,6 +23,8 @@ it('keeps what an agent sends, and names the files for which there is no room', 
   // Two plots begin alike.
   const plots = ['One', 'Two'].map(end => ({ type: 'image', mimeType: 'text/plain', data: btoa('Plot '.repeat(99) + end) }))
   expect(await saveAgentFiles(plots)).toHaveLength(2)
+  const names = await getWorkspaceDb().values<[string]>(sql`SELECT name FROM attachments WHERE name LIKE 'agent-%'`)
+  expect(names).toEqual([1, 2].map(() => [expect.stringMatching(/^agent-image-[\w-]+\.txt$/)]))
 
   await getWorkspaceDb().run(sql`CREATE TRIGGER isFull BEFORE INSERT ON attachments BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)
   expect(await saveAgentFiles([file])).toEqual([])

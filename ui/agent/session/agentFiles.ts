@@ -14,19 +14,19 @@ interface ContentBlock {
   resource?: { uri?: string, mimeType?: string, text?: string, blob?: string }
 }
 
-/** The last part of an address is often a path; what no disk would take is left out. */
-function nameOf(address: string | undefined, kind: string): string {
+/** The last part of an address is often a path; what no disk would take is left out. A file without an address gets the ending of its type when it is saved. */
+function nameOf(address: string | undefined, kind: string, ending = '.bin'): string {
   const last = address?.split(/[/\\]/).at(-1)?.split(/[?#]/)[0]?.replace(/[^\p{L}\p{N}. _-]+/gu, '').trim()
-  return last?.replace(/^\.+/, '').slice(-100) || `agent-${kind}-${generateId()}`
+  return last?.replace(/^\.+/, '').slice(-100) || `agent-${kind}-${generateId()}${ending}`
 }
 
 function toFile({ type, uri, name, description, data, mimeType, resource }: ContentBlock): File[] {
   if (type === 'image' && data)
-    return [new File([Uint8Array.fromBase64(data)], nameOf(uri, 'image.png'), { type: mimeType ?? 'image/png' })]
+    return [new File([Uint8Array.fromBase64(data)], nameOf(uri, 'image'), { type: mimeType ?? 'image/png' })]
   if (type === 'resource' && (resource?.blob || resource?.text))
-    return [new File([resource.blob ? Uint8Array.fromBase64(resource.blob) : resource.text!], nameOf(resource.uri, 'resource.txt'), { type: resource.mimeType ?? 'text/plain' })]
+    return [new File([resource.blob ? Uint8Array.fromBase64(resource.blob) : resource.text!], nameOf(resource.uri, 'resource'), { type: resource.mimeType ?? 'text/plain' })]
   if (type === 'resource_link' && uri)
-    return [new File([[uri, description].filter(Boolean).join('\n\n')], `${nameOf(name ?? uri, 'link')}.txt`, { type: 'text/plain' })]
+    return [new File([[uri, description].filter(Boolean).join('\n\n')], `${nameOf(name ?? uri, 'link', '')}.txt`, { type: 'text/plain' })]
   return []
 }
 

@@ -2,6 +2,7 @@ import type { PromptPersona } from './promptContent.ts'
 import { userPersonaLines } from '#ui/chat/request/projectContext.ts'
 import { beginningOf } from '#ui/core/beginningOf.ts'
 
+const MOST_MEMORIES = 20
 const MOST_PREVIEWS = 5
 const PREVIEW_LENGTH = 220
 const BRIEF_LENGTH = 32
@@ -17,14 +18,16 @@ function isBrief(detail: string, { title, summary }: { title?: string, summary?:
   return text.length < BRIEF_LENGTH || text.split(' ').length < BRIEF_WORDS || [title, summary].some(known => inOneLine(known).toLowerCase() === text.toLowerCase())
 }
 
-/** Who the user is, as an agent is told: short memories whole, and how it gets the others. */
+/** Who the user is, as an agent is told with each prompt: the newest memories, short ones whole, and how it gets the others. */
 export function personaLines({ context, memory }: PromptPersona, hasMemoryTool: boolean): string[] {
   const retrievalToolName = hasMemoryTool ? context.retrievalToolName : undefined
-  const previews = (context.memoryMetadata ?? []).flatMap((metadata) => {
+  // New memories come last.
+  const memoryMetadata = context.memoryMetadata?.slice(-MOST_MEMORIES)
+  const previews = (memoryMetadata ?? []).flatMap((metadata) => {
     const detail = memory?.detailsById[metadata.id]?.trim()
     return detail && isBrief(detail, metadata) ? [`- id=${metadata.id} | detail=${shorten(inOneLine(detail.replace(/\s*\n\s*/g, ' | ')))}`] : []
   }).slice(0, MOST_PREVIEWS)
-  return userPersonaLines({ ...context, retrievalToolName }).toSpliced(
+  return userPersonaLines({ ...context, memoryMetadata, retrievalToolName }).toSpliced(
     -1,
     0,
     ...previews.length > 0 ? ['<USER_MEMORY_DETAIL_PREVIEW>', ...previews, '</USER_MEMORY_DETAIL_PREVIEW>'] : [],

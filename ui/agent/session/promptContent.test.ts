@@ -16,7 +16,7 @@ beforeEach(async () => {
   await useWorkspacesStore().ensureLoaded()
   vi.spyOn(useSkillsStore(), 'loadSkills').mockResolvedValue(Result.ok(undefined))
   vi.spyOn(useSkillsStore(), 'getEnabledSkillsXml').mockReturnValue('<available_skills/>')
-  const context = { id: 'me', name: 'Mara', memoryMetadata: [{ id: 'm', title: 'Rota' }, { id: 'long', title: 'Trip' }], retrievalToolName: 'recall' }
+  const context = { id: 'me', name: 'Mara', memoryMetadata: [...Array.from({ length: 20 }, (_, index) => ({ id: `old${index}`, title: 'Old' })), { id: 'm', title: 'Rota' }, { id: 'long', title: 'Trip' }], retrievalToolName: 'recall' }
   const detailsById = { m: 'Tuesdays\n 9 am', long: 'They went to the sea by train and stayed there for a week.' }
   onTestFinished(openRoomForTest({
     answers: {
@@ -40,6 +40,8 @@ async function build(prompt: string, { isFirst = true, hasPersona = true, ...ses
 it('tells the agent who asks and what it can do, but lets a command stand first', async () => {
   const { prompt, userPersonaMemory } = await build('Look')
   expect(prompt).toMatch(/^<available_skills\/>\n\n[\s\S]*Mara[\s\S]*recall[\s\S]*\n\nLook$/)
+  // Only the newest memories are listed.
+  expect(prompt.match(/id=old\d+/g)).toEqual(Array.from({ length: 18 }, (_, index) => `id=old${index + 2}`))
   expect(userPersonaMemory).toMatchObject({ detailsById: { long: expect.stringContaining('the sea') }, titlesById: { m: 'Rota' } })
 
   const later = await build('Look', { isFirst: false, hasMemoryTool: false })

@@ -2,6 +2,7 @@ import type { SplitWithMessages } from '#ui/chat/tree/useMessageTree.ts'
 import type { SplitPlans } from './splitPlans.ts'
 import type { AgentModeTurnEvent } from './turnEvents.ts'
 import { computed, onScopeDispose, ref, shallowReactive, watch } from 'vue'
+import { messagesWithOpenCode } from '#ui/chat/messages/content/openCode.ts'
 import { navigationRequests, pendingChatNavigation } from '#ui/chat/session/chatNavigation.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -40,6 +41,8 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
     const replies = messages.filter(({ role }) => role !== USER_ROLE)
     const rows = Map.groupBy(await fetchToolCallsOfMessages(replies.map(({ id }) => id)), ({ messageId }) => messageId)
     for (const reply of replies) {
+      // As while the agent wrote it. Set here, since the list guesses a message's height before it draws the message.
+      messagesWithOpenCode.add(reply.id)
       const events = sortTurnEvents([...readStoredEvents(reply.extras?.agentModeData), ...(rows.get(reply.id) ?? []).flatMap(readToolCallRow)])
       const text = events.some(({ type, content }) => type === 'assistant_output' && content.trim()) ? '' : textOfMessage(reply)
       // The next agent is told the reply's text, so the user must see it, too.

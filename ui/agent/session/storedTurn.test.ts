@@ -7,6 +7,8 @@ it.each([
   ['an error', { toolCallId: 'a', error: 'No', output: { result: 'x' } }, {}, { status: 'failed', output: 'x', error: 'No' }],
   ['a result alone', { toolCallId: 'a', output: { lines: 2 } }, {}, { status: 'completed', output: '{"lines":2}' }],
   ['a call that was cut off', { toolCallId: 'a', status: 'executing', output: { result: 'line 1' } }, {}, { status: 'failed', output: 'line 1' }],
+  ['its changes as the result', { toolCallId: 'a', output: { result: [{ path: 'p', diff: '-a' }] } }, {}, { status: 'completed', diffs: [{ path: 'p', diff: '-a' }], output: undefined }],
+  ['a list of matches', { toolCallId: 'a', output: { result: [{ path: 'p', diff: '-a' }, { path: 'q' }] } }, {}, { diffs: undefined, output: expect.stringContaining('q') }],
   ['values beside the call', { toolCallId: 'a' }, { agentModeToolCalls: [{ toolArgs: { path: 'p' }, result: 'r', status: 'completed', sequence: 3 }] }, { status: 'completed', output: 'r', toolArgs: { path: 'p' } }],
 ])('reads a stored call with %s', (_, call, extras, expected) => {
   expect(readToolCallRow(row([{ status: 'pending' }, call], { agentModeToolCalls: [null, ...(extras as { agentModeToolCalls?: object[] }).agentModeToolCalls ?? []] }))).toMatchObject([{ type: 'tool_call', timestamp: Date.UTC(2026, 0, 31, 12), toolCall: expected }])

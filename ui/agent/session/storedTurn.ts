@@ -1,4 +1,4 @@
-import type { ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
+import type { ACPFileDiff, ACPToolCallInfo } from '#shared/agents/sessionEvents.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ConversationTextMessageToolCallsRow } from '#ui/data/schema/schema.ts'
 import type { AgentModeMessageData, AgentModeTurnEvent } from './turnEvents.ts'
@@ -56,6 +56,13 @@ function statusOf(stored: unknown, hasError: boolean, hasResult: boolean): ACPTo
   return stored === 'completed' || (stored !== 'failed' && stored !== 'executing' && !hasError && hasResult) ? 'completed' : 'failed'
 }
 
+/** Earlier versions stored what a call had changed as its result. */
+function readChanges(result: unknown): ACPFileDiff[] | undefined {
+  const entries = asList(result)
+  const isChange = ({ path, diff }: Record<string, unknown>) => asText(path) !== undefined && asText(diff) !== undefined
+  return entries.length > 0 && entries.map(asRecord).every(isChange) ? entries as ACPFileDiff[] : undefined
+}
+
 /** The calls of one row. Older rows hold all calls of a turn, and some of their values beside them. */
 export function readToolCallRow({ id, calls, extras, createdAt }: Pick<ConversationTextMessageToolCallsRow, 'id' | 'calls' | 'extras' | 'createdAt'>): AgentModeTurnEvent[] {
   const older = asList(extras?.agentModeToolCalls).map(asRecord)
@@ -69,6 +76,8 @@ export function readToolCallRow({ id, calls, extras, createdAt }: Pick<Conversat
     const output = given.result ?? beside.result ?? ('result' in given ? undefined : call.output)
     const error = call.error ?? beside.error ?? undefined
     const toolName = asText(call.toolName) ?? 'tool'
+    const diffs = Array.isArray(call.diffs) ? call.diffs as ACPFileDiff[] : undefined
+    const changes = diffs ? undefined : readChanges(output)
     return [{
       id: place === 0 ? id : `${id}-${place}`,
       type: 'tool_call',
@@ -82,8 +91,8 @@ export function readToolCallRow({ id, calls, extras, createdAt }: Pick<Conversat
         kind: asText(call.kind),
         toolArgs: call.args ?? beside.toolArgs,
         status: statusOf(call.status ?? beside.status, Boolean(error), output !== undefined && output !== null),
-        diffs: Array.isArray(call.diffs) ? call.diffs as ACPToolCallInfo['diffs'] : undefined,
-        output: output === undefined || output === null ? undefined : asText(output) ?? JSON.stringify(output),
+        diffs: diffs ?? changes,
+        output: changes || output === undefined || output === null ? undefined : asText(output) ?? JSON.stringify(output),
         error,
       },
     }]

@@ -5,6 +5,7 @@ import { sql } from 'drizzle-orm'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick, ref, watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { messagesWithOpenCode } from '#ui/chat/messages/content/openCode.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { cleanupSplitState, useSplitPrompt } from '#ui/chat/session/splitState.ts'
@@ -193,6 +194,7 @@ it('works where the screen says, shows what the agent does and writes it down wh
     await agent.open(true)
     expect(events()).toEqual(before.with(2, 'b completed'))
   })
+  expect(messagesWithOpenCode).toContain(reply.id)
 })
 
 it('shows and keeps what the agent does without a prompt, and lets one stop it', async () => {
@@ -397,10 +399,13 @@ it('sends what stood in the composer when one pressed Enter', async () => {
   void send()
   prompt.value += 'Two'
   void send()
+  void send()
+  prompt.value += 'Three'
+  void send()
   prompt.value += ', and th'
   begun.resolve()
   await vi.waitFor(() => expect(isSending.value).toBe(false))
-  expect([useAgentModeStore(splitId).queuedPrompts.map(({ prompt }) => prompt), prompt.value]).toEqual([['Two'], ', and th'])
+  expect([useAgentModeStore(splitId).queuedPrompts.map(({ prompt }) => prompt), prompt.value]).toEqual([['Two', 'Three'], ', and th'])
 })
 
 it('keeps prompts that wait, and gives them back when the agent dies', async () => {
@@ -779,6 +784,21 @@ it('names the model that answers, also when another one was wished for', async (
   expect(modelId.value).toBe('m')
   await ask(agent, 'One')
   expect(modelId.value).toBe('m')
+})
+
+it('offers the reasoning levels of the model that is chosen for the first prompt', async () => {
+  const { agent, splitId } = await openAgent()
+  const choices = (...values: string[]) => values.map(value => ({ value, name: value }))
+  const setting = (id: string, currentValue: string, options: object[]) => ({ id, name: id, type: 'select', currentValue, options }) as ACPSessionInfo['configOptions'][number]
+  const model = { ...setting('model', 'm', choices('m', 'n', 'o')), levelsByModel: { m: choices('low'), o: choices('low', 'max') } }
+  keepOffer('claude', { configOptions: [model, setting('reasoning', 'low', choices('low', 'high'))], modeState: { availableModes: [], currentModeId: null }, availableCommands: [] })
+  const { efforts } = useRuntimeChoices(splitId)
+  const offered = []
+  for (const modelId of ['m', 'n', 'o']) {
+    await agent.choose({ modelId })
+    offered.push(efforts.value.map(({ id }) => id))
+  }
+  expect(offered).toEqual([['low', 'high'], ['low', 'high'], ['low', 'max']])
 })
 
 it('shows the model that the agent takes in place of the chosen one', async () => {
