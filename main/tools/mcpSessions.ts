@@ -5,6 +5,7 @@ import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
 import type { Logins, ServerLogin } from './logins/logins.ts'
 import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
+import { contentOf } from '#shared/tools/contentOf.ts'
 import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
@@ -307,7 +308,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       return refuse(404, 'Tool not found in session')
 
     try {
-      const { content, isError } = await whileActive(session, () => inTurn(server, signal, async () => {
+      const result = await whileActive(session, () => inTurn(server, signal, async () => {
         if (server.wasStopped || server.isInDoubt)
           await assertAnswers(server, signal)
         return withTimeLimit(times.call, signal, either => server.client.request(
@@ -317,9 +318,10 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
         ))
       }))
       server.isInDoubt = false
+      const content = contentOf(result)
       if (JSON.stringify(content).length > ANSWER_LIMIT)
         return refuse(500, `The tool answered with more than ${ANSWER_LIMIT / 1024 / 1024} MB`)
-      return { status: 200, body: content, isError }
+      return { status: 200, body: content, isError: result.isError }
     }
     catch (error) {
       if (signal.aborted) {

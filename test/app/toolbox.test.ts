@@ -26,6 +26,12 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await broken!.click({ modifiers: ['Control'] })
   await broken!.dragTo(folder!)
   await page.getByText('This folder is empty').waitFor()
+  // A drop onto a tool means its folder.
+  await broken!.click({ modifiers: ['Control'] })
+  await samples!.dragTo(page.getByRole('treeitem', { name: 'Misc' }))
+  await page.getByText('This folder is empty').waitFor({ state: 'detached' })
+  await samples!.dragTo(broken!)
+  await page.getByText('This folder is empty').waitFor()
   // After a reload, the toolbox opens the folder that has tools, not the empty one.
   await page.reload()
 

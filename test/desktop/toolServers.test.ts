@@ -245,6 +245,7 @@ describe('tool servers', () => {
 
   it.each([
     ['fail', {}, 'No such file'],
+    ['order', {}, '{"order":7}'],
     ['large', { megabytes: 33 }, '500 The tool answered with more than 32 MB'],
     ['large', { megabytes: 100 }, '500 The server sent an answer of more than 64 MB and was ended'],
   ])('answer "%s" %j with "%s"', async (name, args, expected) => {

@@ -23,6 +23,7 @@ const functions: Record<string, (args: Record<string, unknown>) => unknown> = {
     console.error('The key secret-key-123 has expired')
     process.exit(3)
   },
+  order: () => ({ structuredContent: { order: 7 } }),
   fail: () => ({ ...text('No such file'), isError: true }),
   large: ({ megabytes }) => text('x'.repeat(Number(megabytes) * 1024 * 1024)),
 }

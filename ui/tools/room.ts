@@ -1,5 +1,6 @@
 import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { namedSources } from './message/namedSources.ts'
 
 const ofProject = () => import('./composer/projectTools.ts')
 
@@ -19,7 +20,7 @@ export const tools: Room = {
   settings: [{
     key: 'remote-tools',
     order: 10,
-    label: 'remoteToolsConnector.title',
+    label: 'settings.remoteToolsConnector.title',
     icon: 'tabler:device-desktop-cog',
     group: 'integrations',
     isDesktopOnly: true,
@@ -58,9 +59,8 @@ export const tools: Room = {
       order: 40,
       title: 'message.context.sources',
       icon: 'tabler:link',
-      // The program's own web search lists its sources itself.
-      referenceOf: ({ extras, rtdId }) => rtdId ? undefined : extras?.sources?.length ? 'sources' : undefined,
-      count: ({ extras }) => extras?.sources?.length,
+      referenceOf: node => namedSources(node).length > 0 ? 'sources' : undefined,
+      count: node => namedSources(node).length,
       list: () => import('./message/MessageSources.vue'),
     },
     {

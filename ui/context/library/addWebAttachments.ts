@@ -51,7 +51,7 @@ export function addWebAttachments(folderId?: string): (address: string, signal: 
     await workspaces.ensureLoaded()
     const slug = workspaces.activeWorkspace?.slug
     if (!reader || !slug)
-      throw new Error(t(videoId ? 'attachments.noVideoReader' : 'attachments.noPageReader'))
+      throw new Error(t(videoId ? 'remoteToolsConnector.connectionRequired' : 'attachments.noPageReader'))
     const timeout = AbortSignal.timeout(TIMEOUT_MS)
     const signal = AbortSignal.any([callerSignal, timeout])
     /** Two addresses may lead to the same page, `finalKey`. */

@@ -85,6 +85,7 @@ export function useContextLibrary() {
   onScopeDispose(onDeleted('attachment', ids => change(new Map(ids.map(id => [id, undefined])), showChanges)))
   onScopeDispose(onDeleted('attachmentFolder', ids => folders.value = new Map([...folders.value].filter(([id]) => !ids.includes(id)))))
 
+  /** Items whose folder is gone show in the default folder. */
   const folderOf = ({ folderId }: AttachmentRow) => folderId && folders.value.has(folderId) ? folderId : DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID
 
   return {
@@ -92,6 +93,7 @@ export function useContextLibrary() {
     items,
     state,
     load,
+    folderOf,
     itemsByFolder: computed(() => Map.groupBy(items.value.values(), folderOf)),
     /** Shows a folder that was made or changed here. */
     keepFolder: (folder: LibraryFolder) => void (folders.value = new Map(folders.value).set(folder.id, folder)),

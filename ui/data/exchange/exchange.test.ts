@@ -396,7 +396,7 @@ it('tells who of a crew has spoken, and keeps hidden what was hidden', async () 
 
 it('keeps what a reply cites, names one search once, and tells nobody where files lie', async () => {
   const db = getWorkspaceDb()
-  const sources = [{ id: 's1', number: 3, url: 'https://site.invalid/', title: 'Site', siteName: 'site', snippet: 'It says so.' }]
+  const sources = [{ sourceType: 'url', id: 's1', number: 3, url: 'https://site.invalid/', title: 'Site', siteName: 'site', snippet: 'It says so.' }]
   await db.insert(schemaConversationTextMessageRTD).values({ id: 'search', provider: 'jina', synthesizedQuery: 'q', sources: sources as never })
   const documentMetadata = { fileName: 'contract.txt', filePath: '/home/anna/contract.txt', sourceFolder: '/home/anna' }
   await db.insert(schemaConversationTextMessageKnowledgeStackChunks).values({ id: 'chunks', chunks: [{ chunkText: 'text', metadata: { documentMetadata } }], extras: { fullContentDocumentReferences: ['/home/anna/contract.txt'] } })

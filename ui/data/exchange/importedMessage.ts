@@ -37,7 +37,7 @@ const messageExtras = z.object({
   shortened,
   withoutPictures: flag,
   personaContext,
-  sources: z.array(z.object({ id: text, number: z.number().nullish(), url: text, title: text, siteName: text, snippet: text })).nullish().catch(null),
+  sources: z.array(z.object({ sourceType: text, id: text, number: z.number().nullish(), url: text, title: text, siteName: text, snippet: text })).nullish().catch(null),
 } satisfies Record<ExportedExtra, z.ZodType>)
 
 const numbers = z.record(z.string(), z.number().nullish()).nullish().catch(null)

@@ -4,6 +4,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { CallToolResultSchema, ListToolsResultSchema } from '@modelcontextprotocol/sdk/types.js'
 import { promiseTimeout } from '@vueuse/core'
+import { contentOf } from '#shared/tools/contentOf.ts'
 import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
@@ -121,8 +122,8 @@ export async function useHttpMcpTool({ sessionId, toolId, functionName, toolArgs
   if (!connection)
     return { status: 404, error: 'HTTP MCP session not found' }
   try {
-    const { content, isError } = await connection.client.request({ method: 'tools/call', params: { name: functionName, arguments: toolArgs } }, CallToolResultSchema, { signal, timeout: TOOL_TIMEOUT_MS })
-    return { status: 200, body: content, isError }
+    const result = await connection.client.request({ method: 'tools/call', params: { name: functionName, arguments: toolArgs } }, CallToolResultSchema, { signal, timeout: TOOL_TIMEOUT_MS })
+    return { status: 200, body: contentOf(result), isError: result.isError }
   }
   catch (error) {
     signal?.throwIfAborted()

@@ -4,6 +4,7 @@ import { effectScope, nextTick } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { useToolsStore } from '../library/toolsStore.ts'
+import { oauthStates } from '../servers/toolLogins.ts'
 import { useToolDraft } from './tools/toolDraft.ts'
 import { useToolsetDraft } from './toolsets/toolsetDraft.ts'
 
@@ -53,6 +54,21 @@ describe('a tool that is written', () => {
     expect(draft.isDirty.value).toBe(false)
     expect(store.toolsets.map(({ name }) => name)).toEqual(['My files!'])
   })
+})
+
+it('offers to log out of a server that asked for a login by itself, and then to log in again', async () => {
+  const config = { transport: 'http', url: 'https://tools.example/mcp' }
+  const [tool] = (await useToolsStore().saveCustomTool([{ toolId: 'notes', name: 'Notes', config }])).unwrap()
+  const { hasLogin, http } = scope.run(() => useToolDraft({ tool, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }))!
+  expect(hasLogin.value).toBe(false)
+  for (const state of ['authorized', 'unauthorized'] as const) {
+    oauthStates.notes = { state, lastChecked: Date.now() }
+    await nextTick()
+    expect(hasLogin.value).toBe(true)
+  }
+  // A login belongs to the address.
+  http.state.url = 'https://open.example/mcp'
+  expect(hasLogin.value).toBe(false)
 })
 
 it('keeps parameters and features of a toolset\'s tools that nobody touched, also of one taken out and back in', async () => {

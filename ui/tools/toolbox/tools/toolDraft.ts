@@ -12,6 +12,7 @@ import { useToolsStore } from '../../library/toolsStore.ts'
 import { handleAutoCreateToolsetsForImportedTools } from '../transfer/autoCreateToolsets.ts'
 import { extractAllTools, isUsableConfig, normalizeConfig } from '../transfer/importShapes.ts'
 import { useHttpMcpServerForm } from './httpMcpServerForm.ts'
+import { useToolOAuthState } from './toolOAuthState.ts'
 
 const TOOL_ICON = 'tabler:tool'
 const toIdentifier = (name: string) => name.trim().toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '')
@@ -89,6 +90,14 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     config: config.value ?? { command: '', args: [] },
   }))
 
+  const { authStateForTool, checkAndRefreshAuthState } = useToolOAuthState()
+  const loginAddress = ref<string>()
+  if (tool)
+    void checkAndRefreshAuthState(preview.value)
+  watch(() => authStateForTool(preview.value), state => state !== 'unauthorized' && (loginAddress.value = preview.value.config.url), { immediate: true })
+  /** Some servers ask for a login of which the form says nothing. Stays after a logout: the user may want to log in with another account. */
+  const hasLogin = computed(() => loginAddress.value !== undefined && loginAddress.value === preview.value.config.url)
+
   const values = computed(() => ({
     toolId: state.toolId.trim(),
     name: state.name.trim() || state.toolId.trim(),
@@ -128,7 +137,7 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     }
   }
 
-  return { state, http, preview, canSave, isDirty, isSaving, isDuplicate, isConfigValid, ignoredServers, isBuiltIn, isNew: !tool, save }
+  return { state, http, preview, canSave, isDirty, isSaving, isDuplicate, isConfigValid, ignoredServers, isBuiltIn, hasLogin, isNew: !tool, save }
 }
 
 export type ToolDraft = ReturnType<typeof useToolDraft>

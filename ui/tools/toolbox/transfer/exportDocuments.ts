@@ -35,7 +35,7 @@ export function toolsetScrubEntries(toolsets: readonly ToolsetWithTools[], own: 
     const tool = ofTool.map(toolOf).find(Boolean)
     // The tool's own values leave with its definition, whatever the links say.
     const entry = entryOf(key, tool?.name || key, [...ofTool.flatMap(({ config }) => config ?? []), ...(tool ? secretsOf(tool, own) : [])])
-    return tool ? entry : { ...entry, isMissing: true, choices: [], customArgs: undefined }
+    return tool ? entry : { ...entry, isMissing: true }
   })
 }
 

@@ -55,6 +55,12 @@ describe('toolsets that leave and come back', () => {
     expect([link, other].map(limited => allowedFeatures(limited!.extras))).toEqual([['read_file'], []])
   })
 
+  it('leave the keys of a deleted tool behind, too', async () => {
+    const { toolset } = await storeToolset()
+    const orphaned = { ...toolset, toolsToToolsets: toolset.toolsToToolsets.map(link => ({ ...link, tool: null as never })) }
+    expect(JSON.stringify(toolsetsDocument([orphaned], none, toolsetScrubEntries([orphaned], none), false))).not.toMatch(/sk-2|abc/)
+  })
+
   it('go without what the user keeps, and name tools that nobody has', async () => {
     const { toolset } = await storeToolset()
     const [shell, web] = toolsetScrubEntries([toolset], none)
