@@ -22,6 +22,7 @@ import { pressHeldKeysOnce } from './core/plugins/heldKeys.ts'
 import { keepFocus } from './core/plugins/keptFocus.ts'
 import { listenForMenuRequests } from './core/plugins/menuRequests.ts'
 import { tellMissingParts } from './core/plugins/missingParts.ts'
+import { refuseStrayFiles } from './core/plugins/strayFiles.ts'
 import { listenForUnopenedLinks } from './core/plugins/unopenedLinks.ts'
 import { Result } from './core/result.ts'
 import { additions } from './core/room.ts'
@@ -64,6 +65,7 @@ async function start(): Promise<void> {
   keepComposingKeys()
   pressHeldKeysOnce()
   endDoubleClicksWhereTheyBegan()
+  refuseStrayFiles()
   tellMissingParts()
   overrideAddresses(globalThis.desktopApi?.addresses ?? {})
   await waitUntilAdmitted()

@@ -60,6 +60,7 @@ it('without a desktop process the program is used in one tab at a time', async (
   const [first, second] = [await context.newPage(), await context.newPage()]
   await first.goto('/')
   await first.getByText('Welcome to').waitFor()
+  await first.getByRole('button', { name: 'Remote Service' }).waitFor()
   // A reloaded page does not count as a second tab.
   await first.reload()
   await first.getByText('Welcome to').waitFor()

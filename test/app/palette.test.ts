@@ -24,11 +24,26 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   const write = page.getByPlaceholder('Write a message').first()
   const hasFocus = (field: typeof write) => field.evaluate(element => element === document.activeElement)
   // The second click of a double click lands beside the palette, and must not close it.
-  await page.getByRole('button', { name: 'Command Palette' }).dblclick({ delay: 50 })
+  await page.getByRole('button', { name: /^Search \(/ }).dblclick({ delay: 50 })
   await box.waitFor()
   await page.waitForTimeout(200)
   expect(await hasFocus(box)).toBe(true)
   await page.mouse.click(700, 800)
+  await palette.waitFor({ state: 'detached' })
+
+  // What is typed while the page stands still also belongs to the palette.
+  const input = await page.context().newCDPSession(page)
+  await write.click()
+  await page.evaluate(() => void setTimeout(() => {
+    const end = performance.now() + 500
+    while (performance.now() < end);
+  }))
+  await Promise.all([
+    input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'k', code: 'KeyK', windowsVirtualKeyCode: 75, modifiers: 2 }),
+    ...[...'moles'].map(letter => input.send('Input.dispatchKeyEvent', { type: 'keyDown', key: letter, text: letter })),
+  ])
+  await expect.poll(() => box.inputValue()).toBe('moles')
+  await page.keyboard.press('Escape')
   await palette.waitFor({ state: 'detached' })
 
   await write.click()
@@ -109,6 +124,11 @@ it('leads by keys alone to commands, settings and messages, and shows a choice b
   await open('toggle sidebar')
   await page.keyboard.press('Enter')
   await page.locator('aside').waitFor({ state: 'detached' })
+  await palette.waitFor({ state: 'detached' })
+  // The settings belong to no project: the one of the last conversation still counts.
+  await open('new conversation')
+  await page.keyboard.press('Enter')
+  await page.waitForURL('**/c/t/new?project=talks')
   await palette.waitFor({ state: 'detached' })
 
   // A narrow window shows one chat at a time: the one with the found message.

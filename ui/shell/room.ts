@@ -9,16 +9,16 @@ import { useUiFlags } from '#ui/core/uiFlags.ts'
 import { runAutoArchive } from '#ui/data/conversations/autoArchive.ts'
 import { fetchConversationTextById, hasConversations } from '#ui/data/conversations/conversationTexts.ts'
 import { followDeletedWords, forgetOldDeletedWords } from '#ui/data/conversations/deletedWords.ts'
-import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { installActivity } from '#ui/models/discovery/installActivity.ts'
 import { findWayPastWelcome } from '#ui/models/firstRun/findWayPastWelcome.ts'
 import { checkForUpdatesSilently } from './appUpdate/appUpdater.ts'
 import { conversationMenu } from './conversationMenu.ts'
 import { frameCommands } from './palette/frameCommands.ts'
-import { openCommandPalette } from './palette/openCommandPalette.ts'
+import { loadCommandPalette, openCommandPalette } from './palette/openCommandPalette.ts'
 import { appearanceSearchEntries, dataSearchEntries, generalSearchEntries } from './settings/searchEntries.ts'
 import { settingsPages } from './settings/settingsPages.ts'
+import { findProjectForNewConversation } from './sidebar/findProjectForNewConversation.ts'
 import { useSidebarConversationsStore } from './sidebar/sidebarConversationsStore.ts'
 
 /** The conversation that was open last, or a new one. Newcomers are asked first what they need. */
@@ -88,7 +88,7 @@ export const shell: Room = {
   ],
   answers: {
     fetchConversationIdsAtHand,
-    findProjectForNewConversation: () => useConversationTextProjectsStore().resolveProjectIdForNewConversation(),
+    findProjectForNewConversation,
     projectPath: () => import('./projectPath/ProjectPath.vue'),
   },
   conversationMenus: [conversationMenu],
@@ -114,6 +114,7 @@ export const shell: Room = {
     'words of deleted messages': regularly(forgetOldDeletedWords),
     'deferred toasts': showDeferredToasts,
     'updates': regularly(checkForUpdatesSilently),
+    'command palette': loadCommandPalette,
     'texts of the desktop\'s own pages': () => import('./tellHostPageTexts.ts').then(m => m.tellHostPageTexts()),
   },
 }

@@ -4,7 +4,14 @@ import { useRouter } from 'vue-router'
 import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
 import { conversationRoute } from '#ui/core/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { answerOf } from '#ui/core/room.ts'
+
+declare module '#ui/core/room.ts' {
+  interface Answers {
+    /** The project in which a new conversation belongs. */
+    findProjectForNewConversation: () => Promise<string>
+  }
+}
 
 /** What a new media session begins with, in the query of its address. */
 export interface MediaSessionSeed {
@@ -19,7 +26,7 @@ export function useMediaSessions() {
   const router = useRouter()
 
   async function start(seed: MediaSessionSeed): Promise<void> {
-    const projectId = await useConversationTextProjectsStore().resolveProjectIdForNewConversation()
+    const projectId = await answerOf('findProjectForNewConversation')?.()
     await router.push(conversationRoute({ projectId, query: { t: 'is', ...seed } }))
   }
 

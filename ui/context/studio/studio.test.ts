@@ -10,7 +10,6 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchAttachmentsStudioFolders, saveAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchAllAttachments, fetchAttachmentsByIds, saveAttachments, updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
-import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useMediaSessions } from '../attachments/useMediaSessions.ts'
 import { parseAddresses } from './addToLibrary.ts'
 import { useContextLibrary } from './contextLibrary.ts'
@@ -149,13 +148,15 @@ it.each([
 it('offers to begin a media session with a picture, once a room has such sessions', async () => {
   const push = vi.fn()
   vi.mocked(useRouter).mockReturnValue({ push } as never)
-  await useConversationTextProjectsStore().ensureLoaded()
   const { entryFor } = useMediaSessions()
   const picture = await store({ id: 'p', type: 'image' })
   expect(entryFor(picture).visible).toBe(false)
-  const closeRoom = openRoomForTest({ conversationKinds: [{ id: 'media', storedType: 'imageStudio', mnemonic: 'is', icon: '', order: 1 }] })
+  const closeRoom = openRoomForTest({
+    conversationKinds: [{ id: 'media', storedType: 'imageStudio', mnemonic: 'is', icon: '', order: 1 }],
+    answers: { findProjectForNewConversation: async () => 'work' },
+  })
   expect([picture, await store({ id: 'd' })].map(row => entryFor(row).visible)).toEqual([true, false])
   entryFor(picture, { id: 'm', providerId: 'v' }).command!({} as never)
-  await vi.waitFor(() => expect(push).toHaveBeenCalledWith(expect.objectContaining({ query: expect.objectContaining({ t: 'is', seedAttachmentId: 'p', seedModelId: 'm', seedProviderId: 'v' }) })))
+  await vi.waitFor(() => expect(push).toHaveBeenCalledWith(expect.objectContaining({ query: expect.objectContaining({ project: 'work', t: 'is', seedAttachmentId: 'p', seedModelId: 'm', seedProviderId: 'v' }) })))
   closeRoom()
 })

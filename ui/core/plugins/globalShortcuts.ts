@@ -34,6 +34,13 @@ const PAGES: Record<string, string> = {
   'navigation.open-prompts-library': '/prompt-studio',
 }
 
+/** In the list of code themes these are called "Dark" and "Light". Alone, that would sound like the whole program. */
+const FULL_NAMES: Record<string, string> = { 'vitesse-dark': 'Vitesse Dark', 'vitesse-light': 'Vitesse Light' }
+
+function nameOfCodeTheme(id: string): string {
+  return FULL_NAMES[id] ?? codeThemeList.find(theme => theme.id === id)?.label ?? id
+}
+
 /** Connects the shortcuts that work on every page with what they do. */
 export function installGlobalShortcuts(router: Router): void {
   const { onTrigger } = useKeyboardShortcuts()
@@ -51,7 +58,7 @@ export function installGlobalShortcuts(router: Router): void {
     'cycle-mode': [store.cycleMode, () => choice(`modes.${store.appearance.mode}`)],
     'toggle-zen-mode': [() => store.setPreferredMode(isZen() ? 'normal' : 'zen'), () => t(`keyboardShortcuts.changed.${isZen() ? 'on' : 'off'}`)],
     'cycle-font-style': [store.cycleFontStyle, () => choice(`fontStyles.${store.appearance.fontStyle}`)],
-    'cycle-code-theme': [store.cycleCodeTheme, () => codeThemeList.find(({ id }) => id === store.appearance.activeCodeTheme)?.label ?? store.appearance.activeCodeTheme],
+    'cycle-code-theme': [store.cycleCodeTheme, () => nameOfCodeTheme(store.appearance.activeCodeTheme)],
     'increase-font-size': [store.increaseFontSize, fontSize],
     'decrease-font-size': [store.decreaseFontSize, fontSize],
     'reset-font-size': [store.resetFontSize, fontSize],

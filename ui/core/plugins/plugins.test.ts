@@ -9,6 +9,7 @@ import { keepComposingKeys } from './composingKeys.ts'
 import { resizeDialog } from './dialogResize.ts'
 import { endDoubleClicksWhereTheyBegan } from './doubleClicks.ts'
 import { pressHeldKeysOnce } from './heldKeys.ts'
+import { refuseStrayFiles } from './strayFiles.ts'
 
 it.each([
   ['a pull to the right and down', 40, 10, false, [440, 310]],
@@ -112,6 +113,20 @@ it('the second half of a double click is for the button that the first one has p
   press(run!)
   click(run!, 2)
   expect(heard, 'a button that sent no click as it was not ready yet').toHaveBeenCalledOnce()
+})
+
+it('refuses files where nobody takes them, but leaves a text field the address of a picture', () => {
+  refuseStrayFiles()
+  document.body.innerHTML = '<p></p><textarea></textarea><input type="file"><div></div>'
+  document.querySelector('div')!.addEventListener('drop', event => event.preventDefault())
+  const dropOnEach = (...types: string[]) => [...document.body.children].map((element) => {
+    const dataTransfer = { types, dropEffect: 'copy' }
+    element.dispatchEvent(Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer }))
+    return dataTransfer.dropEffect
+  })
+  expect(dropOnEach('Files')).toEqual(['none', 'none', 'copy', 'copy'])
+  expect(dropOnEach('text/uri-list', 'Files')).toEqual(['none', 'copy', 'copy', 'copy'])
+  expect(dropOnEach('text/plain')).toEqual(['copy', 'copy', 'copy', 'copy'])
 })
 
 describe('application menu', () => {

@@ -6,11 +6,44 @@ const primary = (key: string) => createPlatformBinding(key)
 const primaryShift = (key: string) => createPlatformBinding(key, true, false, true)
 const primaryAlt = (key: string) => createPlatformBinding(key, true, true)
 
+/** Message keys, mostly those of the same command in the palette. Whole, so that the build finds the texts. */
+const DESCRIPTIONS: Record<string, string> = {
+  'general.command-palette': 'commandPalette.placeholder',
+  'general.show-keyboard-shortcuts': 'commandPalette.commands.openKeyboardShortcuts.description',
+  'general.show-keyboard-shortcuts-help': 'commandPalette.commands.openKeyboardShortcutsHelp.description',
+  'general.open-environments': 'commandPalette.commands.openEnvironments.description',
+  'general.quick-select-environment': 'commandPalette.commands.quickSelectEnvironment.description',
+  'general.global-toggle-app': 'keyboardShortcuts.descriptions.global-toggle-app',
+  'general.new-conversation': 'commandPalette.commands.newConversation.description',
+  'general.new-split': 'commandPalette.commands.newSplit.description',
+  'general.toggle-sidebar': 'commandPalette.commands.toggleSidebar.description',
+  'general.toggle-workspace': 'keyboardShortcuts.descriptions.toggle-workspace',
+  'navigation.open-model-hub': 'commandPalette.commands.openRemoteModels.description',
+  'navigation.open-remote-models': 'commandPalette.commands.openRemoteModels.description',
+  'navigation.open-local-models': 'commandPalette.commands.openLocalModels.description',
+  'navigation.open-mlx-models': 'commandPalette.commands.openMLXModels.description',
+  'navigation.open-model-squad': 'keyboardShortcuts.descriptions.open-model-squad',
+  'navigation.open-toolbox': 'commandPalette.commands.openTools.description',
+  'navigation.open-tools-tab': 'commandPalette.commands.openTools.description',
+  'navigation.open-toolsets-tab': 'commandPalette.commands.openToolsets.description',
+  'navigation.open-live-contexts-tab': 'commandPalette.commands.openLiveContexts.description',
+  'navigation.open-personas': 'commandPalette.commands.openPersonas.description',
+  'navigation.open-turnstiles': 'commandPalette.commands.openTurnstiles.description',
+  'navigation.open-knowledge-stack': 'commandPalette.commands.openKnowledgeStack.description',
+  'navigation.open-prompts-library': 'commandPalette.commands.openPromptsLibrary.description',
+  'appearance.toggle-theme': 'commandPalette.commands.setTheme.description',
+  'appearance.cycle-accent-color': 'commandPalette.commands.setAccentColor.description',
+  'appearance.cycle-mode': 'commandPalette.commands.setMode.description',
+  'appearance.toggle-zen-mode': 'commandPalette.commands.setMode.zen.description',
+  'conversation.toggle-send-on-enter': 'keyboardShortcuts.descriptions.toggle-send-on-enter',
+  'conversation.hide-split': 'keyboardShortcuts.descriptions.hide-split',
+}
+
 type Options = Pick<ShortcutDefinition, 'enableInZenMode' | 'repeats' | 'badge' | 'category' | 'within'>
 
 /** The id's first part names the category, unless the options do. */
 function shortcut(id: string, defaultBinding?: KeyBinding, options?: Options): ShortcutDefinition {
-  return { id, name: `keyboardShortcuts.names.${id}`, category: id.split('.')[0], defaultBinding, ...options }
+  return { id, name: `keyboardShortcuts.names.${id}`, description: DESCRIPTIONS[id], category: id.split('.')[0], defaultBinding, ...options }
 }
 
 const always = { enableInZenMode: true }

@@ -35,6 +35,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   const shortcuts = computed<readonly KeyboardShortcut[]>(() => registered.value.getAllShortcuts().filter(({ id }) => !shortcutsStore.isShortcutDisabled(id)).map(shortcut => ({
     ...shortcut,
     name: t(shortcut.name),
+    description: shortcut.description && t(shortcut.description),
     badge: shortcut.badge && t(shortcut.badge),
   })))
   const locks = ref(new Set<string>())
@@ -113,8 +114,8 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   /** Hands the system-wide shortcut to the desktop process, which logs why the system refused it. */
   async function updateGlobalToggle(binding?: KeyBinding | null): Promise<Result<unknown>> {
     try {
-      const { success } = await requireDesktopApi().sendAndReceive('globalShortcut:update', binding ? toAccelerator(binding) : null)
-      return success ? Result.ok(undefined) : Result.err(new Error(t('keyboardShortcuts.refused')))
+      const { success, error } = await requireDesktopApi().sendAndReceive('globalShortcut:update', binding ? toAccelerator(binding) : null)
+      return success ? Result.ok(undefined) : Result.err(new Error(error))
     }
     catch (error) {
       logDebug('Error updating global shortcut:', error)

@@ -5,8 +5,10 @@ import { ShortcutConflictDetector } from './shortcutConflictDetector.ts'
 
 export interface ShortcutDefinition {
   id: string
-  /** Message key, or the text itself where there is none. The same holds for `badge`. */
+  /** Message key, or the text itself where there is none. The same holds for `description` and `badge`. */
   name: string
+  /** Missing where the name says all. */
+  description?: string
   category?: string
   defaultBinding?: KeyBinding
   enableInZenMode?: boolean

@@ -38,7 +38,7 @@ interface ShortcutFilter { mode: ShortcutSearchMode, text: string, binding?: Key
 export function filterShortcuts<Shortcut extends KeyboardShortcut>(shortcuts: readonly Shortcut[], { mode, text, binding }: ShortcutFilter): Shortcut[] {
   if (mode === 'shortcut' && binding)
     return shortcuts.filter(shortcut => shortcut.binding && bindingsEqual(shortcut.binding, binding))
-  return shortcuts.filter(({ name }) => mode !== 'name' || holdsWords(name, text))
+  return shortcuts.filter(({ name, description }) => mode !== 'name' || holdsWords([name, description].join('\n'), text))
 }
 
 export function groupShortcutsByCategory<Shortcut extends KeyboardShortcut>(shortcuts: readonly Shortcut[]): Map<string, Shortcut[]> {

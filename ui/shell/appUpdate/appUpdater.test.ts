@@ -29,6 +29,9 @@ beforeEach(async () => {
 it.each<{ what: string, isAsked?: boolean, events: Happening[], phase: string, error?: string, tells: string[] }>([
   { what: 'a silent check that finds nothing', events: [['UpdateNotAvailable']], phase: 'none', tells: [] },
   { what: 'a silent check that fails', events: [['Error', error]], phase: 'none', tells: [] },
+  { what: 'the second silent check in a row that fails', events: [['Error', error], ['Error', error]], phase: 'none', error: 'The disk is full', tells: [] },
+  { what: 'silent checks that fail now and then', events: [['Error', error], ['UpdateNotAvailable'], ['Error', error]], phase: 'none', tells: [] },
+  { what: 'a server that answers again', events: [['Error', error], ['Error', error], ['UpdateNotAvailable']], phase: 'none', tells: [] },
   { what: 'a download that fails', events: [['UpdateAvailable', release], ['Error', error]], phase: 'none', error: 'The disk is full', tells: [] },
   { what: 'a check without network that the user asked for', isAsked: true, events: [['CheckSkipped', { reason: 'offline' }]], phase: 'none', tells: ['Checking for updates...', 'Unable to check for updates. Please try again.'] },
   { what: 'an update that the user asked for', isAsked: true, events: [['UpdateAvailable', release], ['DownloadProgress', { percent: 49.6 }], ['UpdateDownloaded', release]], phase: 'downloaded', tells: ['Checking for updates...', 'A new update is available.', 'Update downloaded.'] },

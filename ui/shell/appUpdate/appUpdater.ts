@@ -23,6 +23,8 @@ const isChecking = ref(false)
 /** The user has asked for the check, and is told the result. */
 let isManual = false
 let downloadsItself = true
+/** How many checks and downloads have failed since the server last answered. */
+let failures = 0
 
 const text = (name: string): string => t(`applicationInfo.appVersion.${name}`)
 type Toast = Parameters<ReturnType<typeof useAppToast>['add']>[0]
@@ -38,6 +40,11 @@ function tellFailure(detail?: string): void {
   tell({ severity: 'error', summary: text('errorCheckingUpdates'), detail, life: 8000 })
 }
 
+function forgetFailures(): void {
+  failures = 0
+  errorMessage.value = undefined
+}
+
 /** The desktop process looks for updates and installs them; this follows what it tells. */
 function listen(desktopApi: NonNullable<typeof globalThis.desktopApi>): void {
   desktopApi.on(ON_SKIPPED, () => {
@@ -46,7 +53,7 @@ function listen(desktopApi: NonNullable<typeof globalThis.desktopApi>): void {
   })
   desktopApi.on(ON_AVAILABLE, (_, found) => {
     isChecking.value = false
-    errorMessage.value = undefined
+    forgetFailures()
     version.value = found.version
     percent.value = 0
     phase.value = downloadsItself ? 'downloading' : 'available'
@@ -63,12 +70,14 @@ function listen(desktopApi: NonNullable<typeof globalThis.desktopApi>): void {
   })
   desktopApi.on(ON_NOT_AVAILABLE, () => {
     isChecking.value = false
+    forgetFailures()
     phase.value = 'none'
     tell({ severity: 'success', summary: text('noUpdatesAvailable'), life: 3000 })
   })
   desktopApi.on(ON_ERROR, (_, { message, metadata }) => {
-    // If the user did not ask, only an update that was begun and failed is worth a message.
-    if (isManual || phase.value !== 'none')
+    failures++
+    // One check that nobody asked for may fail without a reason to worry: a laptop that wakes has no network yet.
+    if (isManual || phase.value !== 'none' || failures > 1)
       errorMessage.value = message
     if (isManual)
       void useNotificationLogger().exposeError({ message: text('errorCheckingUpdates'), metadata: { ...metadata, component: 'appUpdater', updaterMessage: message } })

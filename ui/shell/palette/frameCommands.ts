@@ -64,7 +64,7 @@ export const frameCommands: RoomCommand[] = [
   },
   { name: 'toggleSidebar', icon: 'tabler:layout-sidebar', keywords: ['sidebar', 'panel'], shortcutId: 'general.toggle-sidebar', isVisible: context => context.hasSidebar && isPageFree(context), execute: toggleSidebar },
   { name: 'quickSelectEnvironment', icon: 'tabler:trees', keywords: ['environment', 'variables'], shortcutId: 'general.quick-select-environment', execute: () => void (useUiFlags().isEnvironmentVariableQuickSelectorVisible.value = true) },
-  { name: 'openNotifications', icon: 'tabler:bell', keywords: ['notifications', 'messages', 'history'], isDesktopOnly: true, execute: () => void (useUiFlags().isNotificationsVisible.value = true) },
+  { name: 'openNotifications', icon: 'tabler:bell', keywords: ['notifications', 'messages', 'history'], execute: () => void (useUiFlags().isNotificationsVisible.value = true) },
   { name: 'openLogViewer', icon: 'tabler:file-text', keywords: ['log', 'debug', 'output'], isDesktopOnly: true, execute: () => void (useUiFlags().isLogViewerVisible.value = true) },
   { name: 'openInsights', icon: 'tabler:chart-histogram', keywords: ['usage', 'tokens', 'cost', 'statistics', 'charts'], execute: () => void (useUiFlags().isInsightsDialogVisible.value = true) },
   { name: 'openKeyboardShortcutsHelp', icon: 'tabler:keyboard', keywords: ['keys', 'shortcuts', 'help'], shortcutId: 'general.show-keyboard-shortcuts-help', execute: () => void (useUiFlags().isKeyboardShortcutsHelpVisible.value = true) },

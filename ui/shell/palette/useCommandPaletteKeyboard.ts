@@ -8,10 +8,9 @@ interface PaletteKeysOptions { palette: ReturnType<typeof useCommandPaletteStore
 /** Leads the palette by keys alone, before any control in it gets them. */
 export function useCommandPaletteKeyboard({ palette, drillOut }: PaletteKeysOptions): void {
   function actionOf(event: KeyboardEvent): (() => unknown) | undefined {
-    const { key, ctrlKey, metaKey, shiftKey, altKey, isComposing, repeat, defaultPrevented } = event
+    const { key, ctrlKey, metaKey, shiftKey, altKey, isComposing, repeat } = event
     if ((isMacPlatform ? metaKey : ctrlKey) && !shiftKey && !altKey && latinKey(event).toLowerCase() === 'k')
-      // The press that has opened the palette, or is still held, was already handled.
-      return () => defaultPrevented || palette.close()
+      return palette.close
     switch (key) {
       case 'Escape':
         return palette.canDrillOut ? drillOut : palette.close
@@ -31,7 +30,8 @@ export function useCommandPaletteKeyboard({ palette, drillOut }: PaletteKeysOpti
   }
 
   useEventListener(document, 'keydown', (event) => {
-    const action = palette.isOpen ? actionOf(event) : undefined
+    // The press that has opened the palette comes here, too, and may be Alt+Enter.
+    const action = palette.isOpen && !event.defaultPrevented ? actionOf(event) : undefined
     if (!action)
       return
     event.preventDefault()

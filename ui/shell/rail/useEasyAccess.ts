@@ -28,13 +28,6 @@ const QUICK_ACTIONS = [
   action('createRootProject', 'project.createRootProject', 'tabler:folder-plus'),
 ]
 
-declare module '#ui/core/room.ts' {
-  interface Answers {
-    /** The project in which a new conversation belongs. */
-    findProjectForNewConversation: () => Promise<string>
-  }
-}
-
 function isStartable(mode: string): boolean {
   const kind = kindOfMnemonic(mode)
   return kind !== undefined && (isRunningAsApp || !kind.isDesktopOnly)

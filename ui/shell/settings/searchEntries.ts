@@ -4,6 +4,7 @@ import { APP_THEMES, FONT_STYLES, WORKSPACE_MODES } from '#ui/core/appearance/ap
 import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
 import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
 import { ACCENT_IDS, BASE_IDS } from '#ui/core/appearance/palettes.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { DEFAULT_RENDERING_MODULES } from '#ui/core/settings/mirroredSettings.ts'
 import { offersUpdates } from '../appUpdate/appUpdater.ts'
@@ -23,7 +24,7 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
   general('locale-file', 'localeFile'),
   general('language-cache', 'clearLanguageCache', { isOffered: () => hasAddress('translations') }),
   general('rtl', 'rtl'),
-  general('spellcheck', 'spellcheck', { isDesktopOnly: true }),
+  general('spellcheck', 'spellcheck', { words: () => isRunningAsApp ? [t('studio3.settings.general.spellcheckDictionaries')] : [] }),
   'expertMode',
   'systemPromptEmptyState',
   general('message-timestamps', 'messageTimestamps'),

@@ -12,6 +12,7 @@ import { openConversationId } from '#ui/core/openConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
 import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
+import { findProjectForNewConversation } from './findProjectForNewConversation.ts'
 
 interface NewItemMenuOptions {
   /** Where new items go; without it the project of the open conversation, or the default one. */
@@ -38,11 +39,7 @@ export function useNewItemMenu(options: () => NewItemMenuOptions = () => ({})) {
     return kinds.find(({ id }) => id === open?.id) ?? kinds.find(({ id }) => id === lastType.value) ?? kinds[0]!
   })
 
-  async function findProject(projectId = options().projectId): Promise<string> {
-    // Also counts for unsaved conversations. Other pages may have no conversation.
-    const activeProjectId = router.currentRoute.value.path.startsWith('/c/t/') ? session.activeConversation.projectId : undefined
-    return projectId ?? projects.resolveProjectIdForNewConversation({ activeProjectId })
-  }
+  const findProject = async (projectId = options().projectId): Promise<string> => projectId ?? findProjectForNewConversation()
 
   async function startConversation(id: string, projectId?: string): Promise<void> {
     lastType.value = id

@@ -7,6 +7,7 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { createPlatformBinding } from '#ui/core/shortcuts/keyBinding.ts'
 import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
 import { provideToasts } from '#ui/core/toast.ts'
+import { filterShortcuts } from '#ui/kit/shortcuts/shortcutCategories.ts'
 import { useShortcutEditor } from './useShortcutEditor.ts'
 
 const sendAndReceive = vi.fn(async (channel: string) => channel === 'globalShortcut:getCurrent' ? 'Alt+Space' : undefined)
@@ -33,4 +34,17 @@ it('names the shortcut that has the keys which a reset would give back', async (
 it('shows the system-wide keys in a workspace where nobody has chosen them', async () => {
   const store = useKeyboardShortcutsStore()
   await expect.poll(() => store.getShortcut('general.global-toggle-app')?.binding).toEqual({ key: 'Space', modifiers: ['alt'] })
+})
+
+it('says why the system does not give the program system-wide keys', async () => {
+  const store = useKeyboardShortcutsStore()
+  const error = 'This system cannot give the program such a shortcut'
+  sendAndReceive.mockResolvedValueOnce({ success: false, error } as never)
+  const saved = await store.updateBinding('general.global-toggle-app', createPlatformBinding('j'))
+  expect(saved.unwrap(() => '', ({ message }) => message)).toBe(error)
+})
+
+it('finds shortcuts by what they do', () => {
+  const found = filterShortcuts(useKeyboardShortcutsStore().shortcuts, { mode: 'name', text: 'zen focus' })
+  expect(found.map(({ name }) => name)).toEqual(['Cycle Mode'])
 })
