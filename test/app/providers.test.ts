@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { makeHome, startProgram } from './startProgram.ts'
+import { openWorkspace } from './storedWorkspace.ts'
 
 const KEY = 'sk-never-on-disk'
 const PASSPHRASE = 'correct horse battery'
@@ -78,4 +79,15 @@ it('keeps the key of a provider from the disk, and from a screen that is locked'
     await quit()
     await remove()
   }
+})
+
+it('lets a provider follow its server that is no longer offered for new ones', async () => {
+  const { page } = await openWorkspace(writer => writer.addProvider('http://127.0.0.1:9?token=old', ['m'], 'vornPelloreProxy'), { path: '/settings/model-providers' })
+  const form = page.getByRole('dialog')
+  await editProvider(page)
+  await form.getByLabel('Inference Endpoint').fill('http://127.0.0.1:10?token=new')
+  await form.getByRole('button', { name: 'Save Provider' }).click()
+  await form.waitFor({ state: 'detached' })
+  await editProvider(page)
+  await expect.poll(() => form.getByLabel('Inference Endpoint').inputValue()).toBe('http://127.0.0.1:10?token=new')
 })

@@ -111,6 +111,29 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
       expect(logged() + next.logged() + last.logged()).not.toContain(secret)
   }, 60_000)
 
+  it.each([
+    ['is taken over', undefined, true],
+    ['stays where it is when it does not run', '#!/bin/sh\nexit 1\n', false],
+    ['stays where it is when it is empty', '', false],
+  ])('that an earlier version has left beside the credentials %s', async (_, content, isTaken) => {
+    const first = await open()
+    await first.ask(channel.INSTALL_AND_START)
+    await first.stop()
+    const earlier = join(first.folder, 'vorn-cli-proxy-studio')
+    renameSync(join(first.folder, 'program/vorn-cli-proxy-studio'), earlier)
+    if (content !== undefined)
+      writeFileSync(earlier, content)
+    for (const _ of 'ab') {
+      const next = await open(first.userDataPath)
+      await next.service.init()
+      expect([(await next.info()).info, existsSync(earlier)]).toMatchObject([{ isInstalled: isTaken, isRunning: isTaken }, !isTaken])
+      await next.stop()
+    }
+    const last = await open(first.userDataPath)
+    expect(await last.ask(channel.INSTALL_AND_START)).toMatchObject({ isRunning: true })
+    expect(last.releases.requests.length > 0).toBe(!isTaken)
+  }, 60_000)
+
   it('leaves other services signed in, however a sign-in ends', async () => {
     const proxy = await open()
     const { ask, eventsOf, auth, logged, service } = proxy

@@ -35,6 +35,7 @@ async function open(others: { localai?: DestinationOf } = {}) {
   onTestFinished(hub.stop)
   const engine = {
     modelsFolder: () => folder,
+    openModelsFolder: async () => folder,
     listModels,
     readChatTemplate: async () => 'from the header',
     forgetModel: vi.fn(),

@@ -122,7 +122,7 @@ describe.runIf(process.platform === 'linux').each([
 ] as const)('llama.cpp with %s', (_, isHere, engineOf) => {
   it.runIf(isHere)('is installed from its release, answers, and leaves nothing behind', async () => {
     const { build, model } = engineOf()
-    const { ask, act, addModel, chat, embed, folder, models, preset, status, userDataPath, stop } = await open({ build, model })
+    const { ask, act, addModel, chat, embed, folder, models, preset, service, status, userDataPath, stop } = await open({ build, model })
     addModel('tiny.gguf')
     addModel('a #1; b.gguf')
     addModel('no]name.gguf')
@@ -135,7 +135,11 @@ describe.runIf(process.platform === 'linux').each([
     expect(await act('start')).toMatchObject({ status: 200, data: { serviceStatus: 'running', serviceVersion: build.tag, variant: 'cpu', autoRun: true } })
     expect(readdirSync(userDataPath).sort()).toEqual(['llama-cpp', 'models', 'settings.json'])
     expect(preset()).not.toMatch(/^alias/m)
-    for (const id of ['tiny.gguf', 'a #1; b.gguf'])
+    const oddlyNamed = join(mkdtempSync(join(homedir(), 'own-')), ' [Q4] own: model.gguf')
+    symlinkSync(model, oddlyNamed)
+    const { data: imported } = await ask(channel.IMPORT_LOCAL_FILE, { filePath: oddlyNamed })
+    await service.refreshModels()
+    for (const id of ['tiny.gguf', 'a #1; b.gguf', imported!.fileName])
       expect(await (await chat(id)).text()).toContain('[DONE]')
     expect((await embed('embed.gguf')).status).toBe(200)
     expect((await chat('no]name.gguf')).status).toBe(400)
@@ -280,11 +284,17 @@ describe.runIf(process.platform === 'linux')('an installation of llama.cpp', () 
     expect([existsSync(folder), processesOf(folder)]).toEqual([false, []])
   })
 
-  it('tells an empty models folder from one whose disk is away', async () => {
-    const { act, ask, models, userDataPath } = await open(standInEngine())
+  it('tells an empty models folder from one whose disk is away, where it puts no model', async () => {
+    const engine = standInEngine()
+    const { act, ask, models, userDataPath } = await open(engine)
     const isThere = async () => (await ask(channel.LIST_INSTALLED_MODELS)).data!.isFolderThere
-    await ask(channel.UPDATE_SERVICE_CONFIGS, { modelsPath: join(userDataPath, 'disk/models') })
-    expect([(await act('start')).status, await isThere()]).toEqual([200, false])
+    const away = join(userDataPath, 'disk/models')
+    await ask(channel.UPDATE_SERVICE_CONFIGS, { modelsPath: away })
+    expect((await act('start')).status).toBe(200)
+    const refusal = { status: 500, message: `The models folder is not there: ${away}` }
+    expect(await ask(channel.IMPORT_LOCAL_FILE, { filePath: engine.model })).toEqual(refusal)
+    expect(await ask(channel.DOWNLOAD_MODEL, { modelId: 'acme/tiny/tiny-Q4.gguf' })).toEqual(refusal)
+    expect(await isThere()).toBe(false)
     await ask(channel.UPDATE_SERVICE_CONFIGS, { modelsPath: models })
     expect(await isThere()).toBe(true)
   })

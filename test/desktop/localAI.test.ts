@@ -1,6 +1,6 @@
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/channels/channels.ts'
 import { hash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, renameSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -126,6 +126,42 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     expect(next.releases.requests).toEqual([])
     expect(await next.ask(channel.REMOVE_SERVICE)).toEqual({ status: 200, message: 'Local AI Service removed successfully' })
     expect([readdirSync(userDataPath).sort(), next.store.get('localAIService')]).toEqual([['models', 'settings.json'], { modelsPath: join(userDataPath, 'models') }])
+  }, 60_000)
+
+  const noFault = () => {}
+  function moveLibraries(userDataPath: string) {
+    mkdirSync(join(userDataPath, 'localai/lib'))
+    renameSync(join(userDataPath, 'lib/ollama'), join(userDataPath, 'localai/lib/ollama'))
+  }
+  it.each([
+    ['is taken over', noFault, false],
+    ['is taken over where an earlier start was cut', moveLibraries, false],
+    ['is installed anew when it does not run', place => writeFileSync(join(place, 'bin/vorn-local-studio'), '#!/bin/sh\nexit 1\n'), true],
+    ['is installed anew when its program is empty', place => writeFileSync(join(place, 'bin/vorn-local-studio'), ''), true],
+    ['is installed anew when its libraries are gone', place => rmSync(join(place, 'lib/ollama'), { recursive: true }), true],
+    ['is installed anew when its place is taken', place => cpSync(join(place, 'lib'), join(place, 'localai/lib'), { recursive: true }), true],
+  ] as [string, (userDataPath: string) => unknown, boolean][])('that an earlier version has left among the data %s', async (_, spoil, isDownloaded) => {
+    const { act, folder, userDataPath, stop } = await open()
+    await act('start')
+    await stop()
+    for (const name of ['bin', 'lib']) {
+      renameSync(join(folder, name), join(userDataPath, name))
+      writeFileSync(join(userDataPath, name, 'other'), 'mine')
+    }
+    spoil(userDataPath)
+    for (const downloads of [isDownloaded, false]) {
+      const next = await open(userDataPath)
+      await next.service.init()
+      expect([(await next.info()).serviceStatus, next.releases.requests.length > 0, existsSync(join(folder, 'lib/ollama/llama-server'))]).toEqual(['running', downloads, true])
+      await next.stop()
+    }
+    expect(readFileSync(join(userDataPath, 'bin/other'), 'utf8')).toBe('mine')
+
+    // Who removes the engine does not get the earlier one back.
+    const last = await open(userDataPath)
+    await last.ask(channel.REMOVE_SERVICE)
+    await last.service.init()
+    expect((await last.info()).isInstalled).toBe(false)
   }, 60_000)
 
   it('moves to another port when somebody holds its own, and comes back', async () => {

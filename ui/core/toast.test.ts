@@ -1,4 +1,5 @@
 import type { Toast } from '@nuxt/ui/composables'
+import type { VNode } from 'vue'
 import { beforeEach, expect, it } from 'vitest'
 import { shallowRef } from 'vue'
 import { spokenNews } from './spokenNews.ts'
@@ -23,4 +24,16 @@ it('shows only the last of two messages, whatever their groups, and removes it b
   expect(toasts.value).toHaveLength(1)
   toast.removeGroup('backupReminder')
   expect(toasts.value).toHaveLength(0)
+})
+
+it('shows how far something is, and says so as a plain text', () => {
+  const toast = useAppToast()
+  const message = { severity: 'info', summary: 'Setting up', detail: 'Preparing', percent: 0 } as const
+  toast.add(message)
+  expect(spokenNews.value).toBe('Setting up Preparing')
+  toast.update(message, { detail: '42%', percent: 42 })
+  const [{ description }] = toasts.value as [Toast]
+  // By its length the message is placed.
+  expect(`${description as string}`).toBe('42%')
+  expect(JSON.stringify((description as () => VNode)().children)).toContain('"width":"42%"')
 })

@@ -1,4 +1,5 @@
 import type { Toast, useToast } from '@nuxt/ui/composables'
+import { h } from 'vue'
 import { generateId } from './generateId.ts'
 import { translateDesktopError } from './i18n/desktopErrors.ts'
 import { t } from './i18n/i18n.ts'
@@ -9,6 +10,8 @@ export interface ToastMessage {
   severity: 'success' | 'info' | 'warn' | 'error'
   summary: string
   detail?: string
+  /** How far something is that goes on as long as the message stands. */
+  percent?: number
   /** Milliseconds until it closes by itself; without it the toast stays until it is removed. */
   life?: number
   action?: { label: string, run: () => void }
@@ -24,6 +27,17 @@ const looks = {
   warn: { color: 'warning', icon: 'tabler:alert-triangle' },
   error: { color: 'error', icon: 'tabler:circle-x' },
 } as const
+
+/** A text with a bar below it. The kit draws what the function returns; as a text it is the text alone. */
+function withBar(text: string, percent: number) {
+  const draw = () => h('span', { class: 'relative block' }, [
+    text,
+    h('span', { 'class': 'absolute inset-x-0 -bottom-0.5 h-0.5 overflow-hidden rounded-full bg-accented', 'aria-hidden': 'true' }, [
+      h('span', { class: 'block h-full bg-primary transition-[width]', style: { width: `${percent}%` } }),
+    ]),
+  ])
+  return Object.assign(draw, { toString: () => text })
+}
 
 let kitToasts: KitToasts | undefined
 let shown: { id: string, message: ToastMessage } | undefined
@@ -57,10 +71,11 @@ const service = {
     const description = message.detail && translateDesktopError(message.detail)
     kitToasts.toasts.value = [{
       ...looks[message.severity],
+      ...message.percent !== undefined && { icon: 'tabler:loader-2', ui: { icon: 'animate-spin' } },
       id,
       open: true,
       title: message.summary,
-      description,
+      description: description && message.percent !== undefined ? withBar(description, message.percent) : description,
       duration: message.life ?? 0,
       actions: message.action && [{ label: message.action.label, color: 'neutral', variant: 'outline', onClick: message.action.run }],
       type: message.severity === 'error' ? 'foreground' : 'background',
@@ -69,10 +84,10 @@ const service = {
     // The kit hides its own announcement from screen readers.
     spokenNews.value = formatSentences([message.summary, description])
   },
-  /** Changes what a message says, as long as it stands. */
-  update(message: ToastMessage, detail: string): void {
+  /** Changes how far a message says that something is, as long as it stands. */
+  update(message: ToastMessage, { detail, percent }: { detail: string, percent: number }): void {
     if (kitToasts && shown?.message === message)
-      kitToasts.toasts.value = kitToasts.toasts.value.map(toast => toast.id === shown?.id ? { ...toast, description: detail } : toast)
+      kitToasts.toasts.value = kitToasts.toasts.value.map(toast => toast.id === shown?.id ? { ...toast, description: withBar(detail, percent) } as Toast : toast)
   },
   remove: (message: ToastMessage) => removeWhere(current => current === message),
   removeGroup: (group: string) => removeWhere(current => current.group === group),

@@ -3,12 +3,14 @@ import type { ConfigStore } from '../../shell/configStore.ts'
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../../shell/system/processGuard.ts'
 import type { Machine } from './installCLIProxy.ts'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CODING_SERVICES, findCodingService } from '#shared/engines/cliProxy.ts'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
 import { tidyEngine } from '../install/installEngine.ts'
 import { removePatiently } from '../install/replaceFolder.ts'
+import { takeOverEngine } from '../install/takeOverEngine.ts'
 import { answersWell } from '../process/answersWell.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
@@ -84,6 +86,22 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
       throw new Error('Zivu CLI Proxy is not installed')
   }
 
+  /** Earlier versions kept the program beside the credentials. */
+  async function takeOverEarlierProgram(signal: AbortSignal): Promise<void> {
+    const earlier = cliProxyProgram(folder)
+    await takeOverEngine({
+      program,
+      earlier: { program: earlier, option: '-h', env: proxyEnvironment() },
+      readVersion: async path => (await describeProgram(path)).version,
+      async move() {
+        await mkdir(programFolder, { recursive: true })
+        await renamePatiently(earlier, program)
+      },
+      signal,
+      log,
+    })
+  }
+
   /** Settings are stored once the proxy runs with them. */
   async function launch(config: ZivuCLIProxyConfig, signal: AbortSignal): Promise<void> {
     await engine.whileStarting(async () => {
@@ -152,6 +170,7 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
 
     init: () => queue.run(signal => engine.atProgramStart(async () => {
       await tidyEngine(programFolder, log)
+      await takeOverEarlierProgram(signal)
       if (settings.startsWithProgram() && await isInstalled())
         await start(signal)
     })),

@@ -4,6 +4,7 @@ import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ProcessGuard } from '../../shell/system/processGuard.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import type { Machine } from './llamaCppBuilds.ts'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { LLAMACPP_IPC_CHANNELS } from '#shared/channels/llamaCpp.ts'
 import { handleAll } from '../../shell/channelRegistry.ts'
@@ -31,9 +32,21 @@ interface LlamaCppOptions {
 export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyToWindow, log, machine = process }: LlamaCppOptions) {
   const settings = createLlamaCppSettings({ store, userDataPath })
   const service = createLlamaCppService({ userDataPath, settings, guard, log, machine })
+
+  /** Makes only the program's own folder: in the place of one whose disk is away, a new one would hide all models. */
+  async function openModelsFolder(): Promise<string> {
+    const { modelsPath } = settings.read()
+    if (modelsPath === settings.defaultModelsPath)
+      await mkdir(modelsPath, { recursive: true })
+    else if (!await pathExists(modelsPath))
+      throw new Error(`The models folder is not there: ${modelsPath}`)
+    return modelsPath
+  }
+
   const models = createModelsHandlers({
     engine: {
       modelsFolder: () => settings.read().modelsPath,
+      openModelsFolder,
       listModels: service.listModels,
       async readChatTemplate(path) {
         const template = (await readGGUFHeader(path))['tokenizer.chat_template']

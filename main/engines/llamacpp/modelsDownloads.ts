@@ -34,7 +34,7 @@ export function createModelsDownloads({ engine, downloader, notifyToWindow, log 
   /** Used by both ways of downloading. One model after the other: the second must not start a server that is starting. */
   const destination = {
     format: 'gguf',
-    cacheFolder: () => join(engine.modelsFolder(), 'hub'),
+    cacheFolder: async () => join(await engine.openModelsFolder(), 'hub'),
     activate: (snapshotFolder, reference) => inOrder(() => activate(snapshotFolder, reference))
       // The model is there, and the next change of the engine's models finds it.
       .catch(error => log.warn('Failed to set downloaded model as active model. Error:', error)),

@@ -3,6 +3,8 @@ import type { InstalledLocalModel, LlamaCppModelConfigs } from '#shared/engines/
 /** What the work on model files needs of the rest of the engine. */
 export interface ModelsEngine {
   modelsFolder: () => string
+  /** The same, for what adds models. Fails while the folder is away. */
+  openModelsFolder: () => Promise<string>
   /** Looks through the folder anew each time. */
   listModels: () => Promise<Pick<InstalledLocalModel, 'id' | 'path' | 'isEmbedding' | 'mmprojPath'>[]>
   /** The template in the model's own header. */

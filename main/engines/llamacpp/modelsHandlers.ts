@@ -86,7 +86,7 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
     }, 'Model file not found'),
 
     [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: ({ filePath }) => answer('import local file', async () => {
-      const data = await inImportOrder(() => importModelFile(filePath, { folder: engine.modelsFolder(), log }))
+      const data = await inImportOrder(async () => importModelFile(filePath, { folder: await engine.openModelsFolder(), log }))
       log.info('Local GGUF import outcome:', data.outcome, data.path)
       tellEngine()
       return { status: 200, data, ...data.outcome === 'completed' && { message: `A file named ${data.fileName} already exists in the model location and was not replaced. It could not be confirmed as the selected file.` } }

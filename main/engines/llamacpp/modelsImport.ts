@@ -1,6 +1,6 @@
 import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { ImportOutcome } from '../hfcache/bringFile.ts'
-import { mkdir, open, stat } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { bringFile, outcomeOf } from '../hfcache/bringFile.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
@@ -8,6 +8,9 @@ import { findProjector } from './findProjector.ts'
 import { isModelFile, isProjector, ownProjectorPath } from './modelsPaths.ts'
 
 type Log = Pick<DesktopLogger, 'warn'>
+
+/** The server's list has no place for some names. The user's own file keeps its name. */
+const importedName = (path: string): string => basename(path).replace(/[[\]:\r\n]/g, '_').trim()
 
 /** Brings a file that the user chose into the models folder, all its parts and its projector with it. It stays where it is as long as a link to it can be made. */
 export async function importModelFile(filePath: string, { folder, log }: { folder: string, log: Log }): Promise<{ fileName: string, path: string, outcome: ImportOutcome }> {
@@ -22,15 +25,14 @@ export async function importModelFile(filePath: string, { folder, log }: { folde
     if (/\.gguf$/i.test(part) && !await beginsAsModel(part))
       throw new Error(`${basename(part)} is no GGUF model`)
   }
-  await mkdir(folder, { recursive: true })
   const outcomes: ImportOutcome[] = []
   // The first part last: the engine finds the model by it, and would take half of one for whole.
   for (const part of parts.toReversed())
-    outcomes.push(await bringFile(part, join(folder, basename(part)), log))
+    outcomes.push(await bringFile(part, join(folder, importedName(part)), log))
   const outcome = outcomeOf(outcomes)
   const projector = outcome === 'completed' ? undefined : await findProjector(parts[0]!)
-  const isNewProjector = projector !== undefined && await bringFile(projector, ownProjectorPath(join(folder, basename(parts[0]!))), log) === 'imported'
-  const fileName = basename(filePath)
+  const isNewProjector = projector !== undefined && await bringFile(projector, ownProjectorPath(join(folder, importedName(parts[0]!))), log) === 'imported'
+  const fileName = importedName(filePath)
   return { fileName, path: join(folder, fileName), outcome: isNewProjector ? 'imported' : outcome }
 }
 

@@ -7,11 +7,12 @@ import type { LocalAISettings } from './localAISettings.ts'
 import type { CommandRunner, Machine } from './localAIVariants.ts'
 import { mkdir } from 'node:fs/promises'
 import { release } from 'node:os'
-import { join } from 'node:path'
-import { pathExists } from '../../shell/system/files.ts'
+import { dirname, join } from 'node:path'
+import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { deviceNetworkIp } from '../../shell/whoAmI.ts'
 import { createInstalledVersion } from '../install/installedVersion.ts'
 import { removeEngine, tidyEngine } from '../install/installEngine.ts'
+import { takeOverEngine } from '../install/takeOverEngine.ts'
 import { createEngineProcess } from '../process/engineProcess.ts'
 import { createEngineQueue } from '../process/engineQueue.ts'
 import { findFreePort } from '../process/freePorts.ts'
@@ -139,6 +140,29 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     await removeForgottenModels(incomingFolder(settings))
   }
 
+  /** Earlier versions unpacked the engine among the program's own data. Elsewhere than on Linux its files cannot be told from others there. */
+  async function takeOverEarlierEngine(signal: AbortSignal): Promise<void> {
+    // Without this setting the user has removed the engine, and does not want the earlier one either.
+    if (machine.platform !== 'linux' || settings.read().autoRun === undefined)
+      return
+    const earlier = localAIProgram(userDataPath)
+    const [earlierLibraries, libraries] = [userDataPath, folder].map(place => join(place, 'lib/ollama')) as [string, string]
+    await takeOverEngine({
+      program,
+      earlier: { program: earlier, option: '-v' },
+      readVersion: installedLocalAIVersion,
+      async move() {
+        await Promise.all([program, libraries].map(path => mkdir(dirname(path), { recursive: true })))
+        // A start that was cut here may have moved them already.
+        if (await pathExists(earlierLibraries) || !await pathExists(libraries))
+          await renamePatiently(earlierLibraries, libraries)
+        await renamePatiently(earlier, program)
+      },
+      signal,
+      log,
+    })
+  }
+
   return {
     installAndStart: (request: LocalAIStart = {}) => queue.run(signal => installAndStart(request, signal)),
     /** Never restarts a running engine, which would cut replies and downloads. */
@@ -149,6 +173,7 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
 
     init: () => queue.run(signal => engine.atProgramStart(async () => {
       await tidyUp()
+      await takeOverEarlierEngine(signal)
       if (settings.read().autoRun === true)
         await installAndStart({}, signal)
     })),

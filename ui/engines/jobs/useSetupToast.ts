@@ -20,20 +20,21 @@ export function useSetupToast(): void {
   const jobs = useInstallJobsStore()
   const stores = { localai: useLocalAISetupStore(), mlx: useMLXSetupStore(), llamacpp: useLlamaCppSetupStore() }
   const engine = computed(() => route.path === '/welcome-app' ? undefined : (Object.keys(stores) as ModelEngine[]).find(id => stores[id].installation?.isUpdate === false))
-  const detail = computed(() => {
-    const progress = engine.value && stores[engine.value].installation?.percent
-    return progress === undefined ? t('sharedService.setup.preparing') : t('sharedService.setup.installing', { progress })
+  const percent = computed(() => engine.value && stores[engine.value].installation?.percent)
+  const describe = () => ({
+    detail: percent.value === undefined ? t('sharedService.setup.preparing') : t('sharedService.setup.installing', { progress: percent.value }),
+    percent: percent.value ?? 0,
   })
   const isModelWaiting = (id: ModelEngine) => jobs.activeJobs.some(job => job.engine === id && job.jobId !== engineJobOf(id) && job.installTarget === 'local' && ['startingService', 'preparing'].includes(job.phase))
   let shown: ToastMessage | undefined
 
   watch(engine, (id, earlier) => {
     toast.removeGroup(GROUP)
-    shown = id && { severity: 'info', summary: t('sharedService.setup.settingUp', { engine: engineLooks[id].label }), detail: detail.value, group: GROUP }
+    shown = id && { severity: 'info', summary: t('sharedService.setup.settingUp', { engine: engineLooks[id].label }), ...describe(), group: GROUP }
     if (shown)
       toast.add(shown)
     else if (earlier && isModelWaiting(earlier))
       toast.add({ severity: 'info', summary: engineLooks[earlier].label, detail: t('sharedService.setup.modelFollows'), group: GROUP, life: 5000 })
   }, { immediate: true })
-  watch(detail, text => shown && toast.update(shown, text))
+  watch(percent, () => shown && toast.update(shown, describe()))
 }

@@ -7,7 +7,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 export const managedProviderId = ref<string>()
 export const isRemoteModelsOpen = ref(false)
 
-const SERVERS_ELSEWHERE = ['ollamaRemote', 'vornRemote']
+const SERVERS_ELSEWHERE = ['ollamaRemote', 'vornRemote', 'vornPelloreProxy']
 
 /** In the menu of providers that lead to an Ollama server elsewhere. */
 export function remoteModelsMenu({ id, metadata: { providerId, extras } }: LanguageModelProvider): MenuItem[] {

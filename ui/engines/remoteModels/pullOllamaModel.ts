@@ -1,6 +1,5 @@
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import type { ModelToInstall } from '../localEngine.ts'
-import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { createPullCount } from '#shared/engines/pullCount.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
@@ -8,14 +7,8 @@ import { Result } from '#ui/core/result.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
 import { jobIdOf } from '../ollama/hubDownloadsStore.ts'
-import { isHubFile } from '../ollama/isHubFile.ts'
 import { ollamaServerOf } from '../ollama/ollamaServer.ts'
-
-/** A server fetches files of the public hub by itself, if they are named like this. */
-function nameOf(reference: string): string {
-  const { repoId, specificFile } = parseModelRef(reference)
-  return isHubFile(reference) ? `hf.co/${repoId}:${specificFile}` : reference
-}
+import { pulledNameOf } from '../ollama/pulledNameOf.ts'
 
 /** For a page without a desktop process: lets the server fetch a model and follows it. Answers whether it has come. */
 export async function pullOllamaModel({ reference, label }: ModelToInstall, provider: LanguageModelProvider): Promise<Result<boolean>> {
@@ -27,7 +20,7 @@ export async function pullOllamaModel({ reference, label }: ModelToInstall, prov
     return Result.err(new Error('Model download already in progress'))
   const count = createPullCount()
   const pulled = await Result.from(() => runJob({ name: t('modelHub.localModels.installModel', { model: label }), isQuiet: true }, ({ signal }) =>
-    ollamaServerOf(provider).run('pull', { model: nameOf(reference) }, {
+    ollamaServerOf(provider).run('pull', { model: pulledNameOf(reference) }, {
       signal: AbortSignal.any([signal, work.signal]),
       onStatus(file) {
         const { completed, total, percent } = count(file)

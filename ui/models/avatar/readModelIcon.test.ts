@@ -2,7 +2,8 @@ import { expect, it } from 'vitest'
 import { readModelIcon } from './readModelIcon.ts'
 
 it.each([
-  ['qwen.png', { image: '/models-icons/qwen.png' }],
+  ['qwen.png', { iconName: 'IconQwen' }],
+  ['own.png', { image: '/models-icons/own.png' }],
   [' /logos/own.PNG ', { image: '/logos/own.PNG' }],
   ['https://lab.example/logo', { image: 'https://lab.example/logo' }],
   ['data:image/png;base64,AA', { image: 'data:image/png;base64,AA' }],

@@ -1,5 +1,6 @@
 import type { ImportTeller, ModelImport, ModelSource } from '../../localEngine.ts'
 import { computed, ref } from 'vue'
+import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { runJob } from '#ui/core/jobs.ts'
 import { Result } from '#ui/core/result.ts'
@@ -44,7 +45,7 @@ export function useModelImport(target: () => ImportTarget, onImported: () => voi
       return
     const outcome = imported.unwrap(value => value, () => undefined)
     if (!outcome)
-      return tellError(text('failed', { file: name, reason: imported.isErr ? imported.error.message : text('unusable') }), 8000)
+      return tellError(text('failed', { file: name, reason: imported.isErr ? translateDesktopError(imported.error.message) : text('unusable') }), 8000)
     const { isNew, message } = outcome
     useAppToast().add({ severity: isNew ? 'success' : 'info', summary: t('done'), detail: message || text(isNew ? 'imported' : 'unchanged', { file: name }), life: 5000 })
     onImported()
