@@ -150,6 +150,8 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   const { page, pageErrors, stored } = await openForge('m-ok')
   await openReplyInForge(page)
   const document = documentOf(page)
+  const hasFocus = () => document.evaluate(element => element === element.ownerDocument.activeElement)
+  await expect.poll(hasFocus).toBe(true)
   await document.getByText('Radio', { exact: true }).click()
   await page.keyboard.press('Control+End')
   await page.keyboard.press('Enter')
@@ -157,7 +159,7 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await page.getByRole('button', { name: 'Forge', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Make Shorter' }).click()
   await document.getByText('You said: Make the previous').waitFor()
-  await expect.poll(() => document.evaluate(element => element === element.ownerDocument.activeElement)).toBe(true)
+  await expect.poll(hasFocus).toBe(true)
   await page.keyboard.press('Control+z')
   await document.getByText('Badge').waitFor()
 

@@ -29,7 +29,7 @@ export async function flattenPicture(picture: ImageBitmap, annotations: readonly
 /** Adds a drawn-on copy to the session; the picture itself stays as it is. Answers why it could not. */
 export async function saveAnnotated(session: MediaSession, attachmentId: string, file: Blob): Promise<string | undefined> {
   const output = session.state.history.find(output => output.attachmentId === attachmentId)
-  const title = output?.displayName ?? 'Annotated image'
+  const title = output?.displayName ?? t('mediaStudio.annotated')
   const prompt = output?.prompt ?? (useSplitPrompt(session.splitId).value.trim() || UNKNOWN)
   if (!await storeSession(session, title))
     return t('mediaStudio.errors.notStored')

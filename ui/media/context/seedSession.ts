@@ -1,6 +1,7 @@
 import type { MediaSessionSeed } from '#ui/context/attachments/useMediaSessions.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { persistMediaStudioState, showOutputs } from '../session/mediaSession.ts'
@@ -29,7 +30,7 @@ export async function seedFromConversationAttachment(session: MediaSession, { se
     attachmentId: row.id,
     modelId: seedModelId || UNKNOWN,
     providerId: seedProviderId || UNKNOWN,
-    prompt: 'Imported from conversation',
+    prompt: t('mediaStudio.seeded'),
     createdAt: Date.now(),
     displayName: row.name.replace(/\.\w{1,5}$/, ''),
     version: 1,

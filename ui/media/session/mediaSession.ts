@@ -1,3 +1,4 @@
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { FrameRole, MediaStudioState, NewOutput } from './mediaState.ts'
 import { watchDebounced } from '@vueuse/core'
 import { effectScope, reactive, watch } from 'vue'
@@ -150,6 +151,15 @@ export async function keepExisting<T extends NewOutput>(outputs: readonly T[]): 
   return outputs.filter(({ attachmentId }) => existing?.includes(attachmentId) ?? true)
 }
 
+/** The version before this one kept in the state alone what goes along with the next prompt. Models take no videos. */
+async function findContext({ activeImageIds, additionalContext }: MediaStudioState): Promise<AttachmentReference[]> {
+  const rows = (await fetchAttachmentsByIds([...activeImageIds, ...additionalContext.map(({ id }) => id)])).unwrap(rows => rows, () => [])
+  return rows.filter(({ metadata }) => !metadata?.type?.startsWith('video/')).map(({ id }) => ({
+    id,
+    isSelected: activeImageIds.includes(id) || additionalContext.some(item => item.id === id && item.enabled),
+  }))
+}
+
 async function hydrate(session: MediaSession): Promise<void> {
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === session.splitId)
   if (session.isHydrated || !split)
@@ -157,11 +167,16 @@ async function hydrate(session: MediaSession): Promise<void> {
   const state = readMediaState(split.extras?.imageStudioState)
   const existing = await keepExisting(state.history)
   const gone = state.history.filter(output => !existing.includes(output))
+  const context = await findContext(state)
   const recovered = await takeInCutRun(session, state)
   // Keeps the object, since the screen holds on to it.
   Object.assign(session.state, state)
   session.frameRoles = Object.fromEntries(state.additionalContext.flatMap(({ id, videoFrameRole }) => videoFrameRole ? [[id, videoFrameRole]] : []))
   forgetOutputs(session, gone.map(({ attachmentId }) => attachmentId))
+  const choices = useSplitChoices(session.splitId)
+  // From a list that is there, the user may have taken something.
+  if (choices.chosen.attachments === null && context.length > 0)
+    void choices.load('attachments', context)
   const shown = session.state.spotlightImageIds
   showOutputs(session, recovered ? recovered.outputIds : shown.length > 0 ? shown : lastOutputs(session.state.history))
   session.failure = recovered

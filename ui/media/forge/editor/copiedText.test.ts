@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createDocument, Editor, getHTMLFromFragment, getSchema } from '@tiptap/core'
 import { expect, it, onTestFinished } from 'vitest'
+import { copiedHtml } from './copiedHtml.ts'
 import { copiedText } from './copiedText.ts'
 import { forgeExtensions } from './forgeExtensions.ts'
 
@@ -28,6 +29,16 @@ it('takes the tasks of a copied message, and copies them with their signs', () =
   editor.view.pasteHTML('<ul><li>☑ Send the offer</li><li><p>☐ Call Dora</p></li></ul>')
   expect(editor.getHTML()).toContain('type="checkbox" checked')
   expect(copiedText(editor.state.doc.content).trim()).toBe('☑ Send the offer\n☐ Call Dora')
+})
+
+it('hands tasks to other programs with signs, and makes tasks of these again', () => {
+  const html = edit('<ul><li><input type="checkbox" checked><p>Send the <b>offer</b></p></li><li><input type="checkbox"><p>Call Dora</p><ul><li><input type="checkbox" checked><p>Find her number</p></li><li><p>plain</p></li></ul></li></ul>').getHTML()
+  const copied = copiedHtml(html)
+  expect(copied).not.toMatch(/<input|<div/)
+  const pasted = edit('')
+  pasted.view.pasteHTML(copied)
+  expect(pasted.getHTML().match(/<input[^>]*>/g)).toHaveLength(3)
+  expect(copiedText(pasted.state.doc.content).trim()).toBe('☑ Send the offer\n☐ Call Dora\n  ☑ Find her number\n  - plain')
 })
 
 it('copies a formula between its signs, and reads it again', () => {

@@ -58,6 +58,7 @@ export function useCrewActions({ open, editFolder, onDeleted }: CrewActionsOptio
     },
     itemMenu: id => [
       item('use', 'tabler:message-plus', () => startFeatureChat({ handoff: { conversationKind: 'crewMode', crewId: id } })),
+      { label: t('crew.editCrew'), icon: 'tabler:pencil', command: () => void open(id) },
       { separator: true },
       item('delete', 'tabler:trash', () => deleteCrews([id]), { color: 'error' }),
     ],
