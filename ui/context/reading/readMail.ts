@@ -19,6 +19,27 @@ async function readHtml(html: string): Promise<string> {
   return convertHtmlToMarkdown(flowing).trim()
 }
 
+const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(style|script|title)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)|<[^<>]*>|&nbsp;/gi
+/** Without words that have an entity: "f&uuml;r" stands as "für" in the plain text. */
+const seenIn = (html: string) => html.replace(UNSEEN, ' ').replace(/\S+/g, word => /&#?\w+;/.test(word) ? '' : word)
+
+const wordsIn = (text: string) => new Set(text.toLowerCase().match(/\p{L}{2,}|\d+/gu))
+
+/** Many newsletters and forms say in their plain text only that one needs another mail program. In other mails the markup is only a picture. */
+async function readFuller(plain: string, html: string): Promise<string> {
+  const [told, shown] = [wordsIn(plain), wordsIn(seenIn(html))]
+  if (shown.size <= told.size || shown.difference(told).size <= shown.size / 2)
+    return plain
+  try {
+    const text = await readHtml(html)
+    return wordsIn(text).size > told.size ? text : plain
+  }
+  catch {
+    // Markup that is nested thousands deep cannot be read.
+    return plain
+  }
+}
+
 /** Mails sent by scripts name ASCII, whatever they contain. */
 const PLAIN_LETTERS = /;\s*charset=["']?(?:us-ascii|ansi_x3\.4-1968)["']?/gi
 
@@ -44,7 +65,8 @@ async function readOne(mail: Uint8Array): Promise<Mail> {
   const head = headOfMail(bytes)
   // Programs that remove the parts of a mail may leave a text outside of any part.
   const isBare = !text && !html && attachments.length === 0
-  const told = (isBare ? await decodeText(bytes.subarray(head.length)) : text)?.trim() || (html ? await readHtml(html) : '')
+  const plain = (isBare ? await decodeText(bytes.subarray(head.length)) : text)?.trim()
+  const told = !html ? plain ?? '' : plain ? await readFuller(plain, html) : await readHtml(html)
   // Web pages that were saved as one file bring along how they look.
   const files = attachments.filter(({ mimeType }) => mimeType !== 'text/css')
   return {

@@ -21,6 +21,7 @@ it.each([
   ['typographic quotes, one without a blank', 'SXSScyBmaW5lLCCTZG9uknQgd29ycnmUYW5kIGdvLgo=', 'It’s fine, “don’t worry”and go.\n'],
   ['a table with four bytes for each letter', '//4AAEcAAAByAAAA9gAAAN8AAABlAAAAOwAAACAAAAAA9gEACgAAAA==', 'Größe; 😀\n'],
   ['a table with four bytes for each letter and no mark', 'AAAAUAAAAGwAAABhAAAAaQAAAG4AAAAgAAAAYQAAAG4AAABkAAAAIAAAAGcAAAByAAAA9gAAAN8AAABlAAAAcgAAAAo=', 'Plain and größer\n'],
+  ['a log that was emptied while a program wrote to it', 'AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAMTI6MDQgR3LDvG4K', '12:04 Grün\n'],
   ['an Arabic text', 'zOPt2iDH4eTH0yDt5uHP5uQgw83Rx9HH', 'جميع الناس يولدون أحرارا'],
   ['a Hebrew text', '6+wg4fDpIOTg4+0g8OXs4+Ug4fDpIOfl+Onv', 'כל בני האדם נולדו בני חורין'],
   ['a Thai text', 'wbnYycLst9Hpp8vF0sLgodS0wdLB1c3UysPQ', 'มนุษย์ทั้งหลายเกิดมามีอิสระ'],

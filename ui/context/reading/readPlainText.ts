@@ -21,8 +21,18 @@ async function decoderOf(bytes: Uint8Array): Promise<Pick<TextDecoder, 'decode'>
   return (await import('#shared/web/encodingOf.ts')).decoderFor(bytes)
 }
 
+/** A number or letter in a binary file may begin with a few. */
+const FEWEST_ZEROS = 16
+
+/** A log that was emptied while a program wrote to it begins with as many zeros as it had letters. */
+function withoutFirstZeros(bytes: Uint8Array): Uint8Array {
+  const begin = bytes[0] === 0 && !markedEncoding(bytes) ? bytes.findIndex(byte => byte !== 0) : 0
+  return begin < FEWEST_ZEROS ? bytes : bytes.subarray(begin)
+}
+
 /** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
-export async function decodeText(bytes: Uint8Array): Promise<string> {
+export async function decodeText(file: Uint8Array): Promise<string> {
+  const bytes = withoutFirstZeros(file)
   if (!markedEncoding(bytes) && isBinary(bytes))
     throw new UnreadableFile('unknownFormat')
   return createFileDataFilter()((await decoderOf(bytes)).decode(bytes))

@@ -68,12 +68,25 @@ function widenGaps(line: Line, edge: number, letter: number): string[] {
   })
 }
 
+/** The reader has a blank only where a line goes on to the right. Cells of forms, and those beside merged ones, are often written in another order: "20" and "5" would read "205". Some files write even words from their end, letter by letter. */
+function partBack(texts: readonly TextItem[], letter: number): readonly TextItem[] {
+  // `partLeftward` has parted these lines already.
+  if (texts.some(({ dir }) => dir === 'rtl'))
+    return texts
+  return texts.map((text, index) => {
+    const next = texts[index + 1]
+    const goesBack = next && !text.hasEOL && turnOf(text) === 0 && leftOf(text) - leftOf(next) - next.width > letter
+    // The reader ends lines by an empty text, which needs no blank. A mark belongs to the sign before it: "=" and a stroke are "≠".
+    return goesBack && /\S$/.test(text.str) && /^[^\s\p{M}]/u.test(next.str) ? { ...text, str: `${text.str} ` } : text
+  })
+}
+
 /** The texts of a page with such gaps that what lies behind an empty cell of a table stays below its heading. A line without gaps begins at the edge, wherever it stands. */
 export function keepColumns(texts: readonly TextItem[]): string[] {
   const letter = usualLetterOf(texts)
   if (letter === 0)
     return texts.map(({ str }) => str)
-  return columnsOf(texts, letter).flatMap((lines) => {
+  return columnsOf(partBack(texts, letter), letter).flatMap((lines) => {
     const edge = edgeOf(lines)
     return lines.flatMap(line => widenGaps(line, edge, letter))
   })

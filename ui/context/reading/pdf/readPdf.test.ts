@@ -1,5 +1,5 @@
 import type { PDFFont, PDFPage } from 'pdf-lib'
-import { degrees, PDFDocument, PDFName, StandardFonts } from 'pdf-lib'
+import { beginText, degrees, endText, moveText, PDFDocument, PDFHexString, PDFName, setFontAndSize, showText, StandardFonts } from 'pdf-lib'
 import { expect, it } from 'vitest'
 import { joinAccents } from './joinAccents.ts'
 import { readPdf } from './readPdf.ts'
@@ -59,6 +59,28 @@ it('keeps the empty cells of a table that stands on its side', async () => {
   const draw: Draw = (page, font) => [['Cage', 'red', '99'], ['Perch', '', '5']].forEach((cells, row) =>
     cells.forEach((text, column) => page.drawText(text, { x: 100 + 20 * row, y: 50 + 100 * column, size: 10, font, rotate: degrees(90) })))
   expect(await textOf(await makePdf([draw]))).toMatch(/^Cage {10,}red {10,}99\nPerch {30,}5$/)
+})
+
+it('keeps cells apart that are written from the right to the left', async () => {
+  const draw: Draw = (page, font) => [['24.28', 300], ['77', 200], ['Parrots', 50]].forEach(([text, x]) => page.drawText(String(text), { x: Number(x), y: 700, size: 12, font }))
+  expect(await textOf(await makePdf([draw]))).toBe('24.28 77 Parrots')
+})
+
+it.each([
+  ['ABCDEF+Wingdings2-Regular', '52', '☑ 25'],
+  ['SymbolMT,Bold', 'B3', '≥ 25'],
+  // It stands for any of these fonts.
+  ['OpenSymbol', 'B3', '\uF0B3 25'],
+])('reads the signs that a symbol font shows: %s', async (name, place, text) => {
+  const draw: Draw = (page, font) => {
+    const { context } = page.doc
+    const places = context.register(context.flateStream(`1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <${place}> <F0${place}> endbfchar`))
+    const symbols = context.register(context.obj({ Type: 'Font', Subtype: 'TrueType', BaseFont: name, ToUnicode: places }))
+    page.node.setFontDictionary(PDFName.of('Signs'), symbols)
+    page.pushOperators(beginText(), setFontAndSize('Signs', 12), moveText(50, 700), showText(PDFHexString.of(place)), endText())
+    page.drawText('25', { x: 65, y: 700, size: 12, font })
+  }
+  expect(await textOf(await makePdf([draw]))).toBe(text)
 })
 
 it('names the number that is printed on a page, where it is not its place in the file', async () => {

@@ -7,6 +7,7 @@ import { commentInText } from '../tableText.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { joinAccents } from './joinAccents.ts'
 import { moveLineNumbers } from './lineNumbers.ts'
+import { nameSymbols } from './nameSymbols.ts'
 import { textOfPage } from './pdfForm.ts'
 import { partLeftward } from './rightToLeft.ts'
 import { levelVertical } from './verticalText.ts'
@@ -36,6 +37,9 @@ async function openPdf(data: Uint8Array): Promise<pdfjs.PDFDocumentProxy> {
       useWorkerFetch: false,
       disableFontFace: true,
       isEvalSupported: false,
+      // Fonts have their names, and no picture is unpacked where a page is drawn for them.
+      fontExtraProperties: true,
+      maxImageSize: 0,
       stopAtErrors: false,
       verbosity: pdfjs.VerbosityLevel.ERRORS,
     } as Parameters<typeof pdfjs.getDocument>[0]).promise
@@ -105,7 +109,7 @@ async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, is
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
   const found = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
-  const texts = levelVertical(partLeftward(moveLineNumbers(found)))
+  const texts = levelVertical(partLeftward(moveLineNumbers(await nameSymbols(page, found))))
   const fields = await readFields(page, !texts.some(({ str }) => str.trim()))
   page.cleanup()
   // Some fonts have the null character for their blank.

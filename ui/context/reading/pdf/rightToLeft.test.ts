@@ -1,5 +1,6 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { expect, it } from 'vitest'
+import { keepColumns } from './pdfColumns.ts'
 import { partLeftward } from './rightToLeft.ts'
 
 /** Texts of a line, each with its left and right end. */
@@ -17,6 +18,10 @@ it.each<[string, Line]>([
   ['ملخص', [['م', 95, 100], ['ل', 87, 90], ['خ', 76, 80], ['ص', 66, 70]]],
 ])('has a blank for each gap of a line that goes to the left: %s', (text, line) => {
   expect(partLeftward(itemsOf(line)).map(({ str }) => str).join('')).toBe(text)
+})
+
+it('keeps a word whole whose letters are texts with gaps between', () => {
+  expect(keepColumns(partLeftward(itemsOf([['م', 95, 100], ['ل', 87, 90], ['خ', 76, 80], ['ص', 66, 70]]))).join('')).toBe('ملخص')
 })
 
 it('has a blank in a row of a Hebrew table that has only Latin names and numbers', () => {

@@ -1,6 +1,6 @@
 import type { CellObject } from '@e965/xlsx'
 import { SSF, utils } from '@e965/xlsx'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { showWhole } from './cellText.ts'
 
 it.each([
@@ -24,6 +24,21 @@ it.each([
   const cell: CellObject = { t: 'n', v: 46085, z, w: SSF.format(z, 46085) }
   showWhole(cell)
   expect(cell.w).toBe(date)
+})
+
+it.each([
+  ['a whole number', 1250, '#,##0 "m²"', '1,250 m²', '1\u202F250 m²'],
+  ['millions in a currency', -1234567.891, '#,##0.000 [$€-407]', '-1,234,567.891 €', '-1\u202F234\u202F567.891 €'],
+  ['kilograms whose format shows grams', 1250, '0","000', '1,250', '1,250'],
+  ['a German text in OpenDocument', 0.125, '#,##0.000', '0,125', '0,125'],
+])('shows no comma to a German where it parts thousands: %s', async (_, v, z, w, shown) => {
+  vi.resetModules()
+  vi.stubGlobal('Intl', { NumberFormat: Intl.NumberFormat.bind(undefined, 'de') })
+  const german = await import('./cellText.ts')
+  vi.unstubAllGlobals()
+  const cell: CellObject = { t: 'n', v, z, w }
+  german.showWhole(cell)
+  expect(cell.w).toBe(shown)
 })
 
 it.each([

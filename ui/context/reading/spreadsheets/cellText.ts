@@ -55,6 +55,13 @@ function hiddenNumber(text: string, value: number): string | undefined {
   return typed === String(Number(value.toPrecision(15))) && /\d/.test(text) && !digitsOf(text).includes(digits) ? typed : undefined
 }
 
+const isEnglish = new Intl.NumberFormat().format(12_345.5) === '12,345.5'
+
+/** In most languages "1,250" is 1.25, but the package writes all numbers in the English way. The texts of OpenDocument are written as their author's language has it: there a comma may begin the decimals, as one in quotes does. */
+function partThousands(text: string, value: number, format: string): string {
+  return !isEnglish && /[#0],[#0]/.test(format) && text.trim() === write(value, format).trim() ? text.replace(/(?<=\d),(?=\d{3}(?!\d))/g, '\u202F') : text
+}
+
 function numberText(text: string, value: number, format: string, isResult: boolean): string {
   // The package takes a language for a currency.
   if (format.includes('[$-')) {
@@ -65,7 +72,7 @@ function numberText(text: string, value: number, format: string, isResult: boole
   if (['General', 'GENERAL', '@'].includes(format))
     return String(Number.isSafeInteger(value) ? value : Number(value.toPrecision(15)))
   const typed = isResult ? undefined : hiddenNumber(text, value)
-  return `${hasLostSign(text, value, format) ? '-' : ''}${text}${typed ? ` [${typed}]` : ''}`
+  return `${hasLostSign(text, value, format) ? '-' : ''}${partThousands(text, value, format)}${typed ? ` [${typed}]` : ''}`
 }
 
 /** The package shows `w` as it is. The value alone it would write by the format of the cell, and any text in a date cell as "1900-01-00". */

@@ -60,6 +60,13 @@ it('reads a comment of an old workbook without the looks behind it', async () =>
   expect(await textOf(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'biff8'))).toBe('Sheet: Year\nCage [Comment by Ben: Too much?]')
 })
 
+it('names nobody for a comment without an author', async () => {
+  const sheet = utils.aoa_to_sheet([['Cage']])
+  utils.cell_add_comment(sheet.A1, 'Too much?')
+  const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'xlsx'), { 'xl/comments1.xml': xml => xml.replace('SheetJS', '') })
+  expect(await textOf(workbook)).toBe('Sheet: Year\nCage [Comment: Too much?]')
+})
+
 it('names the sheets of an OpenDocument file as they are, and which are hidden', async () => {
   const sheet = utils.aoa_to_sheet([[1]])
   const workbook = change(make({ SheetNames: ['P&L Baer', 'Old'], Sheets: { 'P&L Baer': sheet, 'Old': sheet } }, 'ods'), {

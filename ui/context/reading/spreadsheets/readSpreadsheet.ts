@@ -12,8 +12,10 @@ import { setText, showWhole } from './cellText.ts'
 import { isStruck, prepareLooks } from './excelLooks.ts'
 import { findOpenDocumentSheets, noteHidden } from './openDocumentSheets.ts'
 
-/** The package gives the names in .xlsx as bytes, those in .xls as text. */
+/** The package gives the names in .xlsx as bytes, those in .xls as text, and has a name of its own for nobody. */
 function authorOf(name = ''): string {
+  if (name === 'sheetjsghost')
+    return ''
   try {
     return /^[\0-\xFF]*$/.test(name) ? new TextDecoder('utf-8', { fatal: true }).decode(Uint8Array.from(name, letter => letter.charCodeAt(0))) : name
   }

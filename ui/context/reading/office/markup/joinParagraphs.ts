@@ -29,6 +29,11 @@ export function joinParagraphs(markup: string, styleSheet: string): string {
     if ((isDeleted || isHidden) && part.endsWith('</w:p>')) {
       const text = part.slice(head.length, -'</w:p>'.length).replace(DELETED_TEXT, '')
       const endsSection = head.includes('<w:sectPr')
+      if (isDeleted && !SHOWN.test(text) && text.includes('<w:commentReference')) {
+        // A comment on a deleted clause is none on the next one, and no list counts its paragraph. What is carried belongs to the text behind.
+        parts[index] = `${endsSection ? head : '<w:p>'}${text}</w:p>`
+        continue
+      }
       if (isDeleted && HEAD.test(parts[next] ?? '') && !endsSection) {
         carried.push(text)
         parts[index] = ''

@@ -7,10 +7,12 @@ const level = (place: number, format: string, more = '') => `<text:list-level-st
 const looks = [
   '<text:list-style style:name="Empty"/>',
   `<text:list-style style:name="Clauses">${level(1, '1', 'style:num-prefix="§ "')}${level(2, '1', 'text:display-levels="2" style:num-suffix=")"')}${level(3, 'a', 'loext:num-list-format="%3%%3%)" text:start-value="2" style:num-letter-sync="true"')}</text:list-style>`,
-  `<text:list-style style:name="Notes">${level(1, 'i', 'style:num-suffix="."')}</text:list-style>`,
+  '<text:list-style style:name="Notes"><text:list-level-style-number style:num-format="i" style:num-suffix="." text:level="1"/></text:list-style>',
   `<text:list-style style:name="Letters">${level(1, 'a', 'text:start-value="27"')}</text:list-style>`,
   '<style:font-face style:name="Signs" svg:font-family="Symbol"/>',
   '<style:style style:name="Sign" style:family="text"><style:text-properties style:font-name="Signs"/></style:style>',
+  '<style:font-face style:name="Boxes" svg:font-family="&apos;Wingdings 2&apos;"/>',
+  '<style:style style:name="Box" style:family="text"><style:text-properties style:font-name="Boxes"/></style:style>',
   '<style:style style:name="Secret" style:family="text"><style:text-properties text:display="none"/></style:style>',
   '<style:style style:name="Aside" style:family="paragraph"><style:text-properties text:display="none"/></style:style>',
   '<style:style style:name="Shown" style:family="text"><style:text-properties text:display="true"/></style:style>',
@@ -47,7 +49,7 @@ it.each([
   ['letters behind "z"', list('text:style-name="Letters"', item(paragraph('x')), item(paragraph('y'))), 'aa x|ab y'],
   ['the numbers of headings, unless their style has none', heading('a', 'Preface') + heading('b', 'Chapter') + heading('c', 'Chapter', 2) + heading('d', 'Chapter'), 'a|A b|A.1 c|B d'],
   ['headings on a level that no text has', heading('a', 'Chapter') + heading('b', 'Chapter', 30_000_000) + heading('c', 'Chapter', -5), 'A a|b|B c'],
-  ['what was filled in, and signs of symbol fonts', paragraph('<loext:content-control loext:checkbox="true">☒</loext:content-control> yes, 10 <text:span text:style-name="Sign">\uF0A3</text:span> 20'), '☒ yes, 10 ≤ 20'],
+  ['what was filled in, and signs of symbol fonts', paragraph('<loext:content-control loext:checkbox="true">☒</loext:content-control> yes, 10 <text:span text:style-name="Sign">\uF0A3</text:span> 20 <text:span text:style-name="Box">\uF052</text:span>'), '☒ yes, 10 ≤ 20 ☑'],
   ['nothing hidden', `${paragraph('a<text:span text:style-name="Secret">b<text:span>c</text:span></text:span>d')}${paragraph(`e${shown('f')}g`, 'Aside')}<text:section text:display="none">${paragraph(shown('h'))}</text:section>${paragraph('i')}`, 'ad|f|i'],
 ])('reads of an OpenDocument text %s', async (_, body, expected) => {
   expect((await read(body)).split(/ *\n\s*/).join('|')).toBe(expected)

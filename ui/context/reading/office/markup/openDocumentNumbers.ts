@@ -126,8 +126,8 @@ export function numberItems(files: Record<string, string>): Record<string, strin
   }
 
   /** Keeps the package from writing numbers of its own. No text stands on level 11: it only marks the list as numbered. */
-  const withoutNumbers = (markup: string) => markup.replace(LIST_STYLES, (whole: string, tag: string, levels: string) => /<text:list-level-style-number\s[^<>]*\sstyle:num-format="[^"]/.test(levels)
-    ? `${tag}${levels.replace(/(?<=<text:list-level-style-number\s[^<>]*)\s(?:style:num-(?:format|prefix|suffix)|text:display-levels)="[^"]*"/g, '')}<text:list-level-style-number text:level="11" style:num-format="1"/>`
+  const withoutNumbers = (markup: string) => markup.replace(LIST_STYLES, (whole: string, tag: string, levels: string) => /<text:list-level-style-number[^<>]*\sstyle:num-format="[^"]/.test(levels)
+    ? `${tag}${levels.replace(/(?<=<text:list-level-style-number[^<>]*)\s(?:style:num-(?:format|prefix|suffix)|text:display-levels)="[^"]*"/g, '')}<text:list-level-style-number text:level="11" style:num-format="1"/>`
     : whole)
   // Deleted paragraphs stand before all others.
   const begin = content.lastIndexOf('</text:tracked-changes>') + 1

@@ -55,9 +55,10 @@ it.each([
   ['where clauses were moved to', [clause('<w:moveFrom w:id="1"><w:r><w:t>a</w:t></w:r></w:moveFrom>', '<w:rPr><w:moveFrom w:id="2"/></w:rPr>'), clause(run('b')), clause(`<w:moveTo w:id="3">${run('a')}</w:moveTo>`, '<w:rPr><w:moveTo w:id="4"/></w:rPr>')], '1. b|2. a'],
   ['without hidden words and clauses', [clause(`${run('a')}${run('b', hidden)}${run('c', '<w:rPr><w:rStyle w:val="Secret"/></w:rPr>')}`), clause(run('d', hidden), hidden), styled('Secret', list(0, 1)), clause(run('e', '<w:rPr><w:rStyle w:val="Secret"/><w:vanish w:val="0"/></w:rPr>'))], '1. a|2. e'],
   ['without hidden words behind a text box', [`<w:p><w:pPr><w:pStyle w:val='Secret'/></w:pPr><w:r><w:rPr><w:vanish w:val="0"/></w:rPr><w:pict><w:txbxContent>${item('', 'a')}</w:txbxContent></w:pict></w:r>${run('b')}</w:p>`, item('', 'c')], 'a|c'],
+  ['with a comment on a deleted clause, but not behind the next one', [clause(run('a ') + deleted('b'), deletedEnd), clause(`${deleted('c')}<w:r><w:commentReference w:id="1"/></w:r>`, deletedEnd), clause(run('d')), clause(run('e'))], '[Comment by Ann: Why?]|1. a d|2. e'],
   ['with a heading that shares its line', [clause(run('a'), '<w:rPr><w:vanish/><w:specVanish/></w:rPr>'), clause(run('b'))], '1. a|2. b'],
 ])('reads a Word file as its reader would get it, %s', async (_, body, expected) => {
-  const text = await readWord(body.join(''), { 'word/numbering.xml': `<w:numbering>${numbering}</w:numbering>`, 'word/styles.xml': `<w:styles><w:style w:styleId='Secret'>${hidden}</w:style><w:style>${hidden}</w:style></w:styles>` })
+  const text = await readWord(body.join(''), { 'word/numbering.xml': `<w:numbering>${numbering}</w:numbering>`, 'word/styles.xml': `<w:styles><w:style w:styleId='Secret'>${hidden}</w:style><w:style>${hidden}</w:style></w:styles>`, 'word/comments.xml': `<w:comments><w:comment w:id="1" w:author="Ann"><w:p>${run('Why?')}</w:p></w:comment></w:comments>` })
   expect(text.split(/\s*\n\s*/).join('|')).toBe(expected)
 })
 
