@@ -1,16 +1,14 @@
-import type { Tool } from '@modelcontextprotocol/sdk/types.js'
 import type { McpListRequest, McpServerCatalog, McpServerFailure, McpToolsListResult, McpToolUseRequest, McpToolUseResult, SessionServerConfig } from '#shared/channels/tools.ts'
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
-import type { Logins, ServerLogin } from './logins/logins.ts'
-import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'
-import { contentOf } from '#shared/tools/contentOf.ts'
-import { describeError, isTimeout } from '#shared/tools/describeError.ts'
-import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
+import type { Logins } from './logins/logins.ts'
+import type { OpenServer } from './openServer.ts'
+import { describeError } from '#shared/tools/describeError.ts'
 import { fullCommandFinder } from '../shell/system/commandPaths.ts'
 import { createProcessGuard } from '../shell/system/processGuard.ts'
 import { connectServer, isHttpServer, withoutQuery } from './connectServer.ts'
+import { createOpenServer, isServersOwnError, whenAborted, withoutSecrets } from './openServer.ts'
 
 export const sessionTimes = {
   /** Without a listing or a call for so long, a session ends. */
@@ -27,29 +25,6 @@ export const sessionTimes = {
   call: 10 * 60_000,
 }
 
-/** A longer answer fits into no model and would hold up the page. */
-const ANSWER_LIMIT = 32 * 1024 * 1024
-
-const LONGEST_TIMER_MS = 2 ** 31 - 1
-
-/** Against servers whose lists never end. */
-const PAGE_LIMIT = 100
-
-interface OpenServer extends ServerConnection {
-  config: SessionServerConfig
-  fingerprint: string
-  login?: ServerLogin
-  catalog?: McpServerCatalog
-  lastCall: Promise<void>
-  callCount: number
-  /** A call did not get through: the server may have been restarted. */
-  isInDoubt?: boolean
-  /** A call was stopped, which may still keep the server busy. */
-  wasStopped?: boolean
-  /** No session holds it any more; it ends after its last call. */
-  isRetired?: boolean
-}
-
 interface StartingServer {
   fingerprint: string
   catalog: Promise<McpServerCatalog>
@@ -58,10 +33,12 @@ interface StartingServer {
   giveUp: () => void
 }
 
+type HeldServer = OpenServer & { fingerprint: string }
+
 interface ServerListing { commandPaths?: ToolCommandPath[], patience?: number, signal: AbortSignal }
 
 interface Session {
-  servers: Map<string, OpenServer>
+  servers: Map<string, HeldServer>
   starting: Map<string, StartingServer>
   lastListing: Promise<unknown>
   lastActive: number
@@ -100,7 +77,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     const listing = session.lastListing.then(async () => {
       const configs = [...new Map(serverConfigs.map(config => [config.toolId, config])).values()]
       const isLeftOut = (toolId: string) => !keepsOthers && !configs.some(config => config.toolId === toolId)
-      session.servers.forEach((server, toolId) => isLeftOut(toolId) && retire(session, server))
+      session.servers.forEach((_, toolId) => isLeftOut(toolId) && retire(session, toolId))
       session.starting.forEach(({ giveUp }, toolId) => isLeftOut(toolId) && giveUp())
       return Promise.all(configs.map(config => listServer(session, config, { commandPaths, patience, signal: ends }).then(
         catalog => ({ catalog }),
@@ -152,14 +129,13 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   async function listServer(session: Session, config: SessionServerConfig, { commandPaths, patience = Infinity, signal }: ServerListing): Promise<McpServerCatalog> {
     const fingerprint = fingerprintOf(config, commandPaths)
     const open = session.servers.get(config.toolId)
-    // After a stopped call, a server that still answers keeps what it holds, such as the pages of a browser.
-    if (open?.wasStopped)
-      await assertAnswers(open, signal).catch(() => open.isInDoubt ||= !signal.aborted)
+    // Without an open server nothing may wait between here and the look into `starting`: a server that has just started would be missed in both.
+    const isUsable = open && await open.isUsable(signal)
     signal.throwIfAborted()
-    if (open && open.fingerprint === fingerprint && !open.isGone() && !open.isInDoubt) {
+    if (open && isUsable && open.fingerprint === fingerprint) {
       log.debug('Server already prepared. Reusing the same connection for tool %s', config.toolId)
       try {
-        return await refreshCatalog(session, open, signal)
+        return await open.refreshCatalog(signal)
       }
       catch (error) {
         // Any other error means that the server was restarted: connect anew.
@@ -169,7 +145,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     }
     if (open) {
       log.info('Server args changed or its connection has ended. Creating a new connection for tool %s', config.toolId)
-      retire(session, open)
+      retire(session, config.toolId)
     }
 
     let start = session.starting.get(config.toolId)
@@ -193,21 +169,6 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
           silent.set(config.url!, Date.now() + times.silence)
       }
       throw Object.assign(new Error('The server did not answer in time', { cause: error }), { isStarting })
-    }
-  }
-
-  /** Throws when a server is stuck: a call would wait for as long as it may take. */
-  async function assertAnswers(server: OpenServer, signal: AbortSignal): Promise<void> {
-    server.wasStopped = false
-    try {
-      // An error is an answer, too.
-      await server.client.request({ method: 'ping' }, ResultSchema, { signal, timeout: times.connectLate })
-    }
-    catch (error) {
-      server.wasStopped ||= signal.aborted
-      signal.throwIfAborted()
-      if (!isServersOwnError(error))
-        throw error
     }
   }
 
@@ -236,60 +197,21 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       let server: OpenServer | undefined
       try {
         const connection = await connectServer({ config, commandPaths, authProvider: login?.provider, guard, log, signal, timeout: times.start })
-        server = { ...connection, config, fingerprint, login, lastCall: Promise.resolve(), callCount: 0 }
-        const catalog = await readCatalog(server, signal)
+        server = createOpenServer({ config, connection, login, log, times, signal: session.end.signal, close: () => close(config.toolId, connection) })
+        const catalog = await server.readCatalog(signal)
         signal.throwIfAborted()
         silent.delete(config.url ?? '')
-        session.servers.set(config.toolId, server)
+        session.servers.set(config.toolId, { ...server, fingerprint })
         return catalog
       }
       catch (error) {
-        if (server)
-          close(server)
+        server?.close()
         const message = server?.explain(error) ?? describeError(error)
         log.warn('Error connecting to server %s: %s', config.toolId, withoutSecrets(message, config))
         const wish = signal.aborted ? undefined : await login?.explainFailure(message)
         throw Object.assign(new Error(wish?.message ?? message), { needsLogin: wish?.needsLogin })
       }
     }
-  }
-
-  /** When a server is stuck, answers what it offered last. */
-  async function refreshCatalog(session: Session, server: OpenServer, signal: AbortSignal): Promise<McpServerCatalog> {
-    const known = server.catalog!
-    const reading = readCatalog(server, session.end.signal)
-    const limit = AbortSignal.timeout(times.connectLate)
-    try {
-      return await Promise.race([reading, whenAborted(signal), whenAborted(limit)])
-    }
-    catch (error) {
-      if (signal.aborted || !limit.aborted)
-        throw error
-      log.warn('Server %s does not list its tools in time', server.config.toolId)
-      reading.catch(failure => server.isInDoubt ||= !isServersOwnError(failure))
-      return known
-    }
-  }
-
-  async function readCatalog(server: OpenServer, signal: AbortSignal): Promise<McpServerCatalog> {
-    const { client, config: { toolId } } = server
-    const capabilities = client.getServerCapabilities() ?? {}
-    const mayChange = [capabilities.tools, capabilities.prompts, capabilities.resources].some(list => list?.listChanged)
-    if (server.catalog && !mayChange)
-      return server.catalog
-
-    const options = { signal, timeout: times.connect }
-    /** The server's tools are of use without its prompts and resources. */
-    const orNone = <T>(list: Promise<T[]>) => list.catch((error) => {
-      log.warn('A list of server %s could not be read: %s', toolId, withoutSecrets(describeError(error), server.config))
-      return []
-    })
-    const [tools, prompts, resources] = await Promise.all([
-      capabilities.tools ? readPages(params => client.request({ method: 'tools/list', params }, ListToolsResultSchema, options), answer => answer.tools as Tool[]) : [],
-      capabilities.prompts ? orNone(readPages(params => client.request({ method: 'prompts/list', params }, ListPromptsResultSchema, options), answer => answer.prompts)) : [],
-      capabilities.resources ? orNone(readPages(params => client.request({ method: 'resources/list', params }, ListResourcesResultSchema, options), answer => answer.resources)) : [],
-    ])
-    return server.catalog = { toolId, tools, prompts, resources }
   }
 
   async function useTool({ sessionId, toolId, functionName, toolArgs }: McpToolUseRequest, signal = new AbortController().signal): Promise<McpToolUseResult> {
@@ -307,62 +229,17 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     if (!session || !server || server.isGone())
       return refuse(404, 'Tool not found in session')
 
-    try {
-      const result = await whileActive(session, () => inTurn(server, signal, async () => {
-        if (server.wasStopped || server.isInDoubt)
-          await assertAnswers(server, signal)
-        return withTimeLimit(times.call, signal, either => server.client.request(
-          { method: 'tools/call', params: { name: functionName, arguments: toolArgs } },
-          CallToolResultSchema,
-          { signal: either, timeout: LONGEST_TIMER_MS },
-        ))
-      }))
-      server.isInDoubt = false
-      const content = contentOf(result)
-      if (JSON.stringify(content).length > ANSWER_LIMIT)
-        return refuse(500, `The tool answered with more than ${ANSWER_LIMIT / 1024 / 1024} MB`)
-      return { status: 200, body: content, isError: result.isError }
-    }
-    catch (error) {
-      if (signal.aborted) {
-        server.wasStopped = true
-        return { status: 500, error: 'The call was stopped' }
-      }
-      server.isInDoubt = !isServersOwnError(error)
-      const message = server.explain(error)
-      log.error('Error calling tool %s: %s', functionName, withoutSecrets(message, server.config))
-      return { status: hasForgottenUs(error) ? 404 : 500, error: (await server.login?.explainFailure(message))?.message ?? message }
-    }
+    return whileActive(session, () => server.call({ functionName, toolArgs }, signal))
   }
 
-  /** Many a server cannot take a second call while it works on one. */
-  async function inTurn<T>(server: OpenServer, signal: AbortSignal, call: () => Promise<T>): Promise<T> {
-    const previous = server.lastCall
-    const turn = Promise.withResolvers<void>()
-    server.lastCall = previous.then(() => turn.promise)
-    server.callCount++
-    try {
-      signal.throwIfAborted()
-      await Promise.race([previous, whenAborted(signal)])
-      return await call()
-    }
-    finally {
-      turn.resolve()
-      if (--server.callCount === 0 && server.isRetired)
-        close(server)
-    }
+  function retire(session: Session, toolId: string) {
+    session.servers.get(toolId)?.retire()
+    session.servers.delete(toolId)
   }
 
-  function retire(session: Session, server: OpenServer) {
-    session.servers.delete(server.config.toolId)
-    server.isRetired = true
-    if (server.callCount === 0)
-      close(server)
-  }
-
-  function close(server: OpenServer) {
-    log.debug('Closing session %s...', server.config.toolId)
-    const closed = server.close().catch(() => {}).finally(() => closing.delete(closed))
+  function close(toolId: string, connection: ServerConnection) {
+    log.debug('Closing session %s...', toolId)
+    const closed = connection.close().catch(() => {}).finally(() => closing.delete(closed))
     closing.add(closed)
   }
 
@@ -371,13 +248,13 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     const session = sessions.get(sessionId)
     sessions.delete(sessionId)
     session?.end.abort()
-    session?.servers.forEach(close)
+    session?.servers.forEach(server => server.close())
   }
 
   function endServersOf(ids: string[]) {
     const isOfThem = (toolId: string) => toolId.split(':').some(id => ids.includes(id))
     for (const session of sessions.values()) {
-      session.servers.forEach((server, toolId) => isOfThem(toolId) && retire(session, server))
+      session.servers.forEach((_, toolId) => isOfThem(toolId) && retire(session, toolId))
       session.starting.forEach(({ giveUp }, toolId) => isOfThem(toolId) && giveUp())
     }
   }
@@ -407,51 +284,11 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   }
 }
 
-const whenAborted = (signal: AbortSignal) => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
-
 type ListingError = Error & Pick<McpServerFailure, 'needsLogin' | 'isStarting'>
-
-async function readPages<Page extends { nextCursor?: string }, Item>(readPage: (params?: { cursor: string }) => Promise<Page>, itemsOf: (page: Page) => Item[]): Promise<Item[]> {
-  const items: Item[] = []
-  let cursor: string | undefined
-  for (let count = 0; count < PAGE_LIMIT; count++) {
-    const page = await readPage(cursor ? { cursor } : undefined)
-    // Servers that take no notice of the cursor send their first page again.
-    if (cursor && page.nextCursor === cursor)
-      break
-    items.push(...itemsOf(page))
-    cursor = page.nextCursor
-    if (!cursor)
-      break
-  }
-  return items
-}
-
-/** Some systems' timers go on while the computer sleeps. That uses up only one of the steps, and an answer that has come is read before the next. */
-async function withTimeLimit<T>(ms: number, signal: AbortSignal, work: (either: AbortSignal) => Promise<T>): Promise<T> {
-  const limit = new AbortController()
-  let steps = 10
-  const timer = setInterval(() => --steps === 0 && limit.abort(new McpError(ErrorCode.RequestTimeout, 'Request timed out')), ms / steps)
-  try {
-    return await work(AbortSignal.any([signal, limit.signal]))
-  }
-  finally {
-    clearInterval(timer)
-  }
-}
-
-/** An answer of the server, as opposed to a connection that broke. */
-const isServersOwnError = (error: unknown) => error instanceof McpError && error.code !== ErrorCode.ConnectionClosed && !isTimeout(error)
 
 const summaryOf = ({ toolId, transport, url, command }: SessionServerConfig) => ({ toolId, transport, target: url ? withoutQuery(url) : command })
 
 /** A server whose fingerprint has changed needs a new connection. */
 function fingerprintOf({ command, args = [], env = {}, url, headers = {}, auth, ...config }: SessionServerConfig, commandPaths?: ToolCommandPath[]): string {
   return JSON.stringify(isHttpServer(config) ? [url, headers, auth] : [command && fullCommandFinder(command, commandPaths), args, env])
-}
-
-/** Servers like to repeat in their errors what they were given. */
-function withoutSecrets(text: string, { env = {}, headers = {}, auth }: SessionServerConfig): string {
-  const secrets = [...Object.values(env), ...Object.values(headers), auth?.token, auth?.clientSecret].filter(value => value && value.length >= 6)
-  return secrets.reduce<string>((clean, secret) => clean.replaceAll(secret!, '…'), text)
 }
