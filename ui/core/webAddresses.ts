@@ -1,4 +1,7 @@
-const isWebAddress = (url: URL | null): url is URL => url?.protocol === 'https:' || url?.protocol === 'http:'
+const isOfWeb = (url: URL | null): url is URL => url?.protocol === 'https:' || url?.protocol === 'http:'
+
+/** Whether a text is an address that requests can go to. */
+export const isWebAddress = (text: string): boolean => isOfWeb(URL.parse(text.trim()))
 
 /** The host of an absolute address without its "www", or null. */
 export function domainFromURL(address: string | null | undefined): string | null {
@@ -10,11 +13,11 @@ export const isThisMachine = (address: string | undefined): boolean => /^(?:.*\.
 
 /** The address when it may stand behind a link: web pages only, nothing that runs or opens files. */
 export function toSafeLinkHref(address: string | null | undefined): string | undefined {
-  return address && isWebAddress(URL.parse(address)) ? address : undefined
+  return address && isOfWeb(URL.parse(address)) ? address : undefined
 }
 
 /** A site's icon as the site itself serves it, so that nobody else learns what is read. */
 export function buildFaviconUrl(address: string | null | undefined): string | undefined {
   const url = URL.parse(address ?? '')
-  return isWebAddress(url) ? `${url.origin}/favicon.ico` : undefined
+  return isOfWeb(url) ? `${url.origin}/favicon.ico` : undefined
 }

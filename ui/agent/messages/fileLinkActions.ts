@@ -1,5 +1,5 @@
 import { hintRenderedPart } from '#ui/chat/messages/content/hintRenderedPart.ts'
-import { isWebAddress } from '#ui/chat/render/filePaths.ts'
+import { looksLikeWebAddress } from '#ui/chat/render/filePaths.ts'
 import { fileManagerActionLabel, revealPathInFileManager } from '#ui/core/fileManager.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { addHint } from '#ui/kit/hint.ts'
@@ -17,7 +17,7 @@ const pathLinkAt = ({ target }: Event) => target instanceof Element ? target.clo
 function pathCodeAt({ target }: Event): HTMLElement | null {
   const code = target instanceof Element ? target.closest<HTMLElement>('.prose :not(pre, a) > code:not(.file-link)') : null
   const text = code?.textContent ?? ''
-  return /[\\/]/.test(text) && !/\s/.test(text) && !isWebAddress(text) ? code : null
+  return /[\\/]/.test(text) && !/\s/.test(text) && !looksLikeWebAddress(text) ? code : null
 }
 
 /** Files that an agent names open with a click. `folder` is where it works. */

@@ -3,7 +3,7 @@ import { toString } from 'hast-util-to-string'
 import { SKIP, visitParents } from 'unist-util-visit-parents'
 import { element } from './codeBlockParts.ts'
 import { classesOf } from './elementClasses.ts'
-import { findFileMentions, hasFileShape, isWebAddress, lastSegment, readFilePath } from './filePaths.ts'
+import { findFileMentions, hasFileShape, lastSegment, looksLikeWebAddress, readFilePath } from './filePaths.ts'
 
 /** `label`: what the text says. */
 function buildFileLink(path: string, raw: string, label: ElementContent[], classes: string[] = []): Element {
@@ -44,7 +44,7 @@ export function fileLinksStep() {
         ? { raw: String(node.properties.href ?? node.properties.dataUrl ?? '').trim(), isAddress: true }
         : readInlineCode(node)
       const path = readFilePath(raw, { isAddress })
-      if (path && hasFileShape(path) && !isWebAddress(raw) && !isWebAddress(path))
+      if (path && hasFileShape(path) && !looksLikeWebAddress(raw) && !looksLikeWebAddress(path))
         parent.children[parent.children.indexOf(node)] = buildFileLink(path, raw, node.children, node.tagName === 'code' ? classesOf(node) : [])
       return SKIP
     })

@@ -15,7 +15,7 @@ function decode(text: string): string {
   }
 }
 
-export const isWebAddress = (text: string): boolean => WEB_ADDRESS.test(text)
+export const looksLikeWebAddress = (text: string): boolean => WEB_ADDRESS.test(text)
 
 /** A path without the line behind it. Addresses of links are percent-encoded and may hold spaces. */
 export function readFilePath(text: string, { isAddress = false } = {}): string | undefined {
@@ -32,5 +32,5 @@ export function hasFileShape(path: string): boolean {
 }
 
 export function findFileMentions(text: string): { mention: string, start: number }[] {
-  return /[\\/]/.test(text) ? [...text.matchAll(MENTION)].map(({ 0: mention, index }) => ({ mention, start: index })).filter(({ mention }) => !isWebAddress(mention)) : []
+  return /[\\/]/.test(text) ? [...text.matchAll(MENTION)].map(({ 0: mention, index }) => ({ mention, start: index })).filter(({ mention }) => !looksLikeWebAddress(mention)) : []
 }

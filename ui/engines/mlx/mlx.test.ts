@@ -30,7 +30,7 @@ beforeEach(async () => {
     return channel === CHANNELS.IMPORT_LOCAL_DIRECTORY ? imported : { status: 200, data: info }
   }
   vi.stubGlobal('localStorage', { getItem: () => null })
-  vi.stubGlobal('desktopApi', { isMac: true, get: answer, sendAndReceive: answer, on: () => {}, off: () => {} })
+  vi.stubGlobal('desktopApi', { isMac: true, get: answer, sendAndReceive: answer, on: () => {}, off: () => {}, send: () => {} })
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
   await useMLXServiceStore().refresh()

@@ -1,5 +1,6 @@
 import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ProviderDefinition } from '../providers/providerDefinitions.ts'
+import { isWebAddress } from '#ui/core/webAddresses.ts'
 
 /** What the form edits. */
 export interface ProviderFormState {
@@ -33,9 +34,6 @@ const isBlank = (value: unknown): boolean => typeof value !== 'string' || value.
 
 /** Amazon's pages show the names of its regions beside their codes. */
 export const isRegionCode = (text: string): boolean => /^[a-z]{2}(?:-[a-z]+)+-\d+$/.test(text.trim())
-
-/** Whether a text is an address that requests can go to. */
-export const isWebAddress = (text: string): boolean => /^https?:$/.test(URL.parse(text.trim())?.protocol ?? '')
 
 export function isCredentialRequired({ takesHeaders, credentialRequirements }: ProviderDefinition, key: keyof ProviderCredentials, headers: CustomHeadersState): boolean {
   if (credentialRequirements?.[key] === false)

@@ -7,13 +7,14 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { isWebAddress } from '#ui/core/webAddresses.ts'
 import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
 import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { findCatalogueModels } from '../discovery/modelCatalogue.ts'
 import { ModelListError } from '../discovery/modelListRequest.ts'
 import { vendorName } from '../discovery/vendorLooks.ts'
 import { liveModelsFetchFns } from './liveModelsFetchFns.ts'
-import { isRegionCode, isWebAddress } from './providerFormState.ts'
+import { isRegionCode } from './providerFormState.ts'
 
 interface ProviderModelListOptions {
   definition: ProviderDefinition

@@ -5,14 +5,13 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/toast.ts'
+import { isWebAddress } from '#ui/core/webAddresses.ts'
 import { fetchLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { usePelloreStore } from '../servers/pelloreStore.ts'
 
 /** What the companion puts into the link with which it opens the web build. */
 interface LinkedConnection { host: string, token: string, inferenceEndpoint?: string }
-
-const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text)?.protocol ?? '')
 
 /** Nothing when the text was cut, is no such link, or calls for the user's variables, which no companion does. */
 function readConnectionLink(ci: string): LinkedConnection | undefined {

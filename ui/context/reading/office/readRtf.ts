@@ -70,6 +70,7 @@ const TOKEN = /\\([a-z]+)(-?\d+)? ?|\\'([0-9a-f]{2})|\\([^a-z])|([{}])|[\r\n]+|[
 export function readRtf(bytes: Uint8Array): string {
   // Each byte becomes one character, whose lower half is the byte.
   const source = new TextDecoder('x-user-defined').decode(bytes)
+  const tokens = new RegExp(TOKEN)
   const fonts = new Map<number, number>()
   /** Names of the fonts that may have signs at the places of letters. */
   const symbolFonts = new Map<number, string>()
@@ -121,10 +122,7 @@ export function readRtf(bytes: Uint8Array): string {
 
   /** Reads a text from elsewhere in the file. */
   function readAside(written = ''): string {
-    const place = TOKEN.lastIndex
-    const aside = readRtf(Uint8Array.from(`{\\rtf1\\ansicpg${codePage} ${written}}`, byte => byte.charCodeAt(0) & 0xFF))
-    TOKEN.lastIndex = place
-    return aside
+    return readRtf(Uint8Array.from(`{\\rtf1\\ansicpg${codePage} ${written}}`, byte => byte.charCodeAt(0) & 0xFF))
   }
 
   /** A box as it is ticked, or the chosen entry of a list. Some programs do not store the answer. With the result 25 the default counts. */
@@ -136,14 +134,14 @@ export function readRtf(bytes: Uint8Array): string {
 
   /** Writes a sign in place of the whole field, or before the number of pages. */
   function writeField(field?: Group): void {
-    const instruction = source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300)
+    const instruction = source.slice(tokens.lastIndex, tokens.lastIndex + 300)
     if (EQUATION_FIELD.test(instruction)) {
       Object.assign(group, { isSkipped: field?.isSkipped, equationStart: text.length })
       return
     }
     const [, place, font] = SYMBOL_FIELD.exec(instruction) ?? []
     const pageField = header && PAGE_FIELD.exec(instruction)
-    const form = FORM_FIELD.test(instruction) && source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 20_000).split('\\fldrslt')[0]
+    const form = FORM_FIELD.test(instruction) && source.slice(tokens.lastIndex, tokens.lastIndex + 20_000).split('\\fldrslt')[0]
     const sign = form ? answerOf(form) : pageField ? (pageField[1] ? PAGE_COUNT : PAGE_NUMBER) : font && signAt(font, Number(place))
     if (!sign || !field || field.isSkipped || field.isHidden)
       return
@@ -204,7 +202,7 @@ export function readRtf(bytes: Uint8Array): string {
     else if (word === 'listtext')
       listNumber = { group, start: text.length }
     else if (word === 'atnauthor')
-      author = readAside(/^[^{}]*/.exec(source.slice(TOKEN.lastIndex, TOKEN.lastIndex + 300))![0])
+      author = readAside(/^[^{}]*/.exec(source.slice(tokens.lastIndex, tokens.lastIndex + 300))![0])
     else if (word === 'footnote')
       group.note = { start: text.length }
     else if (word === 'annotation')
@@ -233,8 +231,7 @@ export function readRtf(bytes: Uint8Array): string {
       cellStart = text.length
   }
 
-  TOKEN.lastIndex = 0
-  for (let token = TOKEN.exec(source); token; token = TOKEN.exec(source)) {
+  for (let token = tokens.exec(source); token; token = tokens.exec(source)) {
     const [whole, word, number, code, symbol, brace] = token
     if (brace) {
       flush()
@@ -256,7 +253,7 @@ export function readRtf(bytes: Uint8Array): string {
     if (word) {
       const value = number === undefined ? undefined : Number(number)
       if (word === 'bin') {
-        TOKEN.lastIndex += Math.max(0, value ?? 0)
+        tokens.lastIndex += Math.max(0, value ?? 0)
         continue
       }
       if (group.isNew)

@@ -1,11 +1,9 @@
 import type { LlamaCppServiceInfo } from '#shared/engines/llamaCpp.ts'
 import type { NetworkConfigs } from '../NetworkFields.vue'
-import { computed, reactive, ref } from 'vue'
+import { computed } from 'vue'
 import { allowedOrigins } from '#shared/engines/allowedOrigins.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
 import { useLlamaCppServiceStore } from '../../llamaCpp/llamaCppServiceStore.ts'
 import { useLlamaCppSetupStore } from '../../llamaCpp/llamaCppSetupStore.ts'
 import { regenerateModelConfigs } from '../../llamaCpp/regenerateModelConfigs.ts'
@@ -46,7 +44,6 @@ export function useLlamaCppForm() {
   const server = useLlamaCppServiceStore()
   const setup = useLlamaCppSetupStore()
   const { fields, stored, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(server.info))
-  const isSaving = ref(false)
   const variables = computed(() => readVariables(fields.value.advanced))
   const originsProblem = computed(() => {
     const origins = allowedOrigins(fields.value).split(',')
@@ -55,13 +52,10 @@ export function useLlamaCppForm() {
   // During an installation saving would have to wait, and prompts with it.
   const canSave = computed(() => !setup.installation && variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins) && !originsProblem.value)
 
-  async function save(): Promise<void> {
-    if (!hasChanges.value || isSaving.value || !canSave.value)
-      return
-    isSaving.value = true
+  function save(): Promise<Result<unknown>> {
     const { advanced, keepAliveTimeout, ...configs } = withoutGaps(fields.value)
     const { advanced: storedText, keepAliveTimeout: _, ...storedConfigs } = stored.value
-    const saved = await saveFields(() => Result.from(async () => {
+    return saveFields(() => Result.from(async () => {
       // Only one of these requests, since each restarts a running server.
       if (advanced !== storedText || JSON.stringify(configs) !== JSON.stringify(storedConfigs))
         (await server.updateServiceConfigs({ ...configs, keepAliveTimeoutMinutes: keepAliveTimeout, advancedServiceConfigs: variables.value })).unwrap()
@@ -71,15 +65,8 @@ export function useLlamaCppForm() {
       if (configs.parallelSequences !== storedConfigs.parallelSequences)
         await regenerateModelConfigs()
     }))
-    isSaving.value = false
-    const service = t('llamacppService')
-    if (saved.isErr) {
-      logError('The settings of LLaMA.cpp were not saved', saved.error)
-      return tellError(t('sharedService.configs.failed', { service }), 8000)
-    }
-    tellDone(t('sharedService.configs.saved', { service }), 5000)
   }
 
-  offerForm(reactive({ hasChanges, isSaving, canSave, save, discard }))
+  offerForm({ service: t('llamacppService'), hasChanges, canSave, save, discard })
   return { fields, originsProblem, problem: computed(() => variables.value ? undefined : t('sharedService.configs.invalidJson')) }
 }

@@ -1,10 +1,9 @@
 import type { LocalAIServiceInfo } from '#shared/engines/localAI.ts'
+import type { Result } from '#ui/core/result.ts'
 import type { NetworkConfigs } from '../NetworkFields.vue'
-import { computed, reactive, ref } from 'vue'
+import { computed } from 'vue'
 import { LOCAL_AI_DEFAULT_PORT } from '#shared/engines/localAI.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { logError } from '#ui/core/log/log.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
 import { parseProviderOptions } from '#ui/models/call/modelParams.ts'
 import { checkLocalAIModels } from '../../localAI/checkLocalAIModels.ts'
 import { useLocalAIServiceStore } from '../../localAI/localAIServiceStore.ts'
@@ -47,7 +46,6 @@ export function useLocalAIForm() {
   const service = useLocalAIServiceStore()
   const setup = useLocalAISetupStore()
   const { fields, stored, hasChanges, discard, save: saveFields } = useEditedFields(() => fieldsOf(service.info))
-  const isSaving = ref(false)
 
   /** Only changed fields are saved: the port that is shown may be one to which the engine had to move for a while. */
   const changes = computed(() => Object.entries(fields.value).filter(([name, value]) => value !== stored.value[name as keyof Fields]))
@@ -56,10 +54,7 @@ export function useLocalAIForm() {
   // During an installation saving would have to wait, and prompts with it.
   const canSave = computed(() => !setup.installation && variables.value !== undefined && parameters.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
-  async function save(): Promise<void> {
-    if (!hasChanges.value || isSaving.value || !canSave.value)
-      return
-    isSaving.value = true
+  async function save(): Promise<Result<unknown>> {
     // A number that was emptied is the usual one again.
     const { advanced, keepAliveTimeout, parameters: text, ...configs } = Object.fromEntries(changes.value.map(([name, value]) => [name, value ?? fieldsOf()[name as keyof Fields]])) as Partial<Fields>
     const modelConfigs = { ...service.info?.modelConfigs, ...keepAliveTimeout !== undefined && { keepAliveTimeout }, ...text !== undefined && { advancedConfigs: parameters.value } }
@@ -68,17 +63,12 @@ export function useLocalAIForm() {
     const saved = await saveFields(() => isForCallsAlone
       ? service.updateModelConfigs(modelConfigs)
       : service.updateServiceConfigs({ ...configs, ...advanced !== undefined && { advancedServiceConfigs: variables.value }, modelConfigs }))
-    isSaving.value = false
-    const name = t('localAIService')
-    if (saved.isErr) {
-      logError('The settings of Local AI were not saved', saved.error)
-      return tellError(t('sharedService.configs.failed', { service: name }), 8000)
-    }
-    await checkLocalAIModels()
-    tellDone(t('sharedService.configs.saved', { service: name }), 5000)
+    if (saved.isOk)
+      await checkLocalAIModels()
+    return saved
   }
 
-  offerForm(reactive({ hasChanges, isSaving, canSave, save, discard }))
+  offerForm({ service: t('localAIService'), hasChanges, canSave, save, discard })
   const problemOf = (values?: object) => values ? undefined : t('sharedService.configs.invalidJson')
   return { fields, problem: computed(() => problemOf(variables.value)), parametersProblem: computed(() => problemOf(parameters.value)) }
 }
