@@ -2,7 +2,6 @@ import type { UnwrapNestedRefs } from 'vue'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ExtraContext } from '../request/requestContext.ts'
 import type { OpenedConversation } from '../session/saveConversation.ts'
-import type { TurnstileLifecycle } from '../split/splitServices.ts'
 import type { Reply, SendRequest } from './useSplitReplies.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed, onScopeDispose, watch } from 'vue'
@@ -25,9 +24,6 @@ import { useSplitLoading } from './loadSplit.ts'
 import { isAborted, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 import { useSplitTurn } from './splitTurn.ts'
 import { useSplitReplies } from './useSplitReplies.ts'
-
-/** What the model is asked, and who wants to know how it goes on. */
-export interface AssistantRequest { generatorContext: SendRequest, turnstileLifecycle?: TurnstileLifecycle }
 
 /** Asks a split's model and keeps its replies. Who else answers, and what the composer sends, builds on it. */
 export function createSplitSending(chatSplitId: string) {
@@ -86,7 +82,7 @@ export function createSplitSending(chatSplitId: string) {
   }
 
   /** Answers whether a whole reply came. */
-  async function askModelOfSplit({ generatorContext, turnstileLifecycle }: AssistantRequest): Promise<boolean> {
+  async function askModelOfSplit(request: SendRequest): Promise<boolean> {
     if (isStreaming.value) {
       logDebug(`Split ${chatSplitId} is streaming. Skipping sending message to assistant.`)
       return false
@@ -99,12 +95,12 @@ export function createSplitSending(chatSplitId: string) {
       logError(`Split ${chatSplitId} failed to initialize properly`)
       return fail(new Error(t('conversation.chatNotLoaded')))
     }
-    if (!await prepareConversation(generatorContext.prompt))
+    if (!await prepareConversation(request.prompt))
       return fail(new Error(t('conversation.saveErrorMessage')))
     logDebug(`Sending message to assistant from ${chatSplitId}`)
     const end = holdUntilStreaming()
-    const answer = await replies.streamAssistantReply({ ...generatorContext, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }).finally(end)
-    return settleReply(answer, generatorContext)
+    const answer = await replies.streamAssistantReply(request).finally(end)
+    return settleReply(answer, request)
   }
 
   function settleReply(answer: Result<Reply>, { modelInfo }: SendRequest): boolean {

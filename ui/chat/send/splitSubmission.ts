@@ -37,7 +37,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
         return
       }
       if (!asAssistant) {
-        await personas.sendMessageToAssistant({ generatorContext: collected.value })
+        await personas.withComment(() => split.askModelOfSplit(collected.value))
         return
       }
       const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, prompt: text, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')

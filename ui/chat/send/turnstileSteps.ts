@@ -171,7 +171,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return answerAgain(failedPrompt, step, snapshot, request, lifecycle)
     const leafId = split.leafNode?.id
     if (!await personas.dispatchToPersonas({ prompt: snapshot.prompt, extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo, replacesOwnModel: step.usesFallbackModel }))
-      return personas.sendMessageToAssistant({ generatorContext: request, turnstileLifecycle: lifecycle })
+      return personas.withComment(() => split.askModelOfSplit({ ...request, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated }))
     // Some crews answer only when the user asks them to.
     if (split.leafNode?.role === USER_ROLE)
       lifecycle?.onStopped?.()

@@ -3,7 +3,6 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { CrewPersonaRow, CrewRow, PersonaRow } from '#ui/data/schema/schema.ts'
 import type { ExtraContext } from '../../request/requestContext.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
-import type { AssistantRequest } from '../splitSending.ts'
 import type { SubmissionRequest } from '../submissionRequest.ts'
 import type { Reply, SendContext } from '../useSplitReplies.ts'
 
@@ -28,8 +27,8 @@ export interface PersonaAnswers {
   findWriter: (reply: MessageNode | undefined, given?: ExtraContext) => Promise<Writer | undefined>
   /** Answers whether a persona or a crew has taken the prompt. */
   dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
-  /** Asks the plain model, after which a persona may comment by itself. Answers whether a whole reply came. */
-  sendMessageToAssistant: (request: AssistantRequest) => Promise<boolean>
+  /** Asks the model by `ask`, which answers whether a whole reply came. Then a persona may comment on it by itself. */
+  withComment: (ask: () => Promise<boolean>) => Promise<boolean>
   /** Goes on with a crew's reply as its persona; answers nothing for any other message. */
   continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
   /** Lets the active persona speak now, also without a prompt. */

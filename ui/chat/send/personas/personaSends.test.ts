@@ -92,11 +92,12 @@ it('asks nobody when the user adds a reply of their own', async () => {
 })
 
 it('takes the next prompt as soon as a reply is there, where no persona comments on it', async () => {
-  const { split, sendMessageToAssistant } = await openChat()
+  const { split, withComment } = await openChat()
   answer({ activePersona: () => persona('Ada') })
   const changes: boolean[] = []
   onTestFinished(watch(() => split.isBusy, isBusy => changes.push(isBusy), { flush: 'sync' }))
-  await sendMessageToAssistant({ generatorContext: (await split.collect('Hello')).unwrap() })
+  const request = (await split.collect('Hello')).unwrap()
+  await withComment(() => split.askModelOfSplit(request))
   expect(changes).toEqual([true, false])
 })
 

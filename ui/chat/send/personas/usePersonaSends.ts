@@ -4,7 +4,7 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
 import type { TurnstileLifecycle } from '../../split/splitServices.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
-import type { AssistantRequest, SplitSending } from '../splitSending.ts'
+import type { SplitSending } from '../splitSending.ts'
 import type { SubmissionRequest } from '../submissionRequest.ts'
 import type { Reply, SendContext, SendRequest } from '../useSplitReplies.ts'
 import type { Crew, PersonaAnswers, SplitPersona, Writer } from './personaAnswers.ts'
@@ -103,9 +103,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       await shieldLeaf(persona, 'before')
       await showFewShots(persona, collected.value)
     }
+    const request = { ...collected.value, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
+    const ask = () => split.askModelOfSplit(request)
     const isSent = parentMessageNode
-      ? (await split.replies.resendUserMessage({ ...collected.value, parentMessageNode, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated })).isOk
-      : await sendMessageToAssistant({ generatorContext: collected.value, turnstileLifecycle })
+      ? (await split.replies.resendUserMessage({ ...request, parentMessageNode })).isOk
+      : await (runAsAutoRespondingPersona ? ask() : withComment(ask))
     await nextTick()
     await shieldLeaf(persona, 'after')
     return isSent
@@ -261,14 +263,13 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     return persona?.isAutoResponder ? persona : undefined
   }
 
-  async function sendMessageToAssistant(request: AssistantRequest): Promise<boolean> {
-    const isComment = request.generatorContext.extras.personaContext?.runAsAutoResponder
+  async function withComment(ask: () => Promise<boolean>): Promise<boolean> {
     // A persona that comments on the reply does so at once, also when the user has opened another conversation by then.
-    const release = !isComment && await findCommentator() ? split.hold() : undefined
+    const release = await findCommentator() ? split.hold() : undefined
     try {
-      const isAnswered = await split.askModelOfSplit(request)
+      const isAnswered = await ask()
       // Another one may have been chosen during the reply. While it is looked for, the split is free: the next prompt may come at once.
-      const persona = isAnswered && !isComment && !split.replies.wasStopped() ? await findCommentator() : undefined
+      const persona = isAnswered && !split.replies.wasStopped() ? await findCommentator() : undefined
       if (persona) {
         const comment = () => sendAsPersona({ persona, prompt: '', runAsAutoRespondingPersona: true })
         await (release ? comment() : split.whileFree(comment))
@@ -296,6 +297,6 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       await split.whileFree(() => runCrewResponses(crew, personaIds))
   }
 
-  const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, sendMessageToAssistant, continueCrewReply, handleSendPersona, triggerResponses }
+  const answers: PersonaAnswers = { findSpeaker, findWriter, dispatchToPersonas, withComment, continueCrewReply, handleSendPersona, triggerResponses }
   return { ...answers, sendAsPersona, finishRound }
 }
