@@ -138,6 +138,7 @@ describe.runIf(process.platform === 'linux')('local AI', () => {
     ['is taken over where an earlier start was cut', moveLibraries, false],
     ['is installed anew when it does not run', place => writeFileSync(join(place, 'bin/vorn-local-studio'), '#!/bin/sh\nexit 1\n'), true],
     ['is installed anew when its program is empty', place => writeFileSync(join(place, 'bin/vorn-local-studio'), ''), true],
+    ['is installed anew when it is too old', place => writeFileSync(join(place, 'bin/vorn-local-studio'), '#!/bin/sh\necho client version is 0.5.4\n'), true],
     ['is installed anew when its libraries are gone', place => rmSync(join(place, 'lib/ollama'), { recursive: true }), true],
     ['is installed anew when its place is taken', place => cpSync(join(place, 'lib'), join(place, 'localai/lib'), { recursive: true }), true],
   ] as [string, (userDataPath: string) => unknown, boolean][])('that an earlier version has left among the data %s', async (_, spoil, isDownloaded) => {

@@ -1,7 +1,7 @@
 import type { HFDownloadRequest } from '#main/engines/hfcache/hfCacheDownloader.ts'
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -149,6 +149,25 @@ describe('a download', () => {
     user.abort()
     await expect(other).rejects.toThrow('Download was cancelled')
     expect(readdirSync(cacheFolder)).toEqual(['models--acme--tiny'])
+  })
+
+  it('makes no folder in place of one that has gone during a pause, and goes on once that is back', async () => {
+    const { hub, downloader, download, until } = await openHub()
+    const [disk, away] = [join(cacheFolder, 'disk'), join(cacheFolder, 'away')]
+    const request = { cacheFolder: join(disk, 'hub') }
+    hub.line.bytesPerSecond = 2_000_000
+    const running = download('acme/tiny/m-Q4.gguf', request)
+    running.catch(() => {})
+    await until('downloading')
+    downloader.pauseDownload({ modelId: 'acme/tiny' })
+    await until('paused')
+    renameSync(disk, away)
+    delete hub.line.bytesPerSecond
+    downloader.resumeDownload({ modelId: 'acme/tiny' })
+    await expect(running).rejects.toThrow(`The models folder is not there: ${disk}`)
+    expect(existsSync(disk)).toBe(false)
+    renameSync(away, disk)
+    expect(readFileSync(join(await download('acme/tiny/m-Q4.gguf', request), 'm-Q4.gguf')).equals(model)).toBe(true)
   })
 
   it('does not begin when the disk has too little room for it and for those that run', async () => {

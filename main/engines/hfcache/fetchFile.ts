@@ -39,6 +39,10 @@ export async function fetchFile({ download, commit, file, count, signal, log }: 
   const partial = repository.partialPath(file.blob)
   if (await pathExists(blob))
     return download.report(count.goOnFrom(file.size))
+  // The disk may have gone during a pause. A new folder in its place would hide all models that are there.
+  const modelsFolder = dirname(dirname(repository.folder))
+  if (!await pathExists(modelsFolder))
+    throw new Error(`The models folder is not there: ${modelsFolder}`)
   await mkdir(dirname(partial), { recursive: true })
   for (const isLast of [false, true]) {
     const isContinued = await sizeOf(partial) > 0

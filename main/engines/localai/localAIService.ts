@@ -24,6 +24,8 @@ import { ollamaServer } from './ollamaServer.ts'
 
 /** The engine tries all libraries for graphics cards before it answers. */
 const START_PATIENCE_MS = 60_000
+/** Older ones make no models of files that have been downloaded. */
+const OLDEST_VERSION = '0.5.5'
 
 export interface LocalAIStart {
   archType?: LocalAIServiceVariant
@@ -150,7 +152,12 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
     await takeOverEngine({
       program,
       earlier: { program: earlier, option: '-v' },
-      readVersion: installedLocalAIVersion,
+      async readVersion(path) {
+        const found = await installedLocalAIVersion(path)
+        if (found && found.localeCompare(OLDEST_VERSION, 'en', { numeric: true }) < 0)
+          throw new Error(`Version ${found} is too old`)
+        return found
+      },
       async move() {
         await Promise.all([program, libraries].map(path => mkdir(dirname(path), { recursive: true })))
         // A start that was cut here may have moved them already.
