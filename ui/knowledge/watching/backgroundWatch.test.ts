@@ -99,9 +99,11 @@ it.each(['watchReprocess', 'watchCompose'])('tells of a new file beside one that
   const [item] = store.knowledgeStacksById.get(id)!.folders!
   const failedFiles = (item!.error!.context!.failedFiles as FileFailure[]).map(({ source, ...failure }) => failure)
   store.applyUpdatedStack((await changeKnowledgeStack(id, () => ({ folders: [{ ...item!, error: { ...item!.error!, context: { failedFiles } } }] })))!)
+  embed.mockClear()
   await watchAll()
-  // The failed file is tried again without a notification.
-  await new Promise(resolve => setTimeout(resolve, 100))
+  // The failed file is tried again without a notification. That run would also take in what is written before it begins, and tell nobody.
+  if (watchMode === 'watchCompose')
+    await expect.poll(() => embed.mock.calls.length).toBeGreaterThan(0)
   await store.whenComposed(id)
   const news = async () => (await fetchNotifications({ limit: 9, offset: 0 })).map(({ message }) => message.split('\n')[1]).filter(Boolean)
   expect(await news()).toEqual([])
