@@ -338,7 +338,7 @@ it('leaves a title alone that the user has given, before or while a model is ask
 })
 
 it.each([
-  ['', {}, 0],
+  ['', { checkVisibility: () => true }, 0],
   [', and tells a user who is elsewhere', null, 1],
 ])('frees the split when the model fails, with the reason on the message%s', async (_, field, count) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})

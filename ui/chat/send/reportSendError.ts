@@ -8,9 +8,9 @@ export const SEND_ERROR_LIFE_MS = 15_000
 
 const reported = new WeakSet<Error>()
 
-/** For an error that its message shows already: where the split's text field is on the page, the message is, too. Whoever is elsewhere is still to be told. */
+/** For an error that its message shows already: where the split's text field is in sight, the message is, too. Whoever is elsewhere, or sees another split in a narrow window, is still to be told. */
 export function markAsTold(error: Error, chatSplitId: string): void {
-  if (document.getElementById(chatSplitId))
+  if (document.getElementById(chatSplitId)?.checkVisibility())
     reported.add(error)
 }
 

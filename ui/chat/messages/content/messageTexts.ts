@@ -12,13 +12,16 @@ export function readableMarkdown(message: Parameters<typeof textOfMessage>[0] & 
   return message.role === ASSISTANT_ROLE ? stripSourceMarkersFromText(text) : text
 }
 
+let commonFormulas: typeof import('../../copying/withCommonFormulas.ts') | undefined
+/** Brings the parser of markdown, without which the page is there sooner. */
+export const loadCommonFormulas = async () => commonFormulas ??= await import('../../copying/withCommonFormulas.ts')
+
 /** The same for copies and exports: with its sources, and with formulas that other programs can read. */
 export async function portableMarkdown(message: Parameters<typeof readableMarkdown>[0]): Promise<string> {
   const text = readableMarkdown(message)
   if (message.role !== ASSISTANT_ROLE)
     return withCitedSources(text, sourcesIn(message))
-  // Brings the parser of markdown, without which the page is there sooner.
-  const { withCommonFormulas } = await import('../../copying/withCommonFormulas.ts')
+  const { withCommonFormulas } = await loadCommonFormulas()
   return withCitedSources(withCommonFormulas(text), sourcesIn(message))
 }
 

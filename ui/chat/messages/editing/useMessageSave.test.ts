@@ -11,11 +11,16 @@ let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => void (world = await startChatWorld()))
 afterEach(() => world.stop())
 
-it('takes an edited prompt for saved also when the model then fails to answer it', async () => {
+it.each([
+  ['', true, 0],
+  [', and tells a user who sees another split in a narrow window', false, 1],
+])('takes an edited prompt for saved also when the model then fails to answer it%s', async (_, isInSight, count) => {
+  vi.spyOn(document, 'getElementById').mockReturnValue({ checkVisibility: () => isInSight } as HTMLElement)
+  const told = vi.spyOn(useAppToast(), 'add')
   const { split } = await world.openNewChat('m-error')
   await split.submitAndSync({ prompt: 'A' })
   await world.untilIdle(split)
-  const told = vi.spyOn(useAppToast(), 'add')
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(count))
   const saved = vi.fn(useEditedBranches(split).saveUserMessageAsBranch)
   const { saveAsBranch } = createApp({}).provide(SPLIT_SERVICES.SAVE_USER_MESSAGE_AS_BRANCH, saved).runWithContext(useMessageSave)
 
@@ -23,7 +28,7 @@ it('takes an edited prompt for saved also when the model then fails to answer it
   expect(await saved.mock.results[0]!.value).toMatchObject({ isErr: true })
   await Promise.resolve()
   expect(split.tree.messageTree!.children).toHaveLength(2)
-  expect(told).not.toHaveBeenCalled()
+  expect(told).toHaveBeenCalledTimes(2 * count)
 })
 
 it.each([

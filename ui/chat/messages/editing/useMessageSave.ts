@@ -8,6 +8,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { useAppToast } from '#ui/core/toast.ts'
 import { editedContent } from '../../send/editedContent.ts'
+import { reportSendError, SEND_ERROR_LIFE_MS } from '../../send/reportSendError.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { SPLIT_SERVICES } from '../../split/splitServices.ts'
 
@@ -62,8 +63,13 @@ export function useMessageSave() {
       return new Promise((resolve) => {
         let isSaved = false
         const onStreamingNodeCreated = () => resolve(isSaved = true)
-        // Once the reply has begun, it tells of its errors itself.
-        void Promise.resolve(saveUserBranch?.({ ...edit, onStreamingNodeCreated })).then(answer => isSaved || resolve(report(answer)))
+        void Promise.resolve(saveUserBranch?.({ ...edit, onStreamingNodeCreated })).then((answer) => {
+          if (!isSaved)
+            return resolve(report(answer))
+          // Once the reply has begun, it shows its errors itself: only a user who is elsewhere is told.
+          if (answer?.isErr)
+            reportSendError(answer.error, SEND_ERROR_LIFE_MS)
+        })
       })
     },
   }
