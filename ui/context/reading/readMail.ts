@@ -25,14 +25,20 @@ const seenIn = (html: string) => html.replace(UNSEEN, ' ').replace(/\S+/g, word 
 
 const wordsIn = (text: string) => new Set(text.toLowerCase().match(/\p{L}{2,}|\d+/gu))
 
-/** Many newsletters and forms say in their plain text only that one needs another mail program. In other mails the markup is only a picture. */
+/** Whether most of the words are new to one who knows those that were told, and more than these. */
+const isFuller = (shown: Set<string>, told: Set<string>) => shown.size > told.size && shown.difference(told).size > shown.size / 2
+
+/** Many newsletters and forms say in their plain text only that one needs another mail program. In others the plain text is the mail, and the markup a picture above an imprint: then both are read. */
 async function readFuller(plain: string, html: string): Promise<string> {
-  const [told, shown] = [wordsIn(plain), wordsIn(seenIn(html))]
-  if (shown.size <= told.size || shown.difference(told).size <= shown.size / 2)
+  const told = wordsIn(plain)
+  if (!isFuller(wordsIn(seenIn(html)), told))
     return plain
   try {
     const text = await readHtml(html)
-    return wordsIn(text).size > told.size ? text : plain
+    const shown = wordsIn(text)
+    if (!isFuller(shown, told))
+      return plain
+    return told.isSubsetOf(shown) ? text : `${plain}\n\n${text}`
   }
   catch {
     // Markup that is nested thousands deep cannot be read.

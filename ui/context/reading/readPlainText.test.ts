@@ -58,3 +58,8 @@ it('knows the encoding of a heading by its words, however many numbers stand bel
   const program = `${'const sum = count(1)\n'.repeat(500)}const umlauts = /[äöüß]/g\n`
   expect(await decodeText(Buffer.from(program, 'latin1'))).toBe(program)
 })
+
+it('takes no raw picture for a text because it begins with black', async () => {
+  const picture = Uint8Array.from({ length: 5000 }, (_, place) => place < 640 ? 0 : 10 + place % 200)
+  await expect(decodeText(picture)).rejects.toThrow('unknownFormat')
+})

@@ -24,10 +24,16 @@ async function decoderOf(bytes: Uint8Array): Promise<Pick<TextDecoder, 'decode'>
 /** A number or letter in a binary file may begin with a few. */
 const FEWEST_ZEROS = 16
 
-/** A log that was emptied while a program wrote to it begins with as many zeros as it had letters. */
+/** Bytes that no text has. Logs may have those of a bell, of a step back and of colours. */
+const isStray = (byte: number) => byte < 7 || (byte > 13 && byte < 32 && byte !== 27)
+
+/** A log that was emptied while a program wrote to it begins with as many zeros as it had letters. So do raw pictures and sounds. */
 function withoutFirstZeros(bytes: Uint8Array): Uint8Array {
   const begin = bytes[0] === 0 && !markedEncoding(bytes) ? bytes.findIndex(byte => byte !== 0) : 0
-  return begin < FEWEST_ZEROS ? bytes : bytes.subarray(begin)
+  if (begin < FEWEST_ZEROS)
+    return bytes
+  const rest = bytes.subarray(begin)
+  return markedEncoding(rest) || !rest.subarray(0, HEAD).some(isStray) ? rest : bytes
 }
 
 /** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
