@@ -20,6 +20,8 @@ it.each([
 it.each([
   ['git diff', GONE + FIRST, ['two.ts']],
   ['diff -u', FIRST, ['one.ts']],
+  ['git diff of an umlaut', FIRST.replaceAll(/([ab])\/one.ts/g, '"$1/\\303\\234ber uns.md"\t'), ['Über uns.md']],
+  ['git diff of a renamed file', `diff --git a/old.ts b/one.ts\nsimilarity index 80%\nrename from old.ts\nrename to one.ts\n${FIRST}`, undefined],
   ['git show', `commit 1a2b\n\n    Tidy up\n\n${GONE}`, undefined],
   ['git diff; ls', `${GONE}one.ts\n`, undefined],
   ['ls', 'one.ts\n', undefined],

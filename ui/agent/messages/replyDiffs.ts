@@ -4,7 +4,12 @@ import { fenceDiff } from './fenceDiff.ts'
 /** A whole block of code with its marks; longer marks may hold shorter ones. */
 const FENCE = /^(`{3,}(?!.*`)|~{3,}(?!~))(.*)\n([\s\S]*?)^\1[`~]*[ \t]*$/gm
 
-const nameOf = (diff: string, sign: string) => new RegExp(`^\\${sign}{3} (?:[ab]/)?([^\\t\\n]+)`, 'm').exec(diff)?.[1]
+/** Git puts a name with other than English letters into quotation marks, and writes these letters as octal bytes. */
+function nameOf(diff: string, sign: string): string | undefined {
+  const [, mark, name] = new RegExp(`^\\${sign}{3} ("?)(?:[ab]/)?([^\\t\\n]+?)\\1(?:\\t.*)?$`, 'm').exec(diff) ?? []
+  const decode = (bytes: string) => new TextDecoder().decode(Uint8Array.from(bytes.slice(1).split('\\'), octal => Number.parseInt(octal, 8)))
+  return mark ? name!.replace(/(?:\\[0-7]{3})+/g, decode) : name
+}
 
 /** File by file. Nothing where one has no name or no changed lines: that is an example rather than a change. */
 function readFiles(text: string): ACPFileDiff[] | undefined {
@@ -34,8 +39,8 @@ export function cutAtDiffs(text: string): ReplyPiece[] {
   return [...pieces, { text: text.slice(end) }].filter(piece => piece.text.trim())
 }
 
-/** The files of a text that is nothing but a diff: shown as files, all other words would be lost. */
+/** The files of a text that is nothing but a diff: shown as files, all other words would be lost, also a file's former name or mode. */
 export function readDiff(text: string): ACPFileDiff[] | undefined {
-  const pieces = cutAtDiffs(fenceDiff(text))
+  const pieces = /^(?:rename|copy|old mode) /m.test(text) ? [] : cutAtDiffs(fenceDiff(text))
   return pieces.length === 1 ? pieces[0]!.files : undefined
 }

@@ -400,12 +400,15 @@ it('sends what stood in the composer when one pressed Enter', async () => {
   prompt.value += 'Two'
   void send()
   void send()
+  await new Promise(resolve => setTimeout(resolve))
+  await useSplitChoices(splitId).load('attachments', [{ id: 'a', isSelected: true }])
   prompt.value += 'Three'
   void send()
   prompt.value += ', and th'
   begun.resolve()
   await vi.waitFor(() => expect(isSending.value).toBe(false))
-  expect([useAgentModeStore(splitId).queuedPrompts.map(({ prompt }) => prompt), prompt.value]).toEqual([['Two', 'Three'], ', and th'])
+  expect(useAgentModeStore(splitId).queuedPrompts).toMatchObject([{ prompt: 'Two', selectableAttachments: [] }, { prompt: 'Three', selectableAttachments: [{ id: 'a' }] }])
+  expect(prompt.value).toBe(', and th')
 })
 
 it('keeps prompts that wait, and gives them back when the agent dies', async () => {
