@@ -17,16 +17,16 @@ import { withVariables } from './mcpCalls.ts'
 import { buildHttpServerConfig, isHttpTool } from './serverConfig.ts'
 
 export type ToolOAuthState = OAuthState
-/** `verified`: the server took the login. */
-export interface KnownOAuthState { state: OAuthState, verified?: boolean, lastChecked: number }
+/** `url`: the server that was asked, since a tool may get another one. `verified`: it took the login. */
+export interface KnownOAuthState { state: OAuthState, url?: string, verified?: boolean, lastChecked: number }
 
 /** By the tools' `toolId`. */
 export const oauthStates: Record<string, KnownOAuthState | undefined> = reactive({})
 
 const NOT_IN_BROWSER = 'OAuth is not supported in the browser. Add Authorization: Bearer <token> in the tool config.'
 
-function remember(toolId: string, state: OAuthState, verified?: boolean): void {
-  oauthStates[toolId] = { state, verified, lastChecked: Date.now() }
+function remember({ toolId, url }: NamedServerConfig, state: OAuthState, verified?: boolean): void {
+  oauthStates[toolId] = { state, url, verified, lastChecked: Date.now() }
 }
 
 async function filled(config: NamedServerConfig) {
@@ -55,12 +55,12 @@ function begin(channel: 'tools:authorizeTool' | 'tools:oauth:reopen', config: Na
   return Result.from(async () => {
     const desktop = requireHttpInDesktop(config, refusal)
     const before = oauthStates[config.toolId]
-    remember(config.toolId, 'in_flight')
+    remember(config, 'in_flight')
     try {
       return accepted(await desktop.sendAndReceive(channel, await filled(config)), 'Failed to start authorization')
     }
     catch (error) {
-      remember(config.toolId, before?.state ?? 'unauthorized', before?.verified)
+      oauthStates[config.toolId] = before
       throw error
     }
   })
@@ -76,7 +76,7 @@ export function oauthFinish(config: NamedServerConfig, code: string): Promise<Re
     if (status !== 200 && !(status === 403 && isKnown))
       throw new Error(message || 'Failed to finish')
     const reached = isKnown ? state : 'authorized'
-    remember(config.toolId, reached, reached === 'authorized')
+    remember(config, reached, reached === 'authorized')
     return { status, message: message || 'Authorization completed', state: reached }
   })
 }
@@ -84,7 +84,7 @@ export function oauthFinish(config: NamedServerConfig, code: string): Promise<Re
 export function oauthReset(config: NamedServerConfig): Promise<Result<OAuthAnswer>> {
   return Result.from(async () => {
     const answer = accepted(await requireHttpInDesktop(config).sendAndReceive('tools:oauth:reset', await filled(config)), 'Failed to reset')
-    remember(config.toolId, 'unauthorized')
+    remember(config, 'unauthorized')
     return answer
   })
 }
@@ -151,7 +151,7 @@ export function oauthCheck(config: NamedServerConfig): Promise<Result<OAuthCheck
       if (!checked.hasTokens)
         return checked
     }
-    remember(config.toolId, checked.state, checked.verified)
+    remember(config, checked.state, checked.verified)
     return checked
   })
 }

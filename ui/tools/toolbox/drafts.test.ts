@@ -60,13 +60,12 @@ it('offers to log out of a server that asked for a login by itself, and then to 
   const config = { transport: 'http', url: 'https://tools.example/mcp' }
   const [tool] = (await useToolsStore().saveCustomTool([{ toolId: 'notes', name: 'Notes', config }])).unwrap()
   const { hasLogin, http } = scope.run(() => useToolDraft({ tool, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }))!
-  expect(hasLogin.value).toBe(false)
-  for (const state of ['authorized', 'unauthorized'] as const) {
-    oauthStates.notes = { state, lastChecked: Date.now() }
+  // A login belongs to the address, which the tool may have had before.
+  for (const [state, url, isOffered] of [['authorized', 'https://before.example/mcp', false], ['authorized', config.url, true], ['unauthorized', config.url, true]] as const) {
+    oauthStates.notes = { state, url, lastChecked: Date.now() }
     await nextTick()
-    expect(hasLogin.value).toBe(true)
+    expect(hasLogin.value).toBe(isOffered)
   }
-  // A login belongs to the address.
   http.state.url = 'https://open.example/mcp'
   expect(hasLogin.value).toBe(false)
 })

@@ -90,11 +90,11 @@ export function useToolDraft({ tool, folderId }: { tool?: ToolRow, folderId: str
     config: config.value ?? { command: '', args: [] },
   }))
 
-  const { authStateForTool, checkAndRefreshAuthState } = useToolOAuthState()
+  const { oauthStates, checkAndRefreshAuthState } = useToolOAuthState()
   const loginAddress = ref<string>()
   if (tool)
     void checkAndRefreshAuthState(preview.value)
-  watch(() => authStateForTool(preview.value), state => state !== 'unauthorized' && (loginAddress.value = preview.value.config.url), { immediate: true })
+  watch(() => oauthStates[preview.value.toolId], known => known && known.state !== 'unauthorized' && (loginAddress.value = known.url), { immediate: true })
   /** Some servers ask for a login of which the form says nothing. Stays after a logout: the user may want to log in with another account. */
   const hasLogin = computed(() => loginAddress.value !== undefined && loginAddress.value === preview.value.config.url)
 

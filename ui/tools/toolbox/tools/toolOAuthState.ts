@@ -13,7 +13,7 @@ export function useToolOAuthState() {
   /** Asks the server for a tool that nobody has asked about lately. What fails changes nothing. */
   async function checkAndRefreshAuthState({ toolId, config }: AuthorizableTool): Promise<void> {
     const known = oauthStates[toolId]
-    if (isHttpTool(config) && (!known || Date.now() - known.lastChecked > STALE_AFTER_MS))
+    if (isHttpTool(config) && (!known || known.url !== config.url || Date.now() - known.lastChecked > STALE_AFTER_MS))
       await oauthCheck(buildHttpServerConfig({ toolId, config }))
   }
 
