@@ -148,9 +148,21 @@ it('leaves the text to whoever writes while a model rewrites it, and as it was w
 
 it('goes on at the keyboard after a rewrite, with the caret where one writes', async () => {
   const { page, pageErrors, stored } = await openForge('m-ok')
-  await openReplyInForge(page)
   const document = documentOf(page)
   const hasFocus = () => document.evaluate(element => element === element.ownerDocument.activeElement)
+  // Who writes a prompt while the editor is still being loaded goes on there.
+  const prompt = page.getByPlaceholder('Write a message')
+  await page.route('**/ForgeMessageEditor*.js', async (route) => {
+    await prompt.click()
+    await route.continue()
+  })
+  await openReplyInForge(page)
+  await document.waitFor()
+  await page.keyboard.type('Next', { delay: 100 })
+  expect(await prompt.inputValue()).toBe('Next')
+  await prompt.fill('')
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  await openReplyInForge(page)
   await expect.poll(hasFocus).toBe(true)
   await document.getByText('Radio', { exact: true }).click()
   await page.keyboard.press('Control+End')
