@@ -1,6 +1,6 @@
 import type { Component } from 'vue'
-import type { RoomCommand } from './commands.ts'
-import type { PageRoute } from './routes.ts'
+import type { RoomCommand } from './page/commands.ts'
+import type { PageRoute } from './page/routes.ts'
 
 /** Loaded when it is first needed. */
 export type Lazy<T> = () => Promise<T | { default: T }>

@@ -1,6 +1,6 @@
-import type { ToastMessage } from '#ui/core/toast.ts'
+import type { ToastMessage } from '#ui/core/notices/toast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 
 const show = (severity: ToastMessage['severity'], summary: string, detail: string, life = 3000): void => useAppToast().add({ severity, summary, detail, life })
 

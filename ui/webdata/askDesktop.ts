@@ -1,6 +1,6 @@
 import type { RequestAnswer, RequestArgs } from '#shared/channels/channels.ts'
-import { askCompanion } from '#ui/core/companion.ts'
-import { requestStoppably } from '#ui/core/stoppableRequest.ts'
+import { askCompanion } from '#ui/core/system/companion.ts'
+import { requestStoppably } from '#ui/core/system/stoppableRequest.ts'
 
 /** Requests that take a while, each with the channel that stops it. */
 const stopChannels = {

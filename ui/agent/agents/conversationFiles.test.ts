@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { provideToasts } from '#ui/core/toast.ts'
+import { provideToasts } from '#ui/core/notices/toast.ts'
 import { noteAgentWork, tellKeptFiles } from './conversationFiles.ts'
 import { requestAgents } from './requestAgents.ts'
 

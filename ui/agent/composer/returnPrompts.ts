@@ -2,7 +2,7 @@ import type { AgentModePrompt } from '../session/agentModeMembers.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { draftOwner, promptDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
-import { useDraft } from '#ui/core/drafts.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
 
 /** A text that was sent leaves the composer; what was typed since stays. */
 export function takePrompt(splitId: string, text: string): void {

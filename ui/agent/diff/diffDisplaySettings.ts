@@ -1,7 +1,7 @@
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { createGlobalState, useLocalStorage } from '@vueuse/core'
-import { copyOrTell } from '#ui/core/clipboard.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { copyOrTell } from '#ui/core/system/clipboard.ts'
 
 /** How differences are shown, everywhere in the program. */
 export interface DiffDisplaySettings {

@@ -1,5 +1,5 @@
 import type { WorkspaceGitLineSelection } from '#shared/git/workspaceGit.ts'
-import { beginningOf } from '#ui/core/beginningOf.ts'
+import { beginningOf } from '#ui/core/texts/beginningOf.ts'
 import { returnPrompts } from '../composer/returnPrompts.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
 

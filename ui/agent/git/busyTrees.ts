@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 import { useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
-import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 
 /** By split, the working tree in which its agent was last sent to work. */
 const trees = shallowReactive(new Map<string, string>())

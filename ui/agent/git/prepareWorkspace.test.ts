@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { rememberFolder } from '../agents/lastChoices.ts'
 import { askAboutUncommittedChanges, askToRestoreWorktree } from './askAboutBranch.ts'
 import { prepareWorkspace } from './prepareWorkspace.ts'

@@ -4,7 +4,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { requestWorkspaceGit } from './requestWorkspaceGit.ts'
 
 export type DiffSection = 'unstaged' | 'staged'

@@ -1,7 +1,7 @@
 import { hintRenderedPart } from '#ui/chat/messages/content/hintRenderedPart.ts'
 import { looksLikeWebAddress } from '#ui/chat/render/filePaths.ts'
-import { fileManagerActionLabel, revealPathInFileManager } from '#ui/core/fileManager.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { fileManagerActionLabel, revealPathInFileManager } from '#ui/core/system/fileManager.ts'
 import { addHint } from '#ui/kit/hint.ts'
 import { usePreferredEditor } from '../editor/usePreferredEditor.ts'
 import { absolutePath } from '../editor/workspacePaths.ts'

@@ -1,5 +1,5 @@
 import { toReadableText } from '#ui/chat/messages/tools/toolCallTexts.ts'
-import { humanizeKey } from '#ui/core/humanizeKey.ts'
+import { humanizeKey } from '#ui/core/texts/humanizeKey.ts'
 
 export interface ToolArgument { key: string, label: string, text: string }
 

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ref } from 'vue'
-import { useDraft } from '#ui/core/drafts.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
 import { keepQueue } from './keepQueue.ts'
 
 it('gives prompts that waited back after a reload, and those that went out not again', () => {

@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import type { AgentModeQueuedPrompt } from './agentModeMembers.ts'
 import { watch } from 'vue'
 import { promptDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
-import { useDraft } from '#ui/core/drafts.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
 import { filesOf, selectFiles } from '../composer/returnPrompts.ts'
 
 const join = (texts: readonly (string | undefined)[]) => texts.filter(text => text?.trim()).join('\n\n') || undefined

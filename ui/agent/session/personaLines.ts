@@ -1,6 +1,6 @@
 import type { PromptPersona } from './promptContent.ts'
 import { userPersonaLines } from '#ui/chat/request/projectContext.ts'
-import { beginningOf } from '#ui/core/beginningOf.ts'
+import { beginningOf } from '#ui/core/texts/beginningOf.ts'
 
 const MOST_MEMORIES = 20
 const MOST_PREVIEWS = 5

@@ -7,7 +7,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { deleteConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { requestAgents } from '../agents/requestAgents.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'

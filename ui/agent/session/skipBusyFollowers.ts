@@ -1,9 +1,9 @@
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
-import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
 const MOST_NAMES = 3

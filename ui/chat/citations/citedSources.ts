@@ -1,5 +1,5 @@
 import type { CitationSource } from '../render/markdownOptions.ts'
-import { toSafeLinkHref } from '#ui/core/webAddresses.ts'
+import { toSafeLinkHref } from '#ui/core/texts/webAddresses.ts'
 
 const ITEM = String.raw`\s*(?:[Ss]ources?\s*)?\d+`
 /** "[1, Source 2]", also with the commas of other scripts. */

@@ -1,5 +1,5 @@
 import type { Component } from 'vue'
-import type { DroppedItems } from '#ui/core/conversationKinds.ts'
+import type { DroppedItems } from '#ui/core/conversations/conversationKinds.ts'
 import type { Lazy } from '#ui/core/room.ts'
 import { additions } from '#ui/core/room.ts'
 

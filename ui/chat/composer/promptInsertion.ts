@@ -1,6 +1,6 @@
 import { nextTick } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
-import { typeInto } from '#ui/core/typeInto.ts'
+import { typeInto } from '#ui/core/typing/typeInto.ts'
 import { formsOf } from '../quickCommands/useTypedSign.ts'
 
 /** What a text field needs of a prompt from the library. */

@@ -1,7 +1,7 @@
 import type { Ref } from 'vue'
 import { useEventListener } from '@vueuse/core'
 import { computed, ref } from 'vue'
-import { kindOfFlags } from '#ui/core/conversationKinds.ts'
+import { kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 

@@ -1,8 +1,8 @@
-import type { SendModifier } from '#ui/core/sendOnEnter.ts'
+import type { SendModifier } from '#ui/core/typing/sendOnEnter.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { useSendOnEnter } from '#ui/core/sendOnEnter.ts'
+import { useSendOnEnter } from '#ui/core/typing/sendOnEnter.ts'
 
 /** Which keys send a prompt. All composers agree, whichever of them changes it. */
 export function useSendKeys(splitId: string) {

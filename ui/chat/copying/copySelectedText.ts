@@ -1,6 +1,6 @@
-import type { ItemNumber } from '#ui/core/copiedNumbers.ts'
-import { writeDirections, writeReadings } from '#ui/core/clipboard.ts'
-import { isNegative, keepNumbersInCells, numberOf, readPlainText } from '#ui/core/copiedNumbers.ts'
+import type { ItemNumber } from '#ui/core/texts/copiedNumbers.ts'
+import { writeDirections, writeReadings } from '#ui/core/system/clipboard.ts'
+import { isNegative, keepNumbersInCells, numberOf, readPlainText } from '#ui/core/texts/copiedNumbers.ts'
 import { isPageDark, showInLight } from './darkPage.ts'
 import { makeReadable, SPECIAL, TYPED } from './makeReadable.ts'
 

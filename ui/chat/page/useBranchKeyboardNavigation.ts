@@ -1,7 +1,7 @@
 import type { MessageNode } from '../tree/messageNode.ts'
 import { useEventListener } from '@vueuse/core'
 import { isMacPlatform } from '#ui/core/desktop.ts'
-import { spokenNews } from '#ui/core/spokenNews.ts'
+import { spokenNews } from '#ui/core/notices/spokenNews.ts'
 import { activeDescendants, followedChild } from '../tree/messageNode.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 import { attendedSplit } from './useSplitShortcuts.ts'

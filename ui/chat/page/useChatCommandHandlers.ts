@@ -1,6 +1,6 @@
 import type { ChatCommandAction } from '../quickCommands/quickCommand.ts'
 import { useRouter } from 'vue-router'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useConversationActions } from '../conversationActions/useConversationActions.ts'
 import { answerQuickCommands } from '../quickCommands/quickCommandBus.ts'

@@ -1,4 +1,4 @@
-import { escapeHtml } from '#ui/core/escapeHtml.ts'
+import { escapeHtml } from '#ui/core/texts/escapeHtml.ts'
 
 /** About how much work a text is for the page. */
 export const countElements = (html: string): number => html.split('</').length

@@ -1,6 +1,6 @@
-import { copyOrTell } from '#ui/core/clipboard.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { spokenNews } from '#ui/core/spokenNews.ts'
+import { spokenNews } from '#ui/core/notices/spokenNews.ts'
+import { copyOrTell } from '#ui/core/system/clipboard.ts'
 import { copySelectedText } from '../copying/copySelectedText.ts'
 
 const COPIED_MS = 3000

@@ -1,6 +1,6 @@
 import type { Element } from 'hast'
-import { humanizeKey } from '#ui/core/humanizeKey.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { humanizeKey } from '#ui/core/texts/humanizeKey.ts'
 import { element } from './codeBlockParts.ts'
 import { renderingText } from './renderingTexts.ts'
 

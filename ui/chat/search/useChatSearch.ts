@@ -1,7 +1,7 @@
 import type { MessageNode } from '../tree/messageNode.ts'
 import { promiseTimeout, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, reactive, ref, shallowRef, toRaw, watch } from 'vue'
-import { searchBesidePage } from '#ui/core/searchBesidePage.ts'
+import { searchBesidePage } from '#ui/core/background/searchBesidePage.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { approachMessage, findDrawnMessage, untilTouched } from '../messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '../messages/content/messageTexts.ts'

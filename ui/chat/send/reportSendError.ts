@@ -1,6 +1,6 @@
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 
 const TOAST_LIFE_MS = 5000
 /** For a prompt that was not answered: long enough to be seen by someone who looked away while they waited. */

@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
 import { computed, watch } from 'vue'
-import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { cleanupSplitState, useSplitSubmittingFlag } from '../session/splitState.ts'
 

@@ -2,8 +2,8 @@ import type { Result } from '#ui/core/result.ts'
 import type { MessageChanges } from '../tree/useMessageTree.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
+import { onBeforeQuit } from '#ui/core/page/onBeforeQuit.ts'
 import { fetchConversationTextMessageById, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 
 /** A full disk has room again once the user has made some. */

@@ -1,6 +1,6 @@
 import { reactive } from 'vue'
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'

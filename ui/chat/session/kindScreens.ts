@@ -1,8 +1,8 @@
 import type { Component } from 'vue'
 import type { Lazy } from '#ui/core/room.ts'
 import { computed } from 'vue'
-import { kindOfFlags } from '#ui/core/conversationKinds.ts'
-import { lateComponent } from '#ui/core/lateComponent.ts'
+import { kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
+import { lateComponent } from '#ui/core/page/lateComponent.ts'
 import { useActiveTextConversationSession } from './activeTextConversationSession.ts'
 
 const screenOf = (load: Lazy<Component> | undefined) => load && lateComponent(load)

@@ -1,6 +1,6 @@
 import type { ChatSplit } from './chatSplit.ts'
 import type { ActiveConversation, SessionState } from './sessionState.ts'
-import { kindOfFlags } from '#ui/core/conversationKinds.ts'
+import { kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'

@@ -1,4 +1,4 @@
-import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { FeatureChatHandoff } from '#ui/core/conversations/featureChatHandoff.ts'
 import type { ChatSplit, SplitAttributes, SplitRenderingProps } from './chatSplit.ts'
 
 type Turnstile = NonNullable<FeatureChatHandoff['turnstile']>

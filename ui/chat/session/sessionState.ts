@@ -1,10 +1,10 @@
-import type { KindFlags } from '#ui/core/conversationKinds.ts'
-import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { KindFlags } from '#ui/core/conversations/conversationKinds.ts'
+import type { FeatureChatHandoff } from '#ui/core/conversations/featureChatHandoff.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ChatSplit } from './chatSplit.ts'
 import { computed, nextTick, reactive, ref, shallowRef } from 'vue'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
-import { flagsOfKind, kindOfFlags } from '#ui/core/conversationKinds.ts'
+import { flagsOfKind, kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { cleanupSplitState } from './splitState.ts'
 

@@ -1,5 +1,5 @@
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { clearKeyedStatesOf, useKeyedState } from '#ui/core/keyedState.ts'
-import { useStreamingFlag } from '#ui/core/streamingFlag.ts'
 
 /** States that stay when all else that is kept for a split goes: what was typed, and whether a model answers. */
 const LASTING_STATES = ['text-chat-user-prompt', 'is-streaming-message']

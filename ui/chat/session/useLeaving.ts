@@ -1,5 +1,5 @@
 import { useRoute } from 'vue-router'
-import { conversationIdOfPath } from '#ui/core/conversationRoute.ts'
+import { conversationIdOfPath } from '#ui/core/conversations/conversationRoute.ts'
 import { placeOfSplit } from '../split/placeOfSplit.ts'
 import { useActiveTextConversationSession } from './activeTextConversationSession.ts'
 

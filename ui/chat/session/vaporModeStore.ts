@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { nextTick, ref } from 'vue'
 import { useRouter } from 'vue-router'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 
 /** Chats that are gone once they are left. */

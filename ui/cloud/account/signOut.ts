@@ -1,5 +1,5 @@
+import { stopJobsWritingInto } from '#ui/core/background/jobs.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
-import { stopJobsWritingInto } from '#ui/core/jobs.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useAccountSessionStore } from './accountSessionStore.ts'
 

@@ -1,6 +1,6 @@
 import type { FolderSyncRequest } from '#shared/channels/artifacts.ts'
 import type { KnowledgeStackExportMetadata, KnowledgeStackExportRecord } from '#shared/channels/knowledgeArchives.ts'
-import type { JobControl } from '#ui/core/jobs.ts'
+import type { JobControl } from '#ui/core/background/jobs.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { describeArtifactError } from './describeArtifactError.ts'

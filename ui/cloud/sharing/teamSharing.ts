@@ -1,4 +1,4 @@
-import type { TeamSharing } from '#ui/core/teamSharing.ts'
+import type { TeamSharing } from '#ui/data/exchange/teamSharing.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { findActiveTeamId } from '../account/activeTeam.ts'
 import { useProfileStore } from '../account/profileStore.ts'

@@ -1,8 +1,8 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { useRouter } from 'vue-router'
-import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { kindOfMnemonic } from '#ui/core/conversations/conversationKinds.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { answerOf } from '#ui/core/room.ts'
 

@@ -1,7 +1,7 @@
 import type { AttachmentMetadata, AttachmentRow } from '#ui/data/schema/schema.ts'
 import { addressOf } from '#shared/addresses.ts'
 import { isSamePage } from '#shared/web/isSamePage.ts'
-import { parseYouTubeVideoId } from '#ui/core/youTubeLinks.ts'
+import { parseYouTubeVideoId } from '#ui/core/texts/youTubeLinks.ts'
 import { isLocalHost } from '#ui/models/registry/isLocalHost.ts'
 
 const textOf = (value: unknown): string => typeof value === 'string' ? value.trim().replace(/^\/\//, 'https://') : ''

@@ -5,7 +5,7 @@ const addAttachmentFiles = vi.fn(async (_files: File[], _options: object) => ({ 
 vi.mock('../store/splitAttachmentsStore.ts', () => ({ useSplitAttachmentsStore: () => ({ attachmentsStore: { addAttachmentFiles } }) }))
 
 const toasts = vi.fn()
-vi.mock('#ui/core/toast.ts', () => ({ useAppToast: () => ({ add: toasts }) }))
+vi.mock('#ui/core/notices/toast.ts', () => ({ useAppToast: () => ({ add: toasts }) }))
 
 const sendAndReceive = vi.fn()
 vi.stubGlobal('desktopApi', { sendAndReceive })

@@ -6,9 +6,9 @@ import { isDesktopMac, isRunningAsApp, requireDesktopApi } from '#ui/core/deskto
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
+import { tellDone, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
 import { readDataUrl, screenshotFileName } from './screenshotFile.ts'
 

@@ -1,6 +1,6 @@
 import type { PictureFittingAnswer, PictureFittingRequest } from '#workers/pictureFittingWorker.ts'
 import { createOrder } from '#shared/createOrder.ts'
-import { askWorker } from '#ui/core/askWorker.ts'
+import { askWorker } from '#ui/core/background/askWorker.ts'
 import { HEAD_LENGTH, sniffMimeType } from '../reading/fileKind.ts'
 import { readBytes } from '../reading/unreadableFile.ts'
 

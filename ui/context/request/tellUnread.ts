@@ -1,7 +1,7 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 
 /** Gathers the failures of all messages for one toast. */
 const GATHERING_MS = 500

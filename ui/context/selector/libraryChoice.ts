@@ -1,7 +1,7 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { readonly } from 'vue'
 import { useRouter } from 'vue-router'
-import { hasPage } from '#ui/core/routes.ts'
+import { hasPage } from '#ui/core/page/routes.ts'
 import { useShellNavigation } from '#ui/kit/studio/useShellNavigation.ts'
 import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
 import { currentChoice } from './choosing.ts'

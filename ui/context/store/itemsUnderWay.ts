@@ -1,4 +1,4 @@
-import { deferToast } from '#ui/core/deferredToast.ts'
+import { deferToast } from '#ui/core/notices/deferredToast.ts'
 import { UnreadableFile } from '../reading/unreadableFile.ts'
 import { reportFailedItems } from './attachmentErrors.ts'
 

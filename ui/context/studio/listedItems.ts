@@ -1,6 +1,6 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { holdsWords } from '#shared/searchWords.ts'
-import { compareNames } from '#ui/core/compareNames.ts'
+import { compareNames } from '#ui/core/texts/compareNames.ts'
 
 /** What stands above the folders; a folder's own address is its id. */
 export const VIEWS = [

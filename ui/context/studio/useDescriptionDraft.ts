@@ -3,8 +3,8 @@ import { useDebounceFn } from '@vueuse/core'
 import { onScopeDispose, reactive, watch } from 'vue'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
+import { onBeforeQuit } from '#ui/core/page/onBeforeQuit.ts'
 import { updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
 
 interface Descriptions { shortDescription: string, longDescription: string, tags: string[] }

@@ -1,7 +1,7 @@
 import type { Ref } from 'vue'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { computed, shallowRef } from 'vue'
-import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
+import { isShiftHeld } from '#ui/core/typing/isShiftHeld.ts'
 
 /** What is selected of the library. It outlives a change of the list; what is deleted leaves it. */
 export function useItemSelection(items: Ref<ReadonlyMap<string, AttachmentRow>>, listed: Ref<readonly AttachmentRow[]>) {

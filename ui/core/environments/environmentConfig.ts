@@ -1,12 +1,12 @@
 import { z } from 'zod'
 import { fetchSettingRow } from '#ui/data/settings/secretSettingRows.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
-import { downloadTextAsFile } from '../downloads.ts'
 import { generateId } from '../generateId.ts'
 import { t } from '../i18n/i18n.ts'
 import { tryParseJson } from '../json.ts'
 import { Result } from '../result.ts'
 import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
+import { downloadTextAsFile } from '../system/downloads.ts'
 
 /** Its variables apply under every active environment; it cannot be deleted. */
 export const BASE_VORN_ENVIRONMENT_ID = '__VORN__BASE__ENVIRONMENT__'

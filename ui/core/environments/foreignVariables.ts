@@ -1,7 +1,7 @@
-import { beginningOf } from '../beginningOf.ts'
 import { t } from '../i18n/i18n.ts'
 import { formatList } from '../i18n/languageFormats.ts'
-import { withoutPiledSigns } from '../withoutPiledSigns.ts'
+import { beginningOf } from '../texts/beginningOf.ts'
+import { withoutPiledSigns } from '../texts/withoutPiledSigns.ts'
 
 /** The program fills these in itself; they hold nothing of the user's. */
 const BUILT_IN = ['ENVIRONMENT_NAME', 'LOCAL_DATE', 'LOCAL_DATE_TIME', 'LOCAL_TIMEZONE']

@@ -1,7 +1,7 @@
 import { isRunningAsApp } from '../desktop.ts'
 import { t } from '../i18n/i18n.ts'
 import { formatSentences } from '../i18n/languageFormats.ts'
-import { isThisMachine } from '../webAddresses.ts'
+import { isThisMachine } from '../texts/webAddresses.ts'
 
 /** What a browser asks its user before a page may reach this address; nothing for one of the web. */
 function permissionFor(address: string): string | undefined {

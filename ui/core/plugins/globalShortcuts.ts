@@ -7,13 +7,13 @@ import { codeThemeList } from '../appearance/codeThemes.ts'
 import { COLOR_NAMES } from '../appearance/colorNames.ts'
 import { BUS_MESSAGES } from '../bus.ts'
 import { t } from '../i18n/i18n.ts'
+import { useAppToast } from '../notices/toast.ts'
+import { hasPage } from '../page/routes.ts'
+import { useUiFlags } from '../page/uiFlags.ts'
 import { additionsByName } from '../room.ts'
-import { hasPage } from '../routes.ts'
-import { SEND_MODIFIERS, useSendOnEnter } from '../sendOnEnter.ts'
 import { useKeyboardShortcutsStore } from '../shortcuts/keyboardShortcutsStore.ts'
 import { useKeyboardShortcuts } from '../shortcuts/useKeyboardShortcuts.ts'
-import { useAppToast } from '../toast.ts'
-import { useUiFlags } from '../uiFlags.ts'
+import { SEND_MODIFIERS, useSendOnEnter } from '../typing/sendOnEnter.ts'
 
 const PAGES: Record<string, string> = {
   'general.show-keyboard-shortcuts': '/settings/keyboard-shortcuts',

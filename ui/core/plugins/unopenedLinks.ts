@@ -1,6 +1,6 @@
-import { copyOrTell } from '../clipboard.ts'
 import { t } from '../i18n/i18n.ts'
-import { useAppToast } from '../toast.ts'
+import { useAppToast } from '../notices/toast.ts'
+import { copyOrTell } from '../system/clipboard.ts'
 
 function offerToCopy(summary: string, detail: string, label: string): void {
   useAppToast().add({ severity: 'warn', summary, detail, action: { label, run: () => void copyOrTell(detail) } })

@@ -8,8 +8,8 @@ import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingAsJson, fetchSet
 import { isRunningAsApp, requireDesktopApi } from '../desktop.ts'
 import { t } from '../i18n/i18n.ts'
 import { logDebug, logError } from '../log/log.ts'
+import { useAppToast } from '../notices/toast.ts'
 import { Result } from '../result.ts'
-import { useAppToast } from '../toast.ts'
 import { mirroredSettings } from './mirroredSettings.ts'
 import { isMasterSetting, SETTINGS_KEYS } from './settingKeys.ts'
 

@@ -2,7 +2,7 @@ import type { SQL } from 'drizzle-orm'
 import { and, eq, inArray, not, sql } from 'drizzle-orm'
 import { MAX_TYPED } from '#shared/searchWords.ts'
 import { Result } from '#ui/core/result.ts'
-import { UNSPACED } from '#ui/core/unspacedScripts.ts'
+import { UNSPACED } from '#ui/core/texts/unspacedScripts.ts'
 import { getWorkspaceSearchDb } from '../database/workspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '../schema/schema.ts'
 

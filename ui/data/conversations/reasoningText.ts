@@ -1,4 +1,4 @@
-import { UNSPACED } from '#ui/core/unspacedScripts.ts'
+import { UNSPACED } from '#ui/core/texts/unspacedScripts.ts'
 
 export const THINK_TAG_NAMES = ['think', 'thinking', 'reasoning', 'thought']
 const names = THINK_TAG_NAMES.join('|')

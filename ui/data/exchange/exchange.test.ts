@@ -40,7 +40,7 @@ vi.mock('../files/workspaceFiles.ts', () => {
     writeWorkspaceFile: async (path: string, content: Blob) => stored.set(path, await content.text()),
   }
 })
-vi.mock('#ui/core/downloads.ts', () => ({ downloadBlobAsFile: (blob: Blob, name: string) => files.push(new File([blob], name)) }))
+vi.mock('#ui/core/system/downloads.ts', () => ({ downloadBlobAsFile: (blob: Blob, name: string) => files.push(new File([blob], name)) }))
 let other: WorkspaceDatabase
 vi.mock('./withWorkspaceDatabase.ts', () => ({
   withWorkspaceDatabase: async ({ slug }: { slug: string }, work: (db: WorkspaceDatabase) => unknown) => {

@@ -1,6 +1,6 @@
 import type { ConversationFileAnswer } from '#workers/conversationFileWorker.ts'
 import type { ReadConversation } from './readConversationFile.ts'
-import { askWorker } from '#ui/core/askWorker.ts'
+import { askWorker } from '#ui/core/background/askWorker.ts'
 import { readConversationFile, UnreadableConversation } from './readConversationFile.ts'
 
 /** Reads an exported conversation in a worker; aborting ends the work at once. */

@@ -3,7 +3,7 @@ import type { ConversationTextProjectRow, ConversationTextRow } from '../schema/
 import { and, desc, isNull, ne, notInArray, or } from 'drizzle-orm'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
-import { folderName } from '#ui/core/folderName.ts'
+import { folderName } from '#ui/core/texts/folderName.ts'
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '../schema/schema.ts'

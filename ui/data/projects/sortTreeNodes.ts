@@ -1,5 +1,5 @@
 import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
-import { compareTexts } from '#ui/core/compareNames.ts'
+import { compareTexts } from '#ui/core/texts/compareNames.ts'
 
 export type SortDirection = 'asc' | 'desc'
 

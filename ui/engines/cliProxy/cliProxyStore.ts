@@ -9,8 +9,8 @@ import { CODING_SERVICES } from '#shared/engines/cliProxy.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
 
 const LOOK_AGAIN_MS = 300
 

@@ -3,8 +3,8 @@ import type { InstallSummary } from '#ui/models/discovery/localEngines.ts'
 import { defineStore } from 'pinia'
 import { computed, reactive } from 'vue'
 import { logWarn } from '#ui/core/log/log.ts'
+import { tellError } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { tellError } from '#ui/core/toast.ts'
 
 /** A model or an engine on its way, to this machine or to a server elsewhere. */
 export interface InstallJob extends Omit<ModelHubDownloadProgress, 'updatedAt' | 'cancellable' | 'pausable' | 'downloadController'> {

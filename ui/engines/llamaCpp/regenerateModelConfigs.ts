@@ -1,4 +1,4 @@
-import { useSystemInfoStore } from '#ui/core/systemInfoStore.ts'
+import { useSystemInfoStore } from '#ui/core/system/systemInfoStore.ts'
 import { repoFetchAllLanguageModelConfigs } from '#ui/data/modelConfigs/modelConfigRepository.ts'
 import { chooseContextSize } from '../localModels/fit/modelFit.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'

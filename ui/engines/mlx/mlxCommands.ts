@@ -1,6 +1,6 @@
-import type { RoomCommand } from '#ui/core/commands.ts'
+import type { RoomCommand } from '#ui/core/page/commands.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellDone } from '#ui/core/toast.ts'
+import { tellDone } from '#ui/core/notices/toast.ts'
 import { isMLXOffered } from './isMLXOffered.ts'
 import { useMLXServiceStore } from './mlxServiceStore.ts'
 

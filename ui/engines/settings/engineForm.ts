@@ -3,7 +3,7 @@ import type { Result } from '#ui/core/result.ts'
 import { inject, onScopeDispose, reactive, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 
 /** What is changed in the open panel, saved and discarded by the bar above it. Its values are reactive. */
 export interface EngineForm {

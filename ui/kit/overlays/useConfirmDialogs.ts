@@ -1,10 +1,10 @@
 import type { ButtonSeverity } from '../ButtonCustom.vue'
 import { useOverlay } from '@nuxt/ui/composables'
-import { beginningOf } from '#ui/core/beginningOf.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { isShiftHeld } from '#ui/core/isShiftHeld.ts'
-import { isTyping } from '#ui/core/isTyping.ts'
+import { beginningOf } from '#ui/core/texts/beginningOf.ts'
+import { isShiftHeld } from '#ui/core/typing/isShiftHeld.ts'
 import ConfirmDialog from './ConfirmDialog.vue'
+import { isTyping } from './isTyping.ts'
 import TypedConfirmationDialog from './TypedConfirmationDialog.vue'
 
 interface ConfirmRequest {

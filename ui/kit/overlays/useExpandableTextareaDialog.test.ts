@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
+import { finishOpenWork } from '#ui/core/page/onBeforeQuit.ts'
 import { useExpandableTextareaDialog } from './useExpandableTextareaDialog.ts'
 
 it('hands back what was written when the program quits, once', async () => {

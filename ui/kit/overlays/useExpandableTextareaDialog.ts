@@ -1,6 +1,6 @@
 import { nextTick, reactive } from 'vue'
-import { writeDrafts } from '#ui/core/drafts.ts'
-import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
+import { onBeforeQuit } from '#ui/core/page/onBeforeQuit.ts'
+import { writeDrafts } from '#ui/core/typing/drafts.ts'
 
 interface ExpandableText {
   value: string

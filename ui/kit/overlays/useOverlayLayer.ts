@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, watch } from 'vue'
-import { useOverlayStack } from '#ui/core/overlayStack.ts'
+import { useOverlayStack } from '#ui/core/page/overlayStack.ts'
 import { menuOpener } from '../menus/menuOpener.ts'
 
 interface OverlayLayerOptions {

@@ -1,7 +1,7 @@
 import type { Result } from '#ui/core/result.ts'
 import { ref } from 'vue'
-import { compareNames } from '#ui/core/compareNames.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { compareNames } from '#ui/core/texts/compareNames.ts'
 
 export interface Tag { id: string, name: string }
 export type TaggedEntity = 'prompt' | 'persona'

@@ -1,8 +1,8 @@
-import type { FeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import type { FeatureChatHandoff } from '#ui/core/conversations/featureChatHandoff.ts'
 import { useRouter } from 'vue-router'
-import { kindOfHandoff } from '#ui/core/conversationKinds.ts'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
-import { setFeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import { kindOfHandoff } from '#ui/core/conversations/conversationKinds.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
+import { setFeatureChatHandoff } from '#ui/core/conversations/featureChatHandoff.ts'
 import { generateId } from '#ui/core/generateId.ts'
 
 /** Opens a new chat that a studio item has prepared. */

@@ -3,7 +3,7 @@ import type { ConversationTextProjectRow, ConversationTextRow, KnowledgeStackRow
 import { useOverlay } from '@nuxt/ui/composables'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import AddToStackDialog from './AddToStackDialog.vue'
 

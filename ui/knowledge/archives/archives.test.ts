@@ -11,7 +11,7 @@ import { findEmbeddingModel, readArchive, toStackRow } from './importRecords.ts'
 import { feedbackOf } from './importStacks.ts'
 
 const addToast = vi.hoisted(() => vi.fn())
-vi.mock('#ui/core/toast.ts', () => ({ useAppToast: () => ({ add: addToast }) }))
+vi.mock('#ui/core/notices/toast.ts', () => ({ useAppToast: () => ({ add: addToast }) }))
 
 const stack = {
   id: 's',

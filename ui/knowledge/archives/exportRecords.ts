@@ -1,8 +1,8 @@
 import type { KnowledgeStackExportMetadata, KnowledgeStackExportRecord } from '#shared/channels/knowledgeArchives.ts'
 import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { appVersion } from '#ui/core/appVersion.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { appVersion } from '#ui/core/system/appVersion.ts'
 import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 

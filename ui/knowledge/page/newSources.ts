@@ -1,9 +1,9 @@
 import type { KnowledgeStackItem, KnowledgeStackNote } from '#ui/data/schema/knowledgeRecords.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
-import { beginningOf } from '#ui/core/beginningOf.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { beginningOf } from '#ui/core/texts/beginningOf.ts'
 import { choosePaths } from '#ui/kit/overlays/choosePaths.ts'
 
 /** More single files belong in a folder. */

@@ -1,6 +1,6 @@
 import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { tellError } from '#ui/core/toast.ts'
+import { tellError } from '#ui/core/notices/toast.ts'
 import { fetchKnowledgeStackById } from '../records/knowledgeStacks.ts'
 import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'

@@ -1,5 +1,5 @@
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import { folderName } from '#ui/core/folderName.ts'
+import { folderName } from '#ui/core/texts/folderName.ts'
 
 interface NodeBase { key: string, label: string, children: KnowledgeStackNode[], leaf: boolean }
 export type KnowledgeStackNode

@@ -1,7 +1,7 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { WatchComposeSchedule } from './composeSchedule.ts'
 import { until } from '@vueuse/core'
-import { afterTime } from '#ui/core/afterTime.ts'
+import { afterTime } from '#ui/core/background/afterTime.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'

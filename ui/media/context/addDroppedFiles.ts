@@ -1,4 +1,4 @@
-import type { DroppedItems } from '#ui/core/conversationKinds.ts'
+import type { DroppedItems } from '#ui/core/conversations/conversationKinds.ts'
 import { isPictureType } from '#ui/context/reading/fileKind.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { ensureSessionFolder } from '../outputs/outputKeeper.ts'

@@ -1,6 +1,6 @@
 import type { AttachmentHolder } from '#ui/data/attachments/attachmentHolders.ts'
 import { eq, sql } from 'drizzle-orm'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'

@@ -1,6 +1,6 @@
 import type { VideoJob } from '../session/mediaState.ts'
 import type { VideoAccess, VideoOrder, VideoService } from './makeVideo.ts'
-import { PAGE_LEAVES } from '#ui/core/jobs.ts'
+import { PAGE_LEAVES } from '#ui/core/background/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { orderVideo } from './videoJob.ts'

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
 import { withTag } from '#shared/engines/ollamaName.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { isThisMachine } from '#ui/core/webAddresses.ts'
+import { isThisMachine } from '#ui/core/texts/webAddresses.ts'
 
 /** The context that a server gives a model by itself on an ordinary machine; with much graphics memory it gives more. */
 const DEFAULT_SIZE = 4096

@@ -14,7 +14,7 @@ import { startOllama } from '#test/world/ollama.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { startOpenAIResponses } from '#test/world/openaiResponses.ts'
 import { startOpenRouter } from '#test/world/openRouter.ts'
-import { finishOpenWork } from '#ui/core/onBeforeQuit.ts'
+import { finishOpenWork } from '#ui/core/page/onBeforeQuit.ts'
 import { buildLanguageModelProvider } from '../providers/buildLanguageModelProvider.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
 

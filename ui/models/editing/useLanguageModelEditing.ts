@@ -2,7 +2,7 @@ import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import { computed, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { purposesOfRecord, recordOfPurposes } from '../purposes/modelPurposes.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 

@@ -11,7 +11,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { buildImageRequestPrompt, shouldRouteToImageGeneration } from './imageRouting.ts'
 import { useImageGeneration } from './useImageGeneration.ts'
 

@@ -2,7 +2,7 @@ import type { LanguageModelParamsPresetRow } from '#ui/data/schema/schema.ts'
 import { storeToRefs } from 'pinia'
 import { ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useLanguageModelParamsPresetsStore } from './languageModelParamsPresetsStore.ts'
 

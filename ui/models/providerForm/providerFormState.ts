@@ -1,6 +1,6 @@
 import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import type { ProviderDefinition } from '../providers/providerDefinitions.ts'
-import { isWebAddress } from '#ui/core/webAddresses.ts'
+import { isWebAddress } from '#ui/core/texts/webAddresses.ts'
 
 /** What the form edits. */
 export interface ProviderFormState {

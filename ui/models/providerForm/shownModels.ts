@@ -1,6 +1,6 @@
 import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
 import { holdsWords } from '#shared/searchWords.ts'
-import { compareTexts } from '#ui/core/compareNames.ts'
+import { compareTexts } from '#ui/core/texts/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
 type SelectionFilter = 'all' | 'selected' | 'unselected'

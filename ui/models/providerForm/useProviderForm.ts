@@ -7,7 +7,7 @@ import type { CustomHeadersState, ProviderFormProblems, ProviderFormState } from
 import { computed, ref, toRaw } from 'vue'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
 import { memoizedFindModelItemByProviderId, PROVIDER_GROUPS } from '../providers/providerDefinitions.ts'

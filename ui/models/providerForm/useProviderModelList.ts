@@ -7,7 +7,7 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { isWebAddress } from '#ui/core/webAddresses.ts'
+import { isWebAddress } from '#ui/core/texts/webAddresses.ts'
 import { inferModelPurposes } from '../discovery/inferModelPurposes.ts'
 import { mergeProviderModels } from '../discovery/mergeProviderModels.ts'
 import { findCatalogueModels } from '../discovery/modelCatalogue.ts'

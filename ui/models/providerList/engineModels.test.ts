@@ -3,9 +3,9 @@ import type { LanguageModelProvider } from '../providers/languageModelProvider.t
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
+import { provideToasts } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
-import { provideToasts } from '#ui/core/toast.ts'
 import { useProviderActions } from './useProviderActions.ts'
 import { useRemoteTags } from './useRemoteTags.ts'
 

@@ -3,7 +3,7 @@ import type { LogoProblem } from './readLogoFile.ts'
 import { reactive } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { checkLogoFile, readAsDataUrl } from './readLogoFile.ts'
 

@@ -1,7 +1,7 @@
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import type { TeamProvider } from './teamProviders.ts'
-import { compareNames } from '#ui/core/compareNames.ts'
 import { logError, logInfo, logWarn } from '#ui/core/log/log.ts'
+import { compareNames } from '#ui/core/texts/compareNames.ts'
 import { HALYX_VENDOR_ID } from '../modelConstants.ts'
 import { fetchLanguageModelProviders } from '../records/languageModelProviders.ts'
 import { PROVIDER_SOURCES } from '../records/providerRecord.ts'

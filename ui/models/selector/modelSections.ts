@@ -2,7 +2,7 @@ import type { ModelPurpose } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '../providers/languageModelProvider.ts'
 import { nameOfModelFile } from '#shared/models/nameOfModelFile.ts'
 import { holdsWords } from '#shared/searchWords.ts'
-import { compareNames, compareTexts } from '#ui/core/compareNames.ts'
+import { compareNames, compareTexts } from '#ui/core/texts/compareNames.ts'
 import { useFuzzySearch } from '#ui/kit/search/useFuzzySearch.ts'
 
 /** The models of one provider. */

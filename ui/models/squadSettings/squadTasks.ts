@@ -1,7 +1,7 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ModelSquadAssignment, ModelSquadTask } from '../squad/modelSquadStore.ts'
-import { compareNames } from '#ui/core/compareNames.ts'
 import { additions } from '#ui/core/room.ts'
+import { compareNames } from '#ui/core/texts/compareNames.ts'
 import { MODEL_SQUAD_TASKS } from '../squad/modelSquadStore.ts'
 
 export const SQUAD_TASK_ICONS: Record<ModelSquadTask, string> = {

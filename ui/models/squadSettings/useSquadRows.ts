@@ -3,7 +3,7 @@ import type { ModelSquadAssignment } from '../squad/modelSquadStore.ts'
 import type { SquadRow } from './squadTasks.ts'
 import { onScopeDispose, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellError } from '#ui/core/toast.ts'
+import { tellError } from '#ui/core/notices/toast.ts'
 import { useModelSquadStore } from '../squad/modelSquadStore.ts'
 import { assignmentsOf, buildSquadRows, findDormantAssignments } from './squadTasks.ts'
 

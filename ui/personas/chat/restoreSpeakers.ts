@@ -1,7 +1,7 @@
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useCrewsStore } from '../library/crewsStore.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
 import { useActiveCrew } from './activeCrew.ts'

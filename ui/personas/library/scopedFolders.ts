@@ -1,6 +1,6 @@
 import type { PersonaStudioScope } from '#ui/data/personas/personaFolders.ts'
 import { computed } from 'vue'
-import { compareNames } from '#ui/core/compareNames.ts'
+import { compareNames } from '#ui/core/texts/compareNames.ts'
 import { scopeOfFolder } from '#ui/data/personas/personaFolders.ts'
 import { usePersonaFoldersStore } from './personaFoldersStore.ts'
 

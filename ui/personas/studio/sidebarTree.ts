@@ -7,7 +7,7 @@ import type { StudioNode } from '#ui/kit/studio/StudioTree.vue'
 import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
 import { computed } from 'vue'
 import { holdsWords } from '#shared/searchWords.ts'
-import { folderName } from '#ui/core/folderName.ts'
+import { folderName } from '#ui/core/texts/folderName.ts'
 import { selectedNodes } from '#ui/kit/studio/useTreeSelection.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 

@@ -1,7 +1,7 @@
 import type { PatternSearch } from './patterns.ts'
+import { searchBesidePage } from '#ui/core/background/searchBesidePage.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { searchBesidePage } from '#ui/core/searchBesidePage.ts'
 import { findMatch, isPattern } from './patterns.ts'
 
 export class SlowPatternError extends Error {}

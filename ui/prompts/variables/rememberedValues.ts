@@ -1,6 +1,6 @@
 import type { PromptVariable, PromptVariableValues } from '../steps/promptVariables.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { onBeforeQuit } from '#ui/core/onBeforeQuit.ts'
+import { onBeforeQuit } from '#ui/core/page/onBeforeQuit.ts'
 import { savePromptVariableValues } from '#ui/data/prompts/promptVariableValues.ts'
 
 const PAUSE = 500

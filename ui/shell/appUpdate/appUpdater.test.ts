@@ -1,5 +1,5 @@
 import type { Events } from '#shared/channels/channels.ts'
-import type { useAppToast } from '#ui/core/toast.ts'
+import type { useAppToast } from '#ui/core/notices/toast.ts'
 import { beforeEach, expect, it, vi } from 'vitest'
 
 vi.mock('#ui/core/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ isAutoUpdatesEnabled: true, updateTrack: null }) }))
@@ -20,7 +20,7 @@ let told: string[]
 beforeEach(async () => {
   vi.resetModules()
   updater = await import('./appUpdater.ts')
-  const { useAppToast: toast } = await import('#ui/core/toast.ts') as { useAppToast: typeof useAppToast }
+  const { useAppToast: toast } = await import('#ui/core/notices/toast.ts') as { useAppToast: typeof useAppToast }
   told = []
   vi.spyOn(toast(), 'add').mockImplementation(({ summary }) => void told.push(summary))
   send.mockClear()

@@ -1,7 +1,7 @@
 import type { DataBackupDetails } from '#ui/core/settings/mirroredSettings.ts'
 import { storeToRefs } from 'pinia'
 import { computed, onMounted, onUnmounted, ref, watch } from 'vue'
-import { afterTime } from '#ui/core/afterTime.ts'
+import { afterTime } from '#ui/core/background/afterTime.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 
 const DAY = 86_400_000

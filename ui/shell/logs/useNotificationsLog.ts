@@ -2,8 +2,8 @@ import type { NotificationRow } from '#ui/data/schema/schema.ts'
 import { refDebounced, useIntervalFn, useLocalStorage } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { useAppToast } from '#ui/core/toast.ts'
 import { clearAllNotifications, countNotifications, deleteNotification, fetchNotifications, purgeNotificationsOlderThan } from '#ui/data/notifications/notifications.ts'
 
 const PAGE_SIZE = 50

@@ -1,6 +1,6 @@
 import type { LocalEngine } from '#ui/engines/localEngine.ts'
 import { computed, ref, shallowRef, watch } from 'vue'
-import { useSystemInfoStore } from '#ui/core/systemInfoStore.ts'
+import { useSystemInfoStore } from '#ui/core/system/systemInfoStore.ts'
 import { engineLooks } from '#ui/engines/engineLooks.ts'
 import { localEngines } from '#ui/engines/localEngines.ts'
 import { useLocalModelsCatalogueStore } from '#ui/engines/localModels/catalogue/localModelsCatalogueStore.ts'

@@ -1,5 +1,5 @@
 import type { AppearancePreview } from '#ui/core/appearance/appearanceStore.ts'
-import type { CommandPaletteCommand } from '#ui/core/commands.ts'
+import type { CommandPaletteCommand } from '#ui/core/page/commands.ts'
 import { APP_THEMES, useAppearanceStore, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
 import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
 import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/core/appearance/palettes.ts'

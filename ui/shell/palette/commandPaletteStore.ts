@@ -1,4 +1,4 @@
-import type { CommandPaletteCommand } from '#ui/core/commands.ts'
+import type { CommandPaletteCommand } from '#ui/core/page/commands.ts'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { formatShortcutBinding } from '#ui/core/shortcuts/keyBinding.ts'

@@ -1,4 +1,4 @@
-import type { CommandContext, CommandPaletteCommand } from '#ui/core/commands.ts'
+import type { CommandContext, CommandPaletteCommand } from '#ui/core/page/commands.ts'
 import { expect, it } from 'vitest'
 import { rankCommands } from './rankCommands.ts'
 

@@ -1,6 +1,6 @@
-import type { CommandContext, CommandPaletteCommand } from '#ui/core/commands.ts'
-import { COMMAND_SECTIONS } from '#ui/core/commands.ts'
-import { compareTexts } from '#ui/core/compareNames.ts'
+import type { CommandContext, CommandPaletteCommand } from '#ui/core/page/commands.ts'
+import { COMMAND_SECTIONS } from '#ui/core/page/commands.ts'
+import { compareTexts } from '#ui/core/texts/compareNames.ts'
 
 export interface CommandPaletteResult {
   command: CommandPaletteCommand

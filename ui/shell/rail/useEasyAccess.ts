@@ -1,10 +1,10 @@
 import { computed, nextTick } from 'vue'
 import { useRouter } from 'vue-router'
-import { kindOfMnemonic } from '#ui/core/conversationKinds.ts'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { kindOfMnemonic } from '#ui/core/conversations/conversationKinds.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { useUiFlags } from '#ui/core/page/uiFlags.ts'
 import { answerOf } from '#ui/core/room.ts'
-import { useUiFlags } from '#ui/core/uiFlags.ts'
 
 export interface QuickAction {
   id: string

@@ -1,4 +1,4 @@
-import type { PageRoute } from '#ui/core/routes.ts'
+import type { PageRoute } from '#ui/core/page/routes.ts'
 import { settingsSections } from './settingsSections.ts'
 
 export function settingsPages(): PageRoute[] {

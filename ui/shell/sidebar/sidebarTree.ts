@@ -2,7 +2,7 @@ import type { ConversationNode, ConversationTreeNode, ProjectNode } from '#ui/da
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
 import type { TreeDisplay } from './treeDisplayStore.ts'
-import { kindOfStoredType } from '#ui/core/conversationKinds.ts'
+import { kindOfStoredType } from '#ui/core/conversations/conversationKinds.ts'
 import { conversationNode } from '#ui/data/projects/projectTree.ts'
 import { sortConversationProjectTreeNodes } from '#ui/data/projects/sortTreeNodes.ts'
 

@@ -1,5 +1,5 @@
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 
 const feedback = (name: string) => t(`studio3.conversation.feedback.${name}`)
 

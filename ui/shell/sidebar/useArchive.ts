@@ -1,9 +1,9 @@
 import { useRouter } from 'vue-router'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
+import { openConversationId } from '#ui/core/conversations/openConversation.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { openConversationId } from '#ui/core/openConversation.ts'
+import { tellDone, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { tellDone, useAppToast } from '#ui/core/toast.ts'
 import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { tellFailure } from './treeFeedback.ts'
 

@@ -1,10 +1,10 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { readonly, ref } from 'vue'
-import { deferToast } from '#ui/core/deferredToast.ts'
+import { mayLeavePage } from '#ui/core/background/jobs.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { mayLeavePage } from '#ui/core/jobs.ts'
-import { useAppToast } from '#ui/core/toast.ts'
-import { useAppRefresh } from '#ui/core/useAppRefresh.ts'
+import { deferToast } from '#ui/core/notices/deferredToast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
+import { useAppRefresh } from '#ui/core/page/useAppRefresh.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 
 const isSwitching = ref(false)

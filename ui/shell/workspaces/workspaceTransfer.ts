@@ -1,11 +1,11 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { ref } from 'vue'
+import { runJob } from '#ui/core/background/jobs.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { runJob } from '#ui/core/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { tellExported } from '#ui/core/tellExported.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { tellExported } from '#ui/core/notices/tellExported.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { exportWorkspace } from '#ui/data/workspaces/archives/workspaceArchives.ts'
 
 /** The dialog stands beside the page; any menu opens it. */

@@ -3,7 +3,7 @@ import type { ToolsetWithTools } from '#ui/data/tools/toolsets.ts'
 import type { ToolboxSection } from '../toolbox/toolboxSections.ts'
 import type { ToolTab } from '../toolbox/tools/toolEditor.ts'
 import { shallowRef, watch } from 'vue'
-import { useUiFlags } from '#ui/core/uiFlags.ts'
+import { useUiFlags } from '#ui/core/page/uiFlags.ts'
 import { findLiveContextsByIds } from '#ui/data/tools/liveContexts.ts'
 import { fetchToolsetByIdWithShebang } from '#ui/data/tools/toolsets.ts'
 

@@ -1,5 +1,5 @@
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 
 /** Something that a reply has to do without. */
 export interface Trouble {

@@ -1,7 +1,6 @@
 import type { McpListRequest, McpToolsListResult, McpToolUseResult } from '#shared/channels/tools.ts'
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { NamedServerConfig } from './serverConfig.ts'
-import { askCompanion, companion } from '#ui/core/companion.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
@@ -12,7 +11,8 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { requestStoppably } from '#ui/core/stoppableRequest.ts'
+import { askCompanion, companion } from '#ui/core/system/companion.ts'
+import { requestStoppably } from '#ui/core/system/stoppableRequest.ts'
 import { buildHttpServerConfig, isHttpTool } from './serverConfig.ts'
 
 interface McpToolCall { toolId: string, functionName: string, sessionId: string, args?: Record<string, unknown>, toolConfig?: McpServerConfig }

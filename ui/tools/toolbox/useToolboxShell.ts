@@ -5,7 +5,7 @@ import { reasonOr } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { TOOLBOX_SECTIONS, useToolboxSections } from './toolboxSections.ts'
 
 const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`toolbox.studio.${name}`, values, count)

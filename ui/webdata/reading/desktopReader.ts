@@ -2,7 +2,7 @@ import type { WebContentRequest } from '#shared/channels/reading.ts'
 import type { WebContentResponse, YouTubeInfo } from '#shared/web/webContent.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { extractYouTubeVideoIds } from '#ui/core/youTubeLinks.ts'
+import { extractYouTubeVideoIds } from '#ui/core/texts/youTubeLinks.ts'
 import { askDesktop } from '../askDesktop.ts'
 
 /** Reads one page; fails with the reason when that cannot be done. */

@@ -1,7 +1,7 @@
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { domainFromURL, toSafeLinkHref } from '#ui/core/webAddresses.ts'
+import { domainFromURL, toSafeLinkHref } from '#ui/core/texts/webAddresses.ts'
 
 /** Asks one service. Throws what went wrong in words for the user. */
 export type SearchService = (query: string, info: SearchInfo, signal?: AbortSignal) => Promise<RTDSource[]>

@@ -3,12 +3,12 @@ import type { AgentModeRememberedSession } from '../../session/agentModeMembers.
 import { useRouter } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
-import { setFeatureChatHandoff } from '#ui/core/featureChatHandoff.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
+import { setFeatureChatHandoff } from '#ui/core/conversations/featureChatHandoff.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useAgentModeStore } from '../../session/useAgentModeStore.ts'
 
 /** Whether the sessions that a split's agent remembers show beside it. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useEditedBranches } from '../../send/editedBranches.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { SPLIT_SERVICES } from '../../split/splitServices.ts'

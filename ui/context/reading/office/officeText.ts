@@ -1,5 +1,5 @@
 import type { OfficeContentNode } from 'officeparser/slim'
-import { raise } from '#ui/core/raisedText.ts'
+import { raise } from '#ui/core/texts/raisedText.ts'
 import { commentInText, noteInText, onOneLine } from '../tableText.ts'
 import { nameFormulas } from './markup/formulaSigns.ts'
 import { nameStruck, strike } from './struckText.ts'

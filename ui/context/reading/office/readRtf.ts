@@ -1,4 +1,4 @@
-import { raise } from '#ui/core/raisedText.ts'
+import { raise } from '#ui/core/texts/raisedText.ts'
 import { commentInText, noteInText, onOneLine } from '../tableText.ts'
 import { showEquation } from './markup/equationFields.ts'
 import { signAt } from './markup/symbolFonts.ts'

@@ -1,5 +1,5 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
-import { areCents, raise } from '#ui/core/raisedText.ts'
+import { areCents, raise } from '#ui/core/texts/raisedText.ts'
 import { levelled } from './pdfColumns.ts'
 
 /** All four are parts of the size of the larger text. */

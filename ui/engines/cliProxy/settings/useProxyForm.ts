@@ -3,7 +3,7 @@ import type { EngineForm } from '../../settings/engineForm.ts'
 import { computed, reactive } from 'vue'
 import { DEFAULT_ZIVU_CLI_PROXY_CONFIG } from '#shared/engines/cliProxy.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { useEditedFields } from '../../settings/editedFields.ts'
 import { useCLIProxyStore } from '../cliProxyStore.ts'
 

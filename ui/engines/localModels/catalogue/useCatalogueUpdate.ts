@@ -1,6 +1,6 @@
 import { onScopeDispose } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellDone, useAppToast } from '#ui/core/toast.ts'
+import { tellDone, useAppToast } from '#ui/core/notices/toast.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useLocalModelsCatalogueStore } from './localModelsCatalogueStore.ts'
 

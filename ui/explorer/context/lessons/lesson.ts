@@ -4,7 +4,7 @@ import type { ContextExplorerGuide, ExplorerMode } from '../modes/explorerModes.
 import type { PromptRecipe } from '../simulator/promptRecipe.ts'
 import type { TokenChip } from '../simulator/tokenChips.ts'
 import type { Side } from './placePopover.ts'
-import { compareTexts } from '#ui/core/compareNames.ts'
+import { compareTexts } from '#ui/core/texts/compareNames.ts'
 
 export type ContextExplorerLessonLevel = 'beginner' | 'intermediate' | 'advanced'
 

@@ -5,8 +5,8 @@ import { plainTextHtml } from '#ui/chat/render/plainText.ts'
 import { renderBesidePage, writeBesidePage } from '#ui/chat/render/renderBesidePage.ts'
 import { splitStreamingMarkdown } from '#ui/chat/render/splitStreamingMarkdown.ts'
 import { withoutBlankEnds } from '#ui/chat/send/editedContent.ts'
-import { escapeHtml } from '#ui/core/escapeHtml.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { escapeHtml } from '#ui/core/texts/escapeHtml.ts'
 
 /** Texts are rendered in pieces: long ones make the renderer give up, and the page wait. */
 const PIECE_LENGTH = 8000

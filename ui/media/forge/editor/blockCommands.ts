@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { tellError } from '#ui/core/toast.ts'
+import { tellError } from '#ui/core/notices/toast.ts'
 
 /** What is done to the block at a place of the document. */
 export function buildForgeBlockMenu(editor: Editor, position: () => number): MenuItem[] {

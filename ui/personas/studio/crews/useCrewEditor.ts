@@ -1,11 +1,11 @@
 import type { CrewRow } from '#ui/data/schema/schema.ts'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { z } from 'zod'
-import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord, tryParseJson } from '#ui/core/json.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 

@@ -1,6 +1,6 @@
 import type { UserPersonaMemory } from '#ui/data/schema/personaRecords.ts'
-import { beginningOf } from '#ui/core/beginningOf.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { beginningOf } from '#ui/core/texts/beginningOf.ts'
 
 /** A memory while it is written: every field is there. */
 export interface MemoryDraft extends UserPersonaMemory { summary: string, detail: string, pairs: { id: string, key: string, value: string }[] }

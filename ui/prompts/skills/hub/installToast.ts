@@ -1,7 +1,7 @@
 import type { InstallCounts } from './skillReposStore.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 
 /** Tells how installing several skills has ended; `parts` say in words what went well. */
 export function showInstallCounts({ imported, reimported, skipped, failures }: InstallCounts, parts: (string | false)[], stopped: string): void {

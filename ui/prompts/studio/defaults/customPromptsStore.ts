@@ -2,10 +2,10 @@ import type { BuiltInPromptId } from '#ui/models/prompts/builtInPrompts.ts'
 import type { CustomizablePromptEntry } from '#ui/models/prompts/customPrompts.ts'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { useDraft } from '#ui/core/drafts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
 import { fetchAllCustomPrompts, resetCustomPrompt, saveCustomPrompt } from '#ui/models/prompts/customPrompts.ts'
 
 const LONGEST_PROMPT = 10_000

@@ -1,8 +1,8 @@
 import type { PromptEditor } from './usePromptEditor.ts'
 import { computed, watch } from 'vue'
 import { z } from 'zod'
-import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
 
 const unsavedDraft = z.object({ title: z.string(), text: z.string(), tags: z.string().array().optional(), versionId: z.string().optional() })
 

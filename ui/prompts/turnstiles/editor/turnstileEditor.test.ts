@@ -13,7 +13,7 @@ import { useTurnstileEditor } from './useTurnstileEditor.ts'
 
 vi.mock('#ui/data/modelConfigs/modelConfigs.ts', () => ({ fetchLanguageModelConfig: vi.fn() }))
 const toast = vi.hoisted(() => ({ add: vi.fn() }))
-vi.mock('#ui/core/toast.ts', () => ({ useAppToast: () => toast }))
+vi.mock('#ui/core/notices/toast.ts', () => ({ useAppToast: () => toast }))
 
 beforeEach(() => {
   setActivePinia(createPinia())

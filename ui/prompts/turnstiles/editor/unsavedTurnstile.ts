@@ -1,8 +1,8 @@
 import type { EditableTurnstile } from './turnstileDraft.ts'
 import { computed, watch } from 'vue'
 import { z } from 'zod'
-import { useDraft } from '#ui/core/drafts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
 
 const storedText = z.looseObject({ name: z.string(), entries: z.looseObject({}).array() })
 

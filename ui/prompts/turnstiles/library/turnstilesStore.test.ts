@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { runningJobs } from '#ui/core/jobs.ts'
+import { runningJobs } from '#ui/core/background/jobs.ts'
 import { useTurnstileFoldersStore } from './turnstileFoldersStore.ts'
 import { turnstileHolder } from './turnstileHolder.ts'
 import { useTurnstilesStore } from './turnstilesStore.ts'

@@ -3,7 +3,7 @@ import { computed, inject, ref } from 'vue'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useAppToast } from '#ui/core/toast.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { parseStepMarkers } from '../../steps/stepMarkers.ts'
 import { useSplitTurnstileQueue } from './splitQueues.ts'
 

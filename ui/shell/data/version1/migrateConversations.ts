@@ -1,7 +1,7 @@
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { MigrationContext, MigrationFailure, MigrationOutcome } from './migrationStatus.ts'
 import type { OldDatabase, OldRow } from './oldDatabase.ts'
-import { conversationRoute } from '#ui/core/conversationRoute.ts'
+import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatDate, formatNotes, formatNumber } from '#ui/core/i18n/languageFormats.ts'

@@ -1,6 +1,5 @@
 import type { MessageTree } from '#ui/core/i18n/baseCatalogue.ts'
 import { computed, ref, shallowRef } from 'vue'
-import { downloadBlobAsFile } from '#ui/core/downloads.ts'
 import { i18n, t } from '#ui/core/i18n/i18n.ts'
 import { clearLocaleCache, listCachedLocales } from '#ui/core/i18n/localeCache.ts'
 import { BASE_LOCALE, DEVELOPER_LOCALE, isBaseLocale, localeFileName } from '#ui/core/i18n/localeCodes.ts'
@@ -8,10 +7,11 @@ import { builtInLocales, findBundledLocaleFile, parseLocaleFile } from '#ui/core
 import { loadBaseLocaleMessages, loadLocaleMessages } from '#ui/core/i18n/localeMessages.ts'
 import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { tellError, useAppToast } from '#ui/core/toast.ts'
+import { downloadBlobAsFile } from '#ui/core/system/downloads.ts'
 import { emptyTemplate, filledTexts, isTranslation } from './localeTemplate.ts'
 
 interface ImportedLocale { label: string, messages: MessageTree }

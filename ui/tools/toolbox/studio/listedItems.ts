@@ -2,7 +2,7 @@ import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { SortOrder } from '#ui/kit/search/FilterSortSearch.vue'
 import type { ToolboxItem } from '../toolboxSections.ts'
 import { holdsWords } from '#shared/searchWords.ts'
-import { compareTexts } from '#ui/core/compareNames.ts'
+import { compareTexts } from '#ui/core/texts/compareNames.ts'
 import { modeOf } from '../../liveContexts/placeholders.ts'
 
 export interface ListSettings { view: 'cards' | 'list', sortBy: string, sortOrder: SortOrder }

@@ -1,6 +1,6 @@
 import type { Ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { guardUnsavedWork } from '#ui/core/unsavedWork.ts'
+import { guardUnsavedWork } from '#ui/core/page/unsavedWork.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 
 /** Asks before something is lost that was written and not saved. */

@@ -6,7 +6,7 @@ import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { tellDone, tellError } from '#ui/core/toast.ts'
+import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { allowedFeatures } from '#ui/data/tools/toolsets.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 

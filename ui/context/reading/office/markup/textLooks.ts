@@ -1,4 +1,4 @@
-import { raise } from '#ui/core/raisedText.ts'
+import { raise } from '#ui/core/texts/raisedText.ts'
 
 /** With tracked changes Word also keeps how a text or a paragraph looked before. The package takes both for its looks: words that are no longer crossed out would still be. */
 export const withoutFormerLooks = (markup: string): string => markup.replace(/<w:([rp]PrChange)\b[^<>]*[^/<>]>(?:(?!<w:\1\b)[\s\S])*?<\/w:\1>/g, '')
