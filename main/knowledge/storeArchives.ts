@@ -7,6 +7,7 @@ import type { StoreFunctions } from './storeService.ts'
 import { lstat, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
 import { createDownloads } from '../shell/system/downloads.ts'
 import { renamePatiently } from '../shell/system/files.ts'
 import { listFiles, readZip, writeZip } from '../shell/system/zipFiles.ts'
@@ -134,7 +135,7 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
     const outputPath = join(folder, entryOf(record, metadata))
     if (kindOf(record, metadata) === 'pglite')
       return classic.exportStore(record.id, outputPath)
-    const result = await askExporter('exportStore', { knowledgeStackId: record.id, workspaceSlug: metadata.workspaceSlug || 'default', outputPath })
+    const result = await askExporter('exportStore', { knowledgeStackId: record.id, workspaceSlug: metadata.workspaceSlug || DEFAULT_WORKSPACE_SLUG, outputPath })
     if (result.error)
       throw new Error(result.message)
   }
@@ -205,7 +206,7 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
         report({ stage: 'extracting', overallProgress: 20 })
         report({ stage: 'validating', overallProgress: 20 })
         const metadata = await readMetadata(folder)
-        const slug = workspaceSlug || metadata.workspaceSlug || 'default'
+        const slug = workspaceSlug || metadata.workspaceSlug || DEFAULT_WORKSPACE_SLUG
         report({ stage: 'validating', overallProgress: 40 })
         report({ stage: 'restoring', overallProgress: 40 })
 

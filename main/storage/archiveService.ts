@@ -36,13 +36,13 @@ export interface ArchiveFunctions {
 export const ELSEWHERE = 'elsewhere'
 /** Folders of other areas. Each gets a place of its own later, so its links may not leave it. */
 const FOLDER_ELSEWHERE = new RegExp(`^[^/]+/${ELSEWHERE}/[^/]+(?=/)`)
-const DATABASE = RegExp.escape(DATABASE_FILE_NAME)
+const DATABASE_PATTERN = RegExp.escape(DATABASE_FILE_NAME)
 /** The databases in an archive, and the files that SQLite keeps beside them while they are in use. */
-const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?${DATABASE}|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
+const DATABASE_FILE = new RegExp(`^[^/]+/(?:(?:.+/)?${DATABASE_PATTERN}|${ELSEWHERE}/.+\\.db)(-wal|-shm|-journal)?$`)
 /** Databases that the program alone writes. Others are copied as they are: to write one anew may change the numbers of its rows. */
-const OWN_DATABASE = new RegExp(`/(?:${DATABASE}|knowledge-stores/[^/]+)$`)
+const OWN_DATABASE = new RegExp(`/(?:${DATABASE_PATTERN}|knowledge-stores/[^/]+)$`)
 /** Copies of a workspace's database. They still hold what was deleted since. */
-const PUT_ASIDE = new RegExp(`^[^/]+/${DATABASE}\\.(?:damaged|replaced)-`)
+const PUT_ASIDE = new RegExp(`^[^/]+/${DATABASE_PATTERN}\\.(?:damaged|replaced)-`)
 const LOST_WORKSPACES_SCAN_MAX_BYTES = 65_536
 
 export function createService({ log }: ThreadSurroundings): ThreadService<ArchiveFunctions> {

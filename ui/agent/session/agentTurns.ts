@@ -63,7 +63,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   const ids = placeOfSplit(splitId)
   const { tree, turnEvents } = messages
   const turn = useSplitTurn(splitId)
-  const { beginPrompted, beginUnasked, findCutOff } = createTurnBeginnings({ splitId, session, setup, messages })
+  const { beginPrompted, beginUnasked, takeUpCutOff } = createTurnBeginnings({ splitId, session, setup, messages })
   /** Only `occupy`, `start` and `run` set the phase. */
   const phase = shallowRef<Phase>({ name: 'free' })
   let stopper = new AbortController()
@@ -75,7 +75,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   /** After the page was loaded anew, goes on with the reply that the agent was writing, and shows all of it. */
   async function takeUp(): Promise<void> {
     await messages.open()
-    const cutOff = await findCutOff()
+    const cutOff = await takeUpCutOff()
     if (cutOff && !turn.isBusy.value)
       occupy({ name: 'opening', untold: cutOff.told }, async signal => run(await cutOff.resume(signal)))
   }

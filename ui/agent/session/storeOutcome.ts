@@ -19,7 +19,7 @@ import { dataOfReply } from './storedTurn.ts'
 const END_REASONS: Record<string, TurnOutcome['endReason']> = { max_tokens: 'length', refusal: 'content-filter', max_turn_requests: 'steps' }
 
 interface SplitParts {
-  /** As the split knows it since it was opened: the user may be elsewhere by now. */
+  /** The split's own conversation: the user may be in another one by now. */
   ids: ReturnType<typeof placeOfSplit>
   session: SplitSession
   setup: SplitSetup

@@ -206,8 +206,8 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     return { ...writeTurn(reply, parseDatabaseTimestamp(reply.createdAt).getTime()), userMessage, request: { sessionId }, ...end }
   }
 
-  /** The reply that the agent was writing when the page was loaded anew, with what the agent has told since then. */
-  async function findCutOff() {
+  /** Takes up the session after the page was loaded anew. Answers what the agent has told in the turn that was cut off then, if there is one. */
+  async function takeUpCutOff() {
     const reply = tree.findNodeInTree(session.lastReplyOf(session.sessionId.value!) ?? '')
     const isCutOff = reply?.extras?.status === 'aborted' && dataOfReply(reply)?.durationMs === undefined
     const parent = tree.findNodeInTree(reply?.branchParentId ?? '')
@@ -220,5 +220,5 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     return { told, resume: (signal: AbortSignal) => resume(reply!, userMessage, signal) }
   }
 
-  return { beginPrompted, beginUnasked, findCutOff }
+  return { beginPrompted, beginUnasked, takeUpCutOff }
 }

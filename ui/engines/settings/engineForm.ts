@@ -22,11 +22,13 @@ interface OfferedForm {
   hasChanges: Ref<boolean>
   canSave: Ref<boolean>
   save: () => Promise<Result<unknown>>
+  /** Runs before the user is told that the changes are saved. */
+  onSaved?: () => Promise<unknown>
   discard: () => void
 }
 
 /** The panel's form is in the bar as long as the panel is there. The user is told whether the changes were saved. */
-export function offerForm({ service, hasChanges, canSave, save, discard }: OfferedForm): void {
+export function offerForm({ service, hasChanges, canSave, save, onSaved, discard }: OfferedForm): void {
   const isSaving = ref(false)
 
   async function saveChanges(): Promise<void> {
@@ -39,6 +41,7 @@ export function offerForm({ service, hasChanges, canSave, save, discard }: Offer
       logError(`The settings of ${service} were not saved`, saved.error)
       return tellError(t('sharedService.configs.failed', { service }), 8000)
     }
+    await onSaved?.()
     tellDone(t('sharedService.configs.saved', { service }), 5000)
   }
 

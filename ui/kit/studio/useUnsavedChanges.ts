@@ -17,7 +17,7 @@ interface EditedPage {
 }
 
 /** For the router: leaving the page waits until it is saved. */
-export function useLeaving(isSaving: () => boolean, mayLeave: () => Promise<boolean>) {
+export function useLeaveGuard(isSaving: () => boolean, mayLeave: () => Promise<boolean>) {
   const router = useRouter()
   return async ({ fullPath }: RouteLocationNormalized): Promise<boolean> => {
     if (!isSaving())
@@ -40,7 +40,7 @@ export function useUnsavedChanges({ isDirty, save, isSaving = () => false, drop,
     return !isDirty()
   }
 
-  const leave = useLeaving(isSaving, mayLeave)
+  const leave = useLeaveGuard(isSaving, mayLeave)
   onBeforeRouteLeave(leave)
   onBeforeRouteUpdate(to => staysAt(to) || leave(to))
 

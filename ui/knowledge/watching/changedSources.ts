@@ -24,7 +24,7 @@ export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: 
 export const FOLLOWED_LISTS = ['files', 'folders', 'conversations', 'conversationProjects'] as const satisfies readonly ItemList[]
 export type FollowedList = typeof FOLLOWED_LISTS[number]
 
-/** Whether a stack follows its sources: an archived one does not. */
+/** Whether a stack follows its sources: one that is archived or at rest does not. */
 export const isFollowing = (stack: KnowledgeStackRow) => !isArchived(stack) && !isAtRest(stack)
 
 function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, watchMode }: WatchedItem): boolean {

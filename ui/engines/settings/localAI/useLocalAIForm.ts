@@ -54,21 +54,18 @@ export function useLocalAIForm() {
   // During an installation saving would have to wait, and prompts with it.
   const canSave = computed(() => !setup.installation && variables.value !== undefined && parameters.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
 
-  async function save(): Promise<Result<unknown>> {
+  function save(): Promise<Result<unknown>> {
     // A number that was emptied is the usual one again.
     const { advanced, keepAliveTimeout, parameters: text, ...configs } = Object.fromEntries(changes.value.map(([name, value]) => [name, value ?? fieldsOf()[name as keyof Fields]])) as Partial<Fields>
     const modelConfigs = { ...service.info?.modelConfigs, ...keepAliveTimeout !== undefined && { keepAliveTimeout }, ...text !== undefined && { advancedConfigs: parameters.value } }
     // These fields are only added to requests to the models, so the engine need not restart.
     const isForCallsAlone = changes.value.every(([name]) => name === 'parameters' || name === 'keepAliveTimeout')
-    const saved = await saveFields(() => isForCallsAlone
+    return saveFields(() => isForCallsAlone
       ? service.updateModelConfigs(modelConfigs)
       : service.updateServiceConfigs({ ...configs, ...advanced !== undefined && { advancedServiceConfigs: variables.value }, modelConfigs }))
-    if (saved.isOk)
-      await checkLocalAIModels()
-    return saved
   }
 
-  offerForm({ service: t('localAIService'), hasChanges, canSave, save, discard })
+  offerForm({ service: t('localAIService'), hasChanges, canSave, save, onSaved: checkLocalAIModels, discard })
   const problemOf = (values?: object) => values ? undefined : t('sharedService.configs.invalidJson')
   return { fields, problem: computed(() => problemOf(variables.value)), parametersProblem: computed(() => problemOf(parameters.value)) }
 }
