@@ -62,5 +62,6 @@ it('names all that a selection deletes, and takes neither a held key nor a doubl
   await dialog.getByText(/Talk One\s+Talk Two$/).waitFor()
   await dialog.getByRole('button', { name: 'Delete' }).click()
   await row('Two').waitFor({ state: 'detached' })
-  expect(await page.getByRole('treeitem', { name: 'Talk' }).allInnerTexts()).toContain('Talk Three')
+  // The page behind a dialog has no roles until the dialog has gone.
+  await expect.poll(() => page.getByRole('treeitem', { name: 'Talk' }).allInnerTexts()).toContain('Talk Three')
 })
