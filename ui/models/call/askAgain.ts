@@ -29,25 +29,52 @@ async function readBeginning({ stream, ...others }: LanguageModelV4StreamResult)
   }
 }
 
-/** Asks a model again where its server says what is wrong with a call. For each call `begin` gives what mends it, if anything can. */
-export function askAgainMiddleware(begin: (params: LanguageModelV4CallOptions) => (refusal: string) => LanguageModelV4CallOptions | undefined): LanguageModelMiddleware {
-  async function ask<T>(given: LanguageModelV4CallOptions, call: (params: LanguageModelV4CallOptions) => Promise<Answer<T>>): Promise<T> {
-    const mend = begin(given)
-    for (let params: LanguageModelV4CallOptions | undefined = given; ;) {
+type CallOptions = LanguageModelV4CallOptions
+export type Change = (params: CallOptions) => CallOptions | Promise<CallOptions>
+
+/** One kind of refusal, and what helps. */
+export interface Mend {
+  /** What to change if the refusal speaks of this, and if there is anything to change in what was sent. */
+  changeFor: (refusal: string, sent: CallOptions, status?: number) => Change | undefined
+  /** How often one call may be mended so; once, if nothing is said. */
+  tries?: number
+  /** What is changed before anything is refused. */
+  first?: Change
+  /** The server has taken what was sent. */
+  whenTaken?: () => void
+}
+
+/** Asks a model again where its server says what is wrong with a call. The first mend that knows the refusal helps, and what was changed stays so for the further steps of the reply. */
+export function askAgainMiddleware(mends: readonly Mend[]): LanguageModelMiddleware {
+  const changes = mends.map(({ first }) => first)
+  async function ask<T>(given: CallOptions, call: (params: CallOptions) => Promise<Answer<T>>): Promise<T> {
+    const triesLeft = mends.map(({ tries = 1 }) => tries)
+    for (;;) {
+      let params = given
+      for (const change of changes)
+        params = await change?.(params) ?? params
+      given.abortSignal?.throwIfAborted()
+      const isMended = (refusal: string, status?: number) => mends.some(({ changeFor }, index) => {
+        const change = triesLeft[index]! > 0 ? changeFor(refusal, params, status) : undefined
+        if (change) {
+          changes[index] = change
+          triesLeft[index]!--
+        }
+        return change !== undefined
+      })
       try {
         const { result, refusal, drop } = await call(params)
-        params = refusal === undefined ? undefined : mend(refusal)
-        if (!params)
+        if (refusal === undefined)
+          mends.forEach(({ whenTaken }) => whenTaken?.())
+        if (refusal === undefined || !isMended(refusal))
           return result
         drop?.()
       }
       catch (error) {
         // Status 429 means too many requests: changing this one does not help.
-        params = APICallError.isInstance(error) && error.statusCode !== 429 ? mend(error.responseBody ?? error.message) : undefined
-        if (!params)
+        if (!APICallError.isInstance(error) || error.statusCode === 429 || !isMended(error.responseBody ?? error.message, error.statusCode))
           throw error
       }
-      given.abortSignal?.throwIfAborted()
     }
   }
   return {

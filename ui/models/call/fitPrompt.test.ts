@@ -2,10 +2,11 @@ import type { LanguageModelV4, LanguageModelV4CallOptions, LanguageModelV4Prompt
 import { APICallError } from '@ai-sdk/provider'
 import { wrapLanguageModel } from 'ai'
 import { describe, expect, it, vi } from 'vitest'
-import { fitPromptMiddleware } from './fitPrompt.ts'
+import { askAgainMiddleware } from './askAgain.ts'
+import { fitPrompt } from './fitPrompt.ts'
 import { CREW_GOES_ON, GO_ON, OPENING } from './ownPrompts.ts'
 import { shortenPrompt } from './shortenPrompt.ts'
-import { withoutPicturesMiddleware } from './withoutPictures.ts'
+import { withoutPictures } from './withoutPictures.ts'
 
 const user = (text: string): LanguageModelV4Prompt[number] => ({ role: 'user', content: [{ type: 'text', text }] })
 const assistant = (text: string): LanguageModelV4Prompt[number] => ({ role: 'assistant', content: [{ type: 'text', text }] })
@@ -52,16 +53,16 @@ describe('a prompt that its server refuses as too long', () => {
     // Without figures a third goes each time.
     const document = tries === 1 ? longDocument : user(`${'Each party pays its own costs. '.repeat(300)}Who pays?`)
     const onShortened = vi.fn()
-    await partsOf(wrapLanguageModel({ model, middleware: fitPromptMiddleware({ onShortened }) }), [document])
+    await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({ onShortened })]) }), [document])
     expect(asked.length).toBeLessThanOrEqual(tries + 1)
     expect(tokensOf(asked.at(-1)!)).toBeGreaterThan(500)
     expect(JSON.stringify(asked.at(-1))).toMatch(/content truncated.*Who pays\?/)
-    expect(onShortened.mock.calls).toEqual([[tries === 1 ? { promptTokens: tokensOf([document]), contextSize: 1000 } : {}]])
+    expect(onShortened.mock.calls[0]).toEqual([tries === 1 ? { promptTokens: tokensOf([document]), contextSize: 1000 } : {}])
   })
 
   it('is shortened, too, where the server refuses after it has begun to answer', async () => {
     const { model } = modelThat(prompt => tokensOf(prompt) > 1000 ? { said: `n_keep: ${tokensOf(prompt)}>= n_ctx: 1000` } : undefined, { refusesInStream: true })
-    const parts = await partsOf(wrapLanguageModel({ model, middleware: fitPromptMiddleware({}) }), [longDocument])
+    const parts = await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({})]) }), [longDocument])
     expect(parts.map(({ type }) => type)).toEqual(['stream-start', 'text-delta'])
   })
 
@@ -72,7 +73,7 @@ describe('a prompt that its server refuses as too long', () => {
     ['it is about how often one asks', undefined, { status: 429, said: 'Too many tokens, please wait' }, 1],
   ])('fails where %s', async (_, strategy, refusal, requests) => {
     const { asked, model } = modelThat(() => refusal)
-    await expect(partsOf(wrapLanguageModel({ model, middleware: fitPromptMiddleware({ strategy }) }), [longDocument])).rejects.toThrow('Bad Request')
+    await expect(partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({ strategy })]) }), [longDocument])).rejects.toThrow('Bad Request')
     expect(asked).toHaveLength(requests)
   })
 })
@@ -127,7 +128,7 @@ const question: LanguageModelV4Prompt = [{ role: 'user', content: [{ type: 'text
 it('asks a model that cannot see once more without the pictures', async () => {
   const { asked, model } = modelThat(prompt => JSON.stringify(prompt).includes('image/png') ? { status: 500, said: 'image input is not supported - hint: you may need to provide the mmproj' } : undefined)
   const onLeftOut = vi.fn()
-  await partsOf(wrapLanguageModel({ model, middleware: withoutPicturesMiddleware(onLeftOut) }), question)
+  await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([withoutPictures(onLeftOut)]) }), question)
   expect(asked).toHaveLength(2)
   expect(asked[1]).toEqual([{ role: 'user', content: [{ type: 'text', text: 'Who?\n\n[A picture that you cannot see; the user sees it]' }] }])
   expect(onLeftOut).toHaveBeenCalledOnce()
@@ -147,6 +148,29 @@ it.each([
   ['one that got no picture', 'messages.0.content must be a string', [user('Who?')], 1],
 ])('knows from its server whether a model cannot see: %s', async (_, message, prompt, requests) => {
   const { asked, model } = modelThat(sent => asked.length === 1 || sent === prompt ? { said: JSON.stringify({ error: { message } }) } : undefined)
-  await partsOf(wrapLanguageModel({ model, middleware: withoutPicturesMiddleware() }), prompt).catch(() => {})
+  await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([withoutPictures()]) }), prompt).catch(() => {})
   expect(asked).toHaveLength(requests)
+})
+
+describe('a model that sees only so many pictures', () => {
+  const shown = (count: number): LanguageModelV4Prompt[number] => ({ role: 'user', content: [{ type: 'text', text: 'Look' }, ...Array.from({ length: count }).fill(picture)] })
+  const conversation = [shown(1), assistant('A cat.'), shown(2), assistant('Two.'), shown(1)]
+
+  it.each([
+    ['vLLM', 'At most 1 image(s) may be provided in one prompt.', [0, 0, 1]],
+    ['Groq', 'Too many images in request: 4 \\u003e 3', [0, 2, 1]],
+    ['one that names its maximum', 'Too many images in request. The maximum is 2.', [0, 1, 1]],
+    ['GLM', 'messages.content.type is invalid, allowed values: [\'text\']', [0, 0, 0]],
+    ['one that takes them all', 'a maximum of 9 images', undefined],
+  ])('gets the latest of them: %s', async (_, said, expected) => {
+    const { asked, model } = modelThat(() => asked.length === 1 ? { said } : undefined)
+    await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([withoutPictures()]) }), conversation).catch(() => {})
+    expect(asked[1]?.flatMap(({ role, content }) => role === 'user' ? [content.filter(({ type }) => type === 'file').length] : [])).toEqual(expected)
+  })
+
+  it('is not asked about pictures that it did not get', async () => {
+    const { asked, model } = modelThat(() => ({ said: 'At most 1 image(s) may be provided in one prompt.' }))
+    await expect(partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([withoutPictures()]) }), [shown(2)])).rejects.toThrow('Bad Request')
+    expect(asked).toHaveLength(1)
+  })
 })

@@ -1,10 +1,8 @@
-import type { LanguageModelMiddleware } from 'ai'
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
+import type { Mend } from './askAgain.ts'
 import { isOverContext } from '../oneShot/modelErrorMessages.ts'
-import { askAgainMiddleware } from './askAgain.ts'
 import { lengthOf, shortenPrompt } from './shortenPrompt.ts'
 
-const MOST_TRIES = 4
 /** Keeps a little room, since tokens are not spread evenly over a text. */
 const CAUTION = 0.95
 
@@ -32,19 +30,17 @@ function fittingPart({ promptTokens, contextSize }: ShortenedPrompt, maxOutputTo
 }
 
 /** Sends a model all that there is, and shortens only what its server refuses as too long: it alone knows how much fits. */
-export function fitPromptMiddleware({ strategy = 'truncate-middle', onShortened }: { strategy?: unknown, onShortened?: (prompt: ShortenedPrompt) => void }): LanguageModelMiddleware {
-  return askAgainMiddleware((params) => {
-    let { prompt } = params
-    let tries = 0
-    return (text) => {
-      const refusal = strategy === 'none' || tries === MOST_TRIES ? undefined : readRefusal(text)
-      const part = refusal && fittingPart(refusal, params.maxOutputTokens)
+export function fitPrompt({ strategy = 'truncate-middle', onShortened }: { strategy?: unknown, onShortened?: (prompt: ShortenedPrompt) => void }): Mend {
+  return {
+    tries: 4,
+    changeFor(text, { prompt, maxOutputTokens }) {
+      const refusal = strategy === 'none' ? undefined : readRefusal(text)
+      const part = refusal && fittingPart(refusal, maxOutputTokens)
       if (!part || part >= 1)
         return undefined
-      if (tries++ === 0)
-        onShortened?.(refusal)
-      prompt = shortenPrompt(params.prompt, lengthOf(prompt) * part, strategy === 'truncate-old')
-      return { ...params, prompt }
-    }
-  })
+      onShortened?.(refusal)
+      const length = lengthOf(prompt) * part
+      return params => ({ ...params, prompt: shortenPrompt(params.prompt, length, strategy === 'truncate-old') })
+    },
+  }
 }

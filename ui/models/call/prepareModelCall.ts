@@ -14,10 +14,11 @@ import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
 import { withoutEarlierThinking } from '../thinking/withoutEarlierThinking.ts'
+import { askAgainMiddleware } from './askAgain.ts'
 import { askToGoOn } from './askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
 import { toClientSettings } from './clientSettings.ts'
-import { fitPromptMiddleware } from './fitPrompt.ts'
+import { fitPrompt } from './fitPrompt.ts'
 import { formerTools } from './formerTools.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
@@ -25,8 +26,8 @@ import { normalizeModelParams } from './modelParams.ts'
 import { modelServerMiddleware } from './modelServer.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
 import { toolPicturesMiddleware } from './toolPictures.ts'
-import { withoutPicturesMiddleware } from './withoutPictures.ts'
-import { withoutThoughtsMiddleware } from './withoutThoughts.ts'
+import { withoutPictures } from './withoutPictures.ts'
+import { fittingThoughts } from './withoutThoughts.ts'
 
 type Tools = Record<string, Tool>
 
@@ -115,9 +116,12 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     ignoreUnknownPiecesMiddleware,
     refuseLongWaitsMiddleware,
     toolPicturesMiddleware(purpose?.vision === true),
-    withoutPicturesMiddleware(onWithoutPictures),
-    withoutThoughtsMiddleware(),
-    fitPromptMiddleware({ strategy: modelParams.truncationStrategy, onShortened: prompt => onShortened?.({ ...prompt, canGrow: canGrow(prompt) }) }),
+    askAgainMiddleware([
+      withoutPictures(onWithoutPictures),
+      fittingThoughts,
+      // The last one, since a refusal may quote the conversation, and with it words like "context window".
+      fitPrompt({ strategy: modelParams.truncationStrategy, onShortened: prompt => onShortened?.({ ...prompt, canGrow: canGrow(prompt) }) }),
+    ]),
     ...server ? [modelServerMiddleware(server, { id: modelInfo.id, label })] : [],
   ]
   return {
