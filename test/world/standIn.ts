@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
+import { refusalOf } from './refusedHistories.ts'
 
 export interface RecordedRequest {
   method: string
@@ -61,7 +62,11 @@ export async function startStandIn(answer: Answer, port = 0): Promise<StandIn> {
     })
     if (`${recorded.path} ${recorded.body?.model}`.includes('m-open'))
       keepOpen(response)
-    await answer(recorded, response)
+    const refusal = refusalOf(recorded.path, recorded.body)
+    if (refusal)
+      sendJson(response, refusal, 400)
+    else
+      await answer(recorded, response)
   })
   server.listen(port, '127.0.0.1')
   await once(server, 'listening')

@@ -21,6 +21,7 @@ export async function streamSplitOneOffMessage(ids: { chatSplitId: string, conve
     lineageMessageNodes: refText === undefined ? lineage : lineage.map(node => node.id === refId ? { ...node, content: editedContent(node.content, refText) } : node),
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
     knowledgeStacksContext: useSplitChoices(ids.chatSplitId).chosen,
+    splitLanguageModelInfoMetadata: { modelInfo: model.value },
   })
   return useOneOffMessageStreaming(ids).streamOneOffMessage({ ...call, messages: inTurns([...messages, newMessage]), modelInfo: readingAll(model.value) })
 }

@@ -9,6 +9,7 @@ import { additions, answerOf } from '#ui/core/room.ts'
 import { adaptStoredMessageContent, getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { repairToolCallIds } from '#ui/models/thinking/repairToolCallIds.ts'
 import { numbersById } from '../citations/citedSources.ts'
+import { isSameModel } from '../split/callSettings.ts'
 import { toAssistantPartGroups, toToolResultOutput } from './assistantParts.ts'
 import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contextPayloads.ts'
 import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
@@ -21,6 +22,8 @@ interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewCont
   contextMessageWindowCount?: number
   /** The latest prompt brings the pictures of the reply before it, so that a model that draws can change them. */
   showsDrawings?: boolean
+  /** The model that is asked. Without one, or a reply that is being written, all earlier replies are told as they were. */
+  splitLanguageModelInfoMetadata?: Pick<NonNullable<ExtraContext['splitLanguageModelInfoMetadata']>, 'modelInfo'>
   signal?: AbortSignal
 }
 
@@ -60,9 +63,25 @@ const UNKNOWN_RESULT = { type: 'error-text', value: 'The result is not known. Th
 /** A vendor's own search also gives the text of each page encrypted. As a part of a tool's result no model can read that, but it is paid for. */
 const withoutEncryptedPages = (output: unknown): unknown => JSON.parse(JSON.stringify(output, (key, value: unknown) => key === 'encryptedContent' ? undefined : value))
 
-function assistantMessages(node: MessageNode): ModelMessage[] {
-  const stored = adaptStoredMessageContent(node.content).filter(isAccepted)
-  const { messageParts } = repairToolCallIds({ toolCalls: [], toolResults: [], messageParts: stored })
+/** The names that all vendors take. Some services call their own search otherwise, and small models invent tools. */
+const TOOL_NAME = /^[\w-]{1,64}$/
+
+function withPlainName(part: MessagePart): MessagePart {
+  if (part.type !== 'tool-call' || TOOL_NAME.test(part.toolName))
+    return part
+  return { ...part, toolName: part.toolName.replace(/[^\w-]/g, '_').slice(0, 64) || 'tool', providerOptions: undefined }
+}
+
+/** A reply in a form that all models take. Thoughts and seals are for the model that wrote them, and some vendors take only short ids. */
+function asToldToOthers(parts: MessagePart[], nextCallId: () => string): MessagePart[] {
+  return parts.map(part => ({ ...part, ...part.type === 'tool-call' && { toolCallId: nextCallId() }, providerOptions: undefined }))
+}
+
+/** `nextCallId` is missing where the model gets the reply as it was. */
+function assistantMessages(node: MessageNode, nextCallId?: () => string): ModelMessage[] {
+  const stored = adaptStoredMessageContent(node.content).filter(isAccepted).map(withPlainName)
+  const repaired = repairToolCallIds({ toolCalls: [], toolResults: [], messageParts: stored }).messageParts
+  const messageParts = nextCallId ? asToldToOthers(repaired, nextCallId) : repaired
   const calls = new Map(messageParts.filter((part): part is ToolCallPart => part.type === 'tool-call').map(part => [part.toolCallId, part]))
   // Reasoning is worth sending only where its vendor gave something to recognise it by.
   const includeReasoning = messageParts.some(part => part.type === 'reasoning' && part.providerOptions)
@@ -119,9 +138,13 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
       drawings: request.showsDrawings && index === latest && before?.role === ASSISTANT_ROLE ? filesOf(before) : [],
     }
   }
+  const asked = request.splitLanguageModelInfoMetadata?.modelInfo ?? streamingNode?.modelInfo
+  let callCount = 0
+  const nextCallId = () => `call${String(callCount++).padStart(5, '0')}`
   const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
+    // No wait comes before this line, so the calls are counted in the order of the conversation.
     if (node.role === ASSISTANT_ROLE)
-      return assistantMessages(node)
+      return assistantMessages(node, !asked || isSameModel(node.modelInfo, asked) ? undefined : nextCallId)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
     const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed, numbers })
