@@ -1,13 +1,9 @@
 /** Who may import whom. The floors of `ui` stand on each other; none reaches up. */
-const ground = '^ui/(core|data|kit)/'
+const ground = 'core|data|kit'
+const floors = `${ground}|models|chat`
 
-/** The rooms above the chat, each with the other rooms that it may use. */
+/** The rooms above the chat that use others, each with these. A room that is not listed uses no others, and `shell` uses all. */
 const rooms = {
-  context: [],
-  tools: [],
-  webdata: [],
-  engines: [],
-  cloud: [],
   prompts: ['context'],
   knowledge: ['context', 'webdata'],
   personas: ['context', 'tools', 'webdata', 'knowledge', 'prompts'],
@@ -25,11 +21,12 @@ export default {
     forbid('main-without-ui', 'The desktop process runs without the page.', '^main/', '^(ui|workers)/'),
     forbid('ui-without-main', 'The page reaches the desktop process through desktopApi.', '^(ui|workers)/', '^main/'),
     forbid('shared-alone', 'Both processes load it.', '^shared/', '^(main|ui|workers|bridge)/'),
-    forbid('ground-floor', 'core, data and kit use one another and nothing above.', ground, '^ui/(?!core/|data/|kit/)'),
-    forbid('models', 'Models stand on the ground floor.', '^ui/models/', '^ui/(?!core/|data/|kit/|models/)'),
-    forbid('chat', 'The chat stands on the models.', '^ui/chat/', '^ui/(?!core/|data/|kit/|models/|chat/)'),
+    forbid('ground-floor', 'core, data and kit use one another and nothing above.', `^ui/(${ground})/`, `^ui/(?!(${ground})/)`),
+    forbid('models', 'Models stand on the ground floor.', '^ui/models/', `^ui/(?!(${ground}|models)/)`),
+    forbid('chat', 'The chat stands on the models.', '^ui/chat/', `^ui/(?!(${floors})/)`),
     ...Object.entries(rooms).map(([room, others]) =>
-      forbid(room, 'A room uses the floors below it and the rooms listed above; the others meet it through a registry.', `^ui/${room}/`, `^ui/(?!${['core', 'data', 'kit', 'models', 'chat', room, ...others].join('/|')}/)`)),
+      forbid(room, 'A room uses the floors below it and the rooms listed above; the others meet it through a registry.', `^ui/${room}/`, `^ui/(?!(${[floors, room, ...others].join('|')})/)`)),
+    forbid('other-rooms', 'A room that is not listed above uses the floors below it alone.', `^ui/(?!(?:${floors}|${Object.keys(rooms).join('|')}|shell)/)([^/]+)/`, `^ui/(?!(${floors}|$1)/)`),
     forbid('areas', 'Areas of the desktop process meet in main/index.ts alone.', '^main/(?!host/|shell/|storage/|threads/)([^/]+)/', '^main/(?!host/|shell/|storage/|threads/|$1/)[^/]+/'),
     { name: 'own-room', comment: 'Within a room files are imported relatively.', severity: 'error', from: { path: '^((?:main|ui)/[^/]+)/' }, to: { path: '^$1/', dependencyTypes: ['aliased-subpath-import'] } },
     forbid('no-barrels', 'Import from the file itself.', '^(main|ui|shared|bridge|workers)/', '^(?!node_modules).*/index\\.ts$'),

@@ -17,7 +17,7 @@ import { shell } from './shell/room.ts'
 import { tools } from './tools/room.ts'
 import { webdata } from './webdata/room.ts'
 
-/** All rooms of the program. A new one adds its record here and nothing elsewhere. */
+/** All rooms of the program. A new one adds its record here; the other rooms that it may use stand in `.dependency-cruiser.mjs`. */
 export function openRooms(): void {
   for (const room of [models, chat, context, webdata, tools, engines, knowledge, prompts, personas, presets, explorer, agent, media, forge, shell])
     openRoom(room)
