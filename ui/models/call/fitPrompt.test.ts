@@ -113,6 +113,27 @@ describe('what is left of a long conversation', () => {
     expect(new Set(prompts.map(prompt => JSON.stringify(shortenPrompt(prompt, 8000, false)[0]))).size).toBeLessThan(4)
   })
 
+  it('also begins so where the server tells no figures', async () => {
+    const begins = new Set<string>()
+    for (let turns = 0; turns < 12; turns++) {
+      const { asked, model } = modelThat(prompt => tokensOf(prompt) > 3000 ? { said: 'Your input exceeds the context window of this model.' } : undefined)
+      await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({})]) }), [longDocument, ...Array.from({ length: turns }, () => [assistant('Each party.'.repeat(9)), user('And when?')]).flat()])
+      begins.add(JSON.stringify(asked.at(-1)![0]))
+    }
+    expect(begins.size).toBeLessThan(5)
+  })
+
+  it.each([
+    ['in the first request', false, ['Q0']],
+    ['once the server has refused the copies', true, ['Q0', 'Q1', 'Q2', 'Q3', 'Q4']],
+  ])('has a file once that was attached to several prompts, %s', async (_, sendsCopies, first) => {
+    const questions = Array.from({ length: 5 }, (_, n) => [user(`Q${n}\n<FILE_CONTENT>\n${'Each party pays. '.repeat(400)}\n</FILE_CONTENT>`), assistant('A'.repeat(3000))]).flat().slice(0, -1)
+    const { asked, model } = modelThat(prompt => tokensOf(prompt) > 4000 ? { said: `n_prompt_tokens: ${tokensOf(prompt)}, n_ctx: 4000` } : undefined)
+    await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({ strategy: 'truncate-old', sendsCopies })]) }), questions)
+    const withFile = asked.map(prompt => beginnings(prompt.filter(message => /(?:Each party.*){99}/.test(JSON.stringify(message)))))
+    expect(withFile).toEqual([first, ['Q3']])
+  })
+
   it('cuts the answers of tools, and neither calls nor pictures nor signed thoughts', () => {
     const signed = { type: 'reasoning', text: 'c'.repeat(900), providerOptions: { anthropic: { signature: 's' } } } as const
     const call = { type: 'tool-call', toolCallId: '1', toolName: 'look', input: { path: 'd'.repeat(900) } } as const
@@ -142,6 +163,7 @@ it.each([
   ['Bedrock', 'This model doesn\'t support the image content block that you provided.', question, 2],
   ['vLLM', 'At most 0 image(s) may be provided in one prompt.', question, 2],
   ['one that wants plain text', 'messages.0.content must be a string', question, 2],
+  ['MLX', 'Only \'text\' content type is supported.', question, 2],
   ['one that finds a picture too large', 'image exceeds 5 MB maximum', question, 1],
   ['one that does not know its format', 'unsupported image', question, 1],
   ['one that says so at length', 'The model does not support image format webp', question, 1],
@@ -153,7 +175,7 @@ it.each([
 })
 
 describe('a model that sees only so many pictures', () => {
-  const shown = (count: number): LanguageModelV4Prompt[number] => ({ role: 'user', content: [{ type: 'text', text: 'Look' }, ...Array.from({ length: count }).fill(picture)] })
+  const shown = (count: number): LanguageModelV4Prompt[number] => ({ role: 'user', content: [{ type: 'text', text: 'Look' }, ...Array.from<typeof picture>({ length: count }).fill(picture)] })
   const conversation = [shown(1), assistant('A cat.'), shown(2), assistant('Two.'), shown(1)]
 
   it.each([
