@@ -116,7 +116,7 @@ export function createRelocation({ locations, databases, closeWorkspace, log }: 
   /** After a start: removes what interrupted moves and deletions have left. */
   async function removeLeftovers(): Promise<void> {
     await locations.load()
-    await Promise.all(locations.withLeftovers().map(name => name.startsWith('.') ? removeRemains(name, locations.leftoverOf(name)!) : removeLeftover(name)))
+    await Promise.all(locations.leftoverNames().map(name => name.startsWith('.') ? removeRemains(name, locations.leftoverOf(name)!) : removeLeftover(name)))
   }
 
   return { relocateWorkspace, removeFolder, removeLeftovers }

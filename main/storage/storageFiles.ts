@@ -142,15 +142,15 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
       const undo: (() => Promise<void>)[] = []
       try {
         if (customParent) {
-          await locations.beginMove(slug, newSlug)
-          undo.unshift(() => locations.cancelMove(newSlug))
+          await locations.beginRename(slug, newSlug)
+          undo.unshift(() => locations.cancelRename(newSlug))
         }
         await renamePatiently(from, to)
         undo.unshift(() => renamePatiently(to, from))
         await renameElsewhere(slug, newSlug)
         undo.unshift(() => renameElsewhere(newSlug, slug))
         if (customParent)
-          await locations.move(slug, newSlug)
+          await locations.finishRename(slug, newSlug)
       }
       catch (error) {
         for (const step of undo)

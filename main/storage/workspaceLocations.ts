@@ -231,10 +231,10 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   }
 
   /** Call this before the folder is renamed, or nobody would find it if the process ended right then. */
-  const beginMove = (slug: string, newSlug: string) => change(() => locations.set(newSlug, { parentPath: parentOf(slug), formerly: slug }))
-  const cancelMove = (newSlug: string) => change(() => locations.delete(newSlug))
+  const beginRename = (slug: string, newSlug: string) => change(() => locations.set(newSlug, { parentPath: parentOf(slug), formerly: slug }))
+  const cancelRename = (newSlug: string) => change(() => locations.delete(newSlug))
   /** Hands a custom location over to the workspace's new slug. */
-  const move = (slug: string, newSlug: string) => change(() => {
+  const finishRename = (slug: string, newSlug: string) => change(() => {
     place(newSlug, locations.get(slug)?.parentPath)
     locations.delete(slug)
   })
@@ -264,9 +264,9 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     info,
     configure,
     remove,
-    beginMove,
-    cancelMove,
-    move,
+    beginRename,
+    cancelRename,
+    finishRename,
     replaceAll,
     folderOf,
     parentOf,
@@ -280,7 +280,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
     forgetLeftover,
     moveTo,
     leftoverOf: (slug: string) => leftovers.get(slug),
-    withLeftovers: () => [...leftovers.keys()],
+    leftoverNames: () => [...leftovers.keys()],
     withLock,
     isAnyLocked: () => locked.size > 0,
     isCustom: (slug: string) => locations.has(slug),
