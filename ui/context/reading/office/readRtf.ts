@@ -66,7 +66,10 @@ interface Group {
 
 const TOKEN = /\\([a-z]+)(-?\d+)? ?|\\'([0-9a-f]{2})|\\([^a-z])|([{}])|[\r\n]+|[^\\{}\r\n]+/giy
 
-/** The text of a document in the Rich Text Format. Each row of a table is a line, with tabs between its cells. */
+/**
+ * The text of a document in the Rich Text Format. Each row of a table is a line, with tabs between its cells.
+ * The package for other office files reads this format, too, but shows hidden words, and loses comments, ticked boxes and signs.
+ */
 export function readRtf(bytes: Uint8Array): string {
   // Each byte becomes one character, whose lower half is the byte.
   const source = new TextDecoder('x-user-defined').decode(bytes)
@@ -174,44 +177,41 @@ export function readRtf(bytes: Uint8Array): string {
       field.isSkipped = true
   }
 
-  function obey(word: string, value: number | undefined): void {
-    if (word === 'f')
-      group.font = value
-    else if (word === 'deff')
-      defaultFont = value
-    else if (word === 'fcharset' && group.isFontTable && value === 2)
+  function readFontKind(characterSet: number): void {
+    if (characterSet === 2)
       symbolFonts.set(group.font!, '')
-    else if (word === 'fcharset' && group.isFontTable && CHARACTER_SETS[value!])
-      fonts.set(group.font!, CHARACTER_SETS[value!]!)
-    else if (word === 'ansicpg')
-      codePage = value!
-    else if (word === 'mac')
-      codePage = 10000
-    else if (word === 'plain')
-      Object.assign(group, { font: undefined, isHidden: false, isRaised: false, isStruck: false })
-    else if (word === 'super' || word === 'sub' || word === 'nosupersub')
-      group.isRaised = word === 'super' && value !== 0
-    else if (word === 'strike' || word === 'striked')
-      group.isStruck = value !== 0
-    else if (word === 'v' || word === 'deleted')
-      group.isHidden = value !== 0
-    else if (word === 'uc')
-      group.replacements = value ?? 1
-    else if (word === 'fldinst')
-      writeField(outer.at(-1))
-    else if (word === 'listtext')
-      listNumber = { group, start: text.length }
-    else if (word === 'atnauthor')
-      author = readAside(/^[^{}]*/.exec(source.slice(tokens.lastIndex, tokens.lastIndex + 300))![0])
-    else if (word === 'footnote')
-      group.note = { start: text.length }
-    else if (word === 'annotation')
-      [group.note, author] = [{ start: text.length, author }, '']
-    else if (word === 'pard' || word === 'intbl')
-      group.isInTable = word === 'intbl'
-    else if (!group.isSkipped && (word === 'cell' || word === 'row'))
-      text = word === 'cell' ? `${text.slice(0, cellStart)}${onOneLine(text.slice(cellStart))}\t` : `${text.trimEnd()}\n`
-    else if (TEXTS[word])
+    else if (CHARACTER_SETS[characterSet])
+      fonts.set(group.font!, CHARACTER_SETS[characterSet])
+  }
+
+  /** What a word changes for the text after it. */
+  const effects: Record<string, (value?: number) => unknown> = {
+    f: value => group.font = value,
+    deff: value => defaultFont = value,
+    fcharset: value => group.isFontTable && readFontKind(value!),
+    ansicpg: value => codePage = value!,
+    mac: () => codePage = 10000,
+    plain: () => Object.assign(group, { font: undefined, isHidden: false, isRaised: false, isStruck: false }),
+    super: value => group.isRaised = value !== 0,
+    sub: () => group.isRaised = false,
+    nosupersub: () => group.isRaised = false,
+    strike: value => group.isStruck = value !== 0,
+    striked: value => group.isStruck = value !== 0,
+    v: value => group.isHidden = value !== 0,
+    deleted: value => group.isHidden = value !== 0,
+    uc: value => group.replacements = value ?? 1,
+    fldinst: () => writeField(outer.at(-1)),
+    listtext: () => listNumber = { group, start: text.length },
+    atnauthor: () => author = readAside(/^[^{}]*/.exec(source.slice(tokens.lastIndex, tokens.lastIndex + 300))![0]),
+    footnote: () => group.note = { start: text.length },
+    annotation: () => [group.note, author] = [{ start: text.length, author }, ''],
+    pard: () => group.isInTable = false,
+    intbl: () => group.isInTable = true,
+  }
+
+  function obey(word: string, value: number | undefined): void {
+    effects[word]?.(value)
+    if (TEXTS[word])
       write(TEXTS[word])
     if (group.isSkipped)
       return
@@ -221,6 +221,10 @@ export function readRtf(bytes: Uint8Array): string {
     // Of a deleted paragraph the number would be left.
     if (word === 'par' && group.isHidden && text.length === listNumber?.end)
       text = text.slice(0, listNumber.start)
+    if (word === 'cell')
+      text = `${text.slice(0, cellStart)}${onOneLine(text.slice(cellStart))}\t`
+    if (word === 'row')
+      text = `${text.trimEnd()}\n`
     if (word === 'par' || word === 'cell' || word === 'row')
       listNumber = undefined
     if (word === 'row' || (word === 'par' && !group.isInTable && !group.note)) {
