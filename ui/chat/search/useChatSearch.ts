@@ -1,20 +1,16 @@
 import type { MessageNode } from '../tree/messageNode.ts'
-import { promiseTimeout, watchDebounced } from '@vueuse/core'
-import { computed, nextTick, onScopeDispose, reactive, ref, shallowRef, toRaw, watch } from 'vue'
+import type { Match } from './useMatchMarks.ts'
+import { watchDebounced } from '@vueuse/core'
+import { computed, onScopeDispose, reactive, ref, shallowRef, toRaw, watch } from 'vue'
 import { searchBesidePage } from '#ui/core/background/searchBesidePage.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
-import { approachMessage, findDrawnMessage, untilTouched } from '../messages/branches/scrollToMessage.ts'
 import { readableMarkdown } from '../messages/content/messageTexts.ts'
-import { drawnTexts, HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
+import { drawnTexts } from './highlightMatch.ts'
 import { createSearchPattern, findMatches, readableText } from './searchPattern.ts'
+import { useMatchMarks } from './useMatchMarks.ts'
 
 /** After so long the search lets the page draw and answer. */
 const WORK_AT_ONCE_MS = 12
-const RETRY_MS = [60, 60, 60, 60]
-const LATER_RETRY_MS = 140
-const ATTEMPTS = 13
-const SETTLING_MS = 50
-const SETTLING_TURNS = 20
 
 /** Faster than a timer, which would wait for four milliseconds each time. */
 function nextTurn() {
@@ -45,31 +41,26 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   /** Follows `typed` once an expression has got through all texts in time. */
   const pattern = shallowRef<RegExp>()
   const isBroken = ref(false)
-  const matches = ref<{ messageId: string, occurrence: number }[]>([])
+  const matches = ref<Match[]>([])
   const currentIndex = ref(-1)
   const current = computed(() => matches.value[currentIndex.value])
+  /** A count pauses to let the page draw. It ends when a later one has begun. */
   let counts = 0
   let searches = 0
+  /** The latest search that has come to its end: what an earlier one finds after that no longer counts. */
   let answered = 0
   let isClosed = false
   /** With "Regex", the texts that the expression got through in time, by their messages' ids. It runs on no others: a reply that has grown since could stop the page for good. */
   let tried: Map<string, string> | undefined
   /** Whether the expression gets through a drawn text in time. Between the cells of a drawn table stand no signs, so the written text alone does not tell. */
   const triedDrawn = new Map<string, boolean>()
-  let highlightedId: string | undefined
-  /** All marks of the current match: it may have several. */
-  let marks: readonly Element[] = []
-  let shownMatches = 0
-  let pending: ReturnType<typeof setTimeout> | undefined
-
-  const elementOf = (id: string | undefined) => id ? document.getElementById(`message-${id}`) : null
 
   function isQuick(pattern: RegExp, texts: string[]): Promise<boolean> {
     return searchBesidePage({ texts, pattern }, () => new Error('The expression takes too long')).then(() => true, () => false)
   }
 
   /** Answers false until a worker has tried the expression on the drawn message. Then the match is marked. */
-  function isDrawnTried(message: Element): boolean {
+  function isDrawnTried(message: Element, retry: () => void): boolean {
     const expression = pattern.value!
     const texts = drawnTexts(message)
     const key = JSON.stringify(texts)
@@ -80,7 +71,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
           return
         triedDrawn.set(key, isUsable)
         if (isUsable)
-          return current.value?.messageId === highlightedId ? markAgain() : highlight()
+          return retry()
         pattern.value = undefined
         isBroken.value = true
         // A search that is under way would bring the expression back.
@@ -91,67 +82,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     return triedDrawn.get(key)!
   }
 
-  const mayMark = (message: Element, id: string) => !tried || (messages().some(message => message.id === id && textOf(toRaw(message)) === tried!.get(id)) && isDrawnTried(message))
-
-  function mark(message: Element, { messageId, occurrence }: { messageId: string, occurrence: number }): HTMLElement | undefined {
-    if (!mayMark(message, messageId))
-      return undefined
-    const first = highlightMatch(message, pattern.value!, occurrence)
-    marks = [...message.querySelectorAll(HIGHLIGHT)]
-    return first
-  }
-
-  /** Marks the match again, without scrolling, when its text was rendered anew or got its colours. */
-  function markAgain(): void {
-    const message = elementOf(current.value?.messageId)
-    if (message && pattern.value && !(marks.length > 0 && marks.every(piece => message.contains(piece))) && mark(message, current.value!))
-      highlightedId = current.value!.messageId
-  }
-  const changes = new MutationObserver(markAgain)
-
-  function clearHighlight(): void {
-    clearTimeout(pending)
-    changes.disconnect()
-    removeHighlight(elementOf(highlightedId))
-    highlightedId = undefined
-  }
-
-  /** Messages around the match take their real heights only now, and would push it out of sight. */
-  async function keepInView(list: Element | null): Promise<void> {
-    const own = ++shownMatches
-    const touched = list && untilTouched(list)
-    for (let turn = 0; turn < SETTLING_TURNS; turn++) {
-      const [first] = marks
-      if (own !== shownMatches || touched?.aborted)
-        return
-      if (first?.isConnected)
-        scrollHighlightIntoView(first as HTMLElement)
-      await promiseTimeout(SETTLING_MS)
-    }
-  }
-
-  /** Marks the current match, in several attempts: a message far away is drawn only once the list has scrolled to it. */
-  function highlight(attempt = 0): void {
-    const target = current.value
-    clearTimeout(pending)
-    if (!target || !pattern.value || attempt >= ATTEMPTS)
-      return
-    if (attempt === 0 && target.messageId !== highlightedId)
-      clearHighlight()
-    // Scrolls again at each attempt, as messages that are drawn on the way move this one. While it is edited, it has no text.
-    if (attempt === 0 ? !elementOf(target.messageId)?.querySelector('.prose') : !findDrawnMessage(target.messageId))
-      approachMessage(target.messageId)
-    pending = setTimeout(() => {
-      const message = elementOf(target.messageId)
-      const marked = message && mark(message, target)
-      if (!marked)
-        return highlight(attempt + 1)
-      highlightedId = target.messageId
-      changes.observe(message, { childList: true, subtree: true })
-      revealHighlight(marked)
-      void nextTick(() => keepInView(marked.closest('.overflow-y-thin')))
-    }, RETRY_MS[attempt] ?? LATER_RETRY_MS)
-  }
+  const mayMark = (message: Element, id: string, retry: () => void) => !tried || (messages().some(message => message.id === id && textOf(toRaw(message)) === tried!.get(id)) && isDrawnTried(message, retry))
+  const { highlight, markAgain, clear } = useMatchMarks(current, pattern, mayMark)
 
   async function count(isNewSearch: boolean): Promise<void> {
     const number = ++counts
@@ -175,7 +107,7 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     matches.value = found
     currentIndex.value = kept >= 0 ? kept : currentIndex.value >= 0 && currentIndex.value < found.length ? currentIndex.value : found.length > 0 ? 0 : -1
     if (found.length === 0)
-      clearHighlight()
+      clear()
     else if (isNewSearch || kept < 0)
       highlight()
     else if (tried)
@@ -211,7 +143,6 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   watchDebounced(() => [options.regex && pattern.value, ...messages().map(({ content }) => content)], () => pattern.value && search(false), { debounce: 200, maxWait: 1000 })
   onScopeDispose(() => {
     isClosed = true
-    clearHighlight()
     texts.clear()
   })
 
