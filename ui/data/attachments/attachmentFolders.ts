@@ -4,6 +4,7 @@ import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { assertParent, foldersBelow } from '../folderTree.ts'
 import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '../schema/schema.ts'
 
 type NewFolder = typeof folders.$inferInsert
@@ -53,31 +54,14 @@ export function saveAttachmentsStudioFolder(folder: Omit<NewFolder, 'id'>): Prom
 export function collectSubfolderIds(ids: readonly string[]): Promise<Result<string[]>> {
   return Result.from(async () => {
     const rows = await getWorkspaceDb().select({ id: folders.id, folderParentId: folders.folderParentId }).from(folders)
-    const found = new Set(rows.filter(({ id }) => ids.includes(id)).map(({ id }) => id))
-    const byParent = Map.groupBy(rows, ({ folderParentId }) => folderParentId)
-    // `found` grows during the loop, so that it also reaches deeper folders.
-    for (const id of found)
-      byParent.get(id)?.forEach(child => found.add(child.id))
-    return [...found]
+    return [...foldersBelow(rows.filter(({ id }) => ids.includes(id)).map(({ id }) => id), rows)]
   })
-}
-
-async function checkMove(id: string, parentId: string): Promise<void> {
-  const parents = new Map((await fetchFolderRows()).map(row => [row.id, row.folderParentId]))
-  const visited = new Set([id])
-  for (let above: string | null = parentId; above !== null; above = parents.get(above)!) {
-    if (visited.has(above))
-      throw new Error('A folder cannot be moved into itself or one of its subfolders.')
-    if (!parents.has(above))
-      throw new Error('The destination folder no longer exists.')
-    visited.add(above)
-  }
 }
 
 export function updateAttachmentsStudioFolder(id: string, changes: Partial<Omit<NewFolder, 'id'>>): Promise<Result<AttachmentsStudioFolderRow>> {
   return Result.from(async () => {
     if (changes.folderParentId)
-      await checkMove(id, changes.folderParentId)
+      assertParent({ id, folderParentId: changes.folderParentId }, await fetchFolderRows())
     const [row] = await getWorkspaceDb().update(folders).set(changes).where(eq(folders.id, id)).returning()
     if (!row)
       throw new Error('Failed to update Context Studio folder')

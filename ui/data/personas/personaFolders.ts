@@ -5,6 +5,7 @@ import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID, DEFAULT_USER_PERSONA_ORPHANAGE_FOL
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { assertParent } from '../folderTree.ts'
 import { schemaPersonaFolders as folders, schemaPersonas as personas } from '../schema/schema.ts'
 
 /** One table holds the folders of both: personas that answer, and personas of the user. */
@@ -39,16 +40,7 @@ function validatePersonaFolderParent(folder: NewPersonaFolder): Promise<Result<v
     const scope = scopeOfFolder(folder)
     if (folder.id && stored.some(child => child.folderParentId === folder.id && scopeOfFolder(child) !== scope))
       throw new Error('A folder and its children must belong to the same Persona Studio.')
-    const seen = new Set(folder.id ? [folder.id] : [])
-    for (let above = folder.folderParentId; above;) {
-      if (seen.has(above))
-        throw new Error('A folder cannot be moved into itself or one of its subfolders.')
-      seen.add(above)
-      const parent = stored.find(({ id }) => id === above)
-      if (!parent || scopeOfFolder(parent) !== scope)
-        throw new Error('Choose a parent folder in the same Persona Studio.')
-      above = parent.folderParentId
-    }
+    assertParent(folder, stored.filter(other => scopeOfFolder(other) === scope), 'Choose a parent folder in the same Persona Studio.')
   })
 }
 

@@ -6,6 +6,7 @@ import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { assertParent, foldersBelow } from '../folderTree.ts'
 import { schemaPromptsLibraryFolders as folders, schemaPromptsLibraryPrompts as prompts } from '../schema/schema.ts'
 
 export type NewPromptFolder = typeof folders.$inferInsert
@@ -56,28 +57,12 @@ export function fetchPromptsLibraryFolders(): Promise<Result<PromptFolderNode[]>
   })
 }
 
-/** A folder cannot lie inside of itself, however deep; at the top it may always lie. */
-function validatePromptsFolderMove({ folderId, parentId }: { folderId?: string | null, parentId?: string | null }): Promise<Result<void>> {
-  return Result.from(async () => {
-    if (!parentId)
-      return
-    const parents = new Map((await getWorkspaceDb().select({ id: folders.id, parentId: folders.folderParentId }).from(folders)).map(row => [row.id, row.parentId]))
-    const seen = new Set(folderId ? [folderId] : [])
-    for (let above: string | null | undefined = parentId; above; above = parents.get(above)) {
-      if (seen.has(above))
-        throw new Error('A folder cannot be moved into itself or one of its subfolders.')
-      if (!parents.has(above))
-        throw new Error('The destination folder no longer exists.')
-      seen.add(above)
-    }
-  })
-}
-
 export function savePromptsLibraryFolder(folder: NewPromptFolder): Promise<Result<PromptsLibraryFolderRow>> {
   return Result.from(async () => {
     logInfo('savePromptsLibraryFolder...')
     const values = folderInsert.parse(folder) as NewPromptFolder
-    ;(await validatePromptsFolderMove({ folderId: values.id, parentId: values.folderParentId })).unwrap()
+    if (values.folderParentId)
+      assertParent(values, await fetchPromptFolderRows())
     const [row] = await getWorkspaceDb().insert(folders).values(values).returning()
     if (!row)
       throw new Error('Failed to save folder')
@@ -88,7 +73,8 @@ export function savePromptsLibraryFolder(folder: NewPromptFolder): Promise<Resul
 export function updatePromptsLibraryFolder(id: string, changes: Partial<NewPromptFolder>): Promise<Result<PromptsLibraryFolderRow>> {
   return Result.from(async () => {
     const values = folderUpdate.parse(changes) as Partial<NewPromptFolder>
-    ;(await validatePromptsFolderMove({ folderId: id, parentId: values.folderParentId })).unwrap()
+    if (values.folderParentId)
+      assertParent({ ...values, id }, await fetchPromptFolderRows())
     const [row] = await getWorkspaceDb().update(folders).set(values).where(eq(folders.id, id)).returning()
     if (!row)
       throw new Error('Failed to update folder')
@@ -99,12 +85,7 @@ export function updatePromptsLibraryFolder(id: string, changes: Partial<NewPromp
 /** Deletes the folder with all its prompts and subfolders. */
 export function deletePromptsLibraryFolder(id: string): Promise<Result<{ folderIds: string[], promptIds: string[] }>> {
   return Result.from(async () => {
-    const rows = await fetchPromptFolderRows()
-    const doomed = new Set([id])
-    // `doomed` grows during the loop, so that it also reaches deeper folders.
-    for (const above of doomed)
-      rows.filter(({ folderParentId }) => folderParentId === above).forEach(row => doomed.add(row.id))
-    const folderIds = [...doomed]
+    const folderIds = [...foldersBelow([id], await fetchPromptFolderRows())]
     const db = getWorkspaceDb()
     let promptIds: string[] = []
     // Deletes prompts and folders together or not at all.

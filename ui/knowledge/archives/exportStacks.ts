@@ -8,10 +8,10 @@ import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { tellDone, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
+import { foldersBelow } from '#ui/data/folderTree.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { choosePaths } from '#ui/kit/overlays/choosePaths.ts'
 import { fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStacks, fetchKnowledgeStacksByFolder, stillThere } from '../records/knowledgeStacks.ts'
-import { foldersBelow } from '../records/stackFolders.ts'
 import { listen } from '../sources/stackFiles.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
 
@@ -67,7 +67,7 @@ export async function exportFolder(folder: KnowledgeStackFolderRow): Promise<voi
 
 /** Names the stacks that were not exported: a user who deletes the folder afterwards would delete them, too. */
 export async function tellLeftOut({ id }: KnowledgeStackFolderRow): Promise<void> {
-  const below = foldersBelow(id, await fetchKnowledgeStackFolders())
+  const below = foldersBelow([id], await fetchKnowledgeStackFolders())
   const leftOut = (await fetchKnowledgeStacks()).filter(stack => below.has(stack.folderId ?? '') && (stack.folderId !== id || !isExportable(stack)))
   if (leftOut.length)
     useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.export.leftOut'), detail: formatList(leftOut.map(({ title }) => title)) })

@@ -6,6 +6,7 @@ import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { deleting } from '#ui/data/deleting.ts'
+import { assertParent, foldersBelow } from '#ui/data/folderTree.ts'
 import { schemaKnowledgeStackFolders as folders, schemaKnowledgeStacks as stacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { forgetClassicStore } from '../classic/forgetClassicStore.ts'
@@ -35,17 +36,8 @@ export async function insertKnowledgeStackFolder(folder: typeof folders.$inferIn
 
 export function updateKnowledgeStackFolder(id: string, changes: StackFolderChanges): Promise<Result<KnowledgeStackFolderRow>> {
   return Result.from(async () => {
-    if (changes.folderParentId) {
-      const parents = new Map((await fetchKnowledgeStackFolders()).map(folder => [folder.id, folder.folderParentId]))
-      const seen = new Set([id])
-      for (let above: string | null | undefined = changes.folderParentId; above; above = parents.get(above)) {
-        if (seen.has(above))
-          throw new Error('A folder cannot be moved into itself or one of its subfolders.')
-        if (!parents.has(above))
-          throw new Error(t('toolbox.studio.gone'))
-        seen.add(above)
-      }
-    }
+    if (changes.folderParentId)
+      assertParent({ ...changes, id }, await fetchKnowledgeStackFolders(), t('toolbox.studio.gone'))
     const [row] = await getWorkspaceDb().update(folders).set(changes).where(eq(folders.id, id)).returning()
     return stillThere(row)
   })
@@ -70,16 +62,6 @@ export function deleteKnowledgeStacksWithData(ids: string[]): Promise<Result<str
   })
 }
 
-/** A folder and all folders in it, at any depth. */
-export function foldersBelow(folderId: string, all: readonly Pick<KnowledgeStackFolderRow, 'id' | 'folderParentId'>[]): Set<string> {
-  const below = new Set([folderId])
-  for (let size = 0; size !== below.size;) {
-    size = below.size
-    all.filter(({ folderParentId }) => folderParentId && below.has(folderParentId)).forEach(({ id }) => below.add(id))
-  }
-  return below
-}
-
 /** With all folders and stacks below it. Archived stacks are not seen there, so they go on to "Misc". */
 export function deleteKnowledgeStackFolder(folderId: string): Promise<Result<KnowledgeStackFolderRow | null>> {
   return Result.from(async () => {
@@ -87,7 +69,7 @@ export function deleteKnowledgeStackFolder(folderId: string): Promise<Result<Kno
     const folder = all.find(({ id }) => id === folderId)
     if (!folder)
       return null
-    const below = foldersBelow(folderId, all)
+    const below = foldersBelow([folderId], all)
     const inside = await getWorkspaceDb().select().from(stacks).where(inArray(stacks.folderId, [...below]))
     if (folderId === DEFAULT_ORPHANAGE_FOLDER_ID && inside.some(hasClassicStore))
       throw new Error(t('knowledgeStack.migrate.folderNeeded'))

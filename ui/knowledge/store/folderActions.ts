@@ -4,7 +4,8 @@ import type { StackFolderChanges } from '../records/stackFolders.ts'
 import type { StacksState } from './stacksState.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { deleteKnowledgeStackFolder, foldersBelow, insertKnowledgeStackFolder, updateKnowledgeStackFolder } from '../records/stackFolders.ts'
+import { foldersBelow } from '#ui/data/folderTree.ts'
+import { deleteKnowledgeStackFolder, insertKnowledgeStackFolder, updateKnowledgeStackFolder } from '../records/stackFolders.ts'
 
 interface Surroundings {
   load: () => Promise<void>
@@ -37,7 +38,7 @@ export function createFolderActions({ knowledgeStacksById, folders, expandedKeys
   }, changes.isExpanded !== undefined)
 
   async function deleteFolder(id: string): Promise<Result<KnowledgeStackFolderRow | null>> {
-    const below = foldersBelow(id, folders.value)
+    const below = foldersBelow([id], folders.value)
     await endComposes([...knowledgeStacksById.value.values()].filter(({ folderId }) => folderId && below.has(folderId)).map(stack => stack.id))
     const deleted = await attempt(async () => (await deleteKnowledgeStackFolder(id)).unwrap())
     if (defaultFolderId.value === id)
