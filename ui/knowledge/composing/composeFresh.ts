@@ -3,7 +3,8 @@ import type { ItemComposeOptions } from './composeItem.ts'
 import type { StackRun } from './stackRun.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { askStore } from '../retrieval/askStore.ts'
-import { composeItem, deleteItemChunks, isResumable } from './composeItem.ts'
+import { isResumable } from '../sources/readItem.ts'
+import { composeItem, deleteItemChunks } from './composeItem.ts'
 import { addTimings } from './composeTimings.ts'
 
 /** What an earlier run stored stays until there is something to put in its place. */
@@ -14,7 +15,7 @@ export async function composeFresh(run: StackRun, item: ComposeItem, options: It
   if (lastCompletedPage)
     await askStore('deleteChunksByItemIdFromPage', { knowledgeStackId, itemId: item.id, pageNumber: lastCompletedPage + 1 })
   try {
-    const result = await composeItem(run, item, {
+    const itemTimings = await composeItem(run, item, {
       ...options,
       lastCompletedPage,
       onPageStored(page) {
@@ -22,7 +23,7 @@ export async function composeFresh(run: StackRun, item: ComposeItem, options: It
         options.onPageStored?.(page)
       },
     })
-    addTimings(timings, result.timings)
+    addTimings(timings, itemTimings)
     failures.recordSuccess()
   }
   catch (error) {

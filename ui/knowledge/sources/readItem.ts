@@ -25,6 +25,9 @@ export type ComposeItemType = keyof ItemData
 /** One source on its way into a stack. */
 export type ComposeItem = { [Type in ComposeItemType]: { id: string, type: Type, data: ItemData[Type], processingStatus: KnowledgeStackItemStatus } }[ComposeItemType]
 
+/** Only PDFs can be read from a later page on. */
+export const isResumable = ({ type, data }: ComposeItem): boolean => type === 'file' && /pdf$/i.test(data.type || data.name)
+
 async function decode(data: string | Uint8Array): Promise<string> {
   if (typeof data === 'string')
     return data
