@@ -52,10 +52,11 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   const latestUsage = shallowRef<AgentModeUsage | null>(split?.extras?.agentModeLatestUsage ?? null)
   /** For each session, the last reply that was written in it. A copy of the split has other replies, so it finds none here. */
   let lastReplies = split?.extras?.agentModeLastReplies ?? undefined
+  const hasHeardNothing = (id: string) => lastReplies?.[id] === ''
   /** The session was begun with choices that it cannot change. */
   let isOutdated = false
-  /** The last message that the session knows: the next prompt tells it all below. Null: it knows none. Undefined: it knows all. */
-  let heardUntil: string | null | undefined
+  /** The id of the last message that the session knows, 'nothing' or 'all'. The next prompt tells it the rest. */
+  let heardUntil = 'all'
   /** The session was open before this page was, and may lack what was chosen since. */
   let isFound = false
   /** The session's folder as it was asked for; the agent may write it in another way. */
@@ -157,7 +158,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     openFolder = workspacePath
     isFound = false
     isOutdated = false
-    heardUntil = lastReplies?.[info.id] === '' ? null : undefined
+    heardUntil = hasHeardNothing(info.id) ? 'nothing' : 'all'
     adopt(info)
     await remember(info.id)
     return info
@@ -184,7 +185,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     await close()
     latestUsage.value = null
     const info = await take(start, requestAgents('agents:createSession', start))
-    heardUntil = null
+    heardUntil = 'nothing'
     await keepLastReply(info.id, '')
     return info
   }
@@ -194,6 +195,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     const replies = lineage.filter(node => dataOfReply(node)?.agentId === start.agentId)
     const last = replies.at(-1)
     const own = sessionId.value
+    // `forget` leaves an empty list, so that no earlier session is gone back to.
     const isFresh = !own && lastReplies && Object.keys(lastReplies).length === 0
     if (isFresh)
       return create(start)
@@ -203,7 +205,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
       }
       catch (error) {
         // Some agents keep no session in which nothing was said.
-        if (isUnknown(error) && lastReplies?.[own] === '')
+        if (isUnknown(error) && hasHeardNothing(own))
           return create(start)
         isSessionLost.value = isUnknown(error)
         throw error
@@ -304,11 +306,11 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     forget: () => inTurn(forget),
     /** The next prompt loads the session anew, since it cannot change what was chosen for it. */
     outdate: () => void (isOutdated = true),
-    isNew: () => heardUntil === null,
+    isNew: () => heardUntil === 'nothing',
     /** What the session does not know of the messages above a prompt. */
-    findUnheard: (lineage: readonly MessageNode[]) => heardUntil === undefined ? [] : lineage.slice(lineage.findIndex(({ id }) => id === heardUntil) + 1),
+    findUnheard: (lineage: readonly MessageNode[]) => heardUntil === 'all' ? [] : lineage.slice(lineage.findIndex(({ id }) => id === heardUntil) + 1),
     /** A prompt has told the session all that it did not know. */
-    noteTold: () => void (heardUntil = undefined),
+    noteTold: () => void (heardUntil = 'all'),
     keepLastReply,
     lastReplyOf: (id: string) => lastReplies?.[id],
   }
