@@ -139,6 +139,26 @@ describe('logins of tool servers', () => {
     expect(await stateNow()).toMatchObject({ state: 'incomplete', hasVerifier: false })
   })
 
+  it('find the older kind, which only the address of the server tells', async () => {
+    const service: StandIn = await startStandIn((request, response) => {
+      const { address } = service
+      const { pathname, searchParams } = new URL(request.path, address)
+      switch (pathname) {
+        case '/v1/mcp': return sendJson(response, {}, request.headers.authorization === 'Bearer new' ? 200 : 401)
+        case '/.well-known/oauth-authorization-server': return sendJson(response, { issuer: address, authorization_endpoint: `${address}/v1/authorize`, token_endpoint: `${address}/v1/token`, registration_endpoint: `${address}/v1/register`, response_types_supported: ['code'], code_challenge_methods_supported: ['S256'] })
+        case '/v1/register': return sendJson(response, { ...request.body, client_id: 'x' }, 201)
+        case '/v1/authorize': return response.writeHead(302, { Location: `${searchParams.get('redirect_uri')}?code=c&state=${searchParams.get('state')}` }).end()
+        case '/v1/token': return sendJson(response, { access_token: 'new', token_type: 'Bearer' })
+        default: return sendJson(response, {}, 404)
+      }
+    })
+    const older = { transport: 'http', url: `${service.address}/v1/mcp` }
+    expect(await logins.authorize(older)).toMatchObject({ status: 200 })
+    expect((await visit(opened[0]!)).status).toBe(200)
+    expect((await logins.check(older)).body).toMatchObject({ state: 'authorized', verified: true })
+    await service.stop()
+  })
+
   it.each([
     ['are renewed once for all who need them', 'first', { state: 'authorized', verified: true }],
     ['end when the service does not renew them, without opening a browser', 'outdated', { state: 'unauthorized', verified: false }],

@@ -14,6 +14,8 @@ interface SearchServiceForm {
   nothing?: [status: number, body: object]
   wrongKey: [status: number, body: object]
   usedUp: [status: number, body: object]
+  /** A request that comes sooner after the one before is refused as well. */
+  pauseMs?: number
 }
 
 const bearer = ({ headers }: RecordedRequest) => headers.authorization?.toString().replace('Bearer ', '')
@@ -35,7 +37,7 @@ const forms = {
       return { query: form.get('format') === 'json' ? form.get('q') ?? '' : '', from: (Number(form.get('pageno') ?? 1) - 1) * 10, count: 10 }
     },
     mostAtOnce: 10,
-    results: found => ({ query: '', number_of_results: 0, results: found.map(({ title, url, text }) => ({ title, url, content: text, engine: 'wikipedia', score: 1, category: 'general' })), answers: [], suggestions: [], unresponsive_engines: [] }),
+    results: found => ({ query: '', number_of_results: 0, results: found.map(({ title, url, text }) => ({ title, url, content: text, engine: 'wikipedia', score: 1, category: 'general' })), answers: [], suggestions: [], unresponsive_engines: found.length > 0 ? [] : [['brave', 'Suspended: too many requests']] }),
     wrongKey: [403, {}],
     usedUp: [429, {}],
   },
@@ -72,6 +74,7 @@ const forms = {
     },
     mostAtOnce: 20,
     results: found => ({ type: 'search', query: {}, ...found.length > 0 && { web: { type: 'search', results: found.map(({ title, url, text }) => ({ type: 'search_result', title, url, description: text })) } } }),
+    pauseMs: 500,
     wrongKey: [422, { type: 'ErrorResponse', error: { code: 'SUBSCRIPTION_TOKEN_INVALID', detail: 'The provided subscription token is invalid.', status: 422 } }],
     usedUp: [429, { type: 'ErrorResponse', error: { code: 'QUOTA_LIMITED', detail: 'Request rate limit exceeded for plan.', status: 429 } }],
   },
@@ -96,13 +99,16 @@ const PAGES_IN_ALL = 40
  */
 export function startSearchService(name: SearchServiceName, { port }: { port?: number } = {}): Promise<StandIn> {
   const form: SearchServiceForm = forms[name]
+  let lastAt = -Infinity
   return startStandIn((request, response) => {
     const url = new URL(request.path, 'http://localhost')
     const key = form.keyOf(request, url.searchParams)
     const { query, from, count } = form.wantedBy(request, url)
     if (!key || key === 'wrong' || (name === 'searXng' && !query))
       return sendJson(response, form.wrongKey[1], form.wrongKey[0])
-    if (key === 'spent')
+    const isTooSoon = performance.now() - lastAt < (form.pauseMs ?? 0)
+    lastAt = performance.now()
+    if (key === 'spent' || isTooSoon)
       return sendJson(response, form.usedUp[1], form.usedUp[0])
     if (!query || count > form.mostAtOnce)
       return sendJson(response, { error: 'The request is not valid' }, 422)

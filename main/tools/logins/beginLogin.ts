@@ -3,7 +3,7 @@ import type { OAuthAnswer } from '#shared/channels/tools.ts'
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { LoginBasics } from './loginBasics.ts'
 import type { LoginContext, LoginRecords } from './loginRecords.ts'
-import { auth, extractWWWAuthenticateParams } from '@modelcontextprotocol/sdk/client/auth.js'
+import { auth, discoverAuthorizationServerMetadata, extractWWWAuthenticateParams } from '@modelcontextprotocol/sdk/client/auth.js'
 import { OAuthError } from '@modelcontextprotocol/sdk/server/auth/errors.js'
 import { describeError } from '#shared/tools/describeError.ts'
 import { isHttpServer } from '../connectServer.ts'
@@ -47,13 +47,14 @@ export async function beginLogin(basics: LoginBasics, config: McpServerConfig): 
     const response = await greet(endpoint, undefined, AbortSignal.timeout(times.begin))
     const asked = response.status === 401 ? extractWWWAuthenticateParams(response) : {}
     const resourceMetadataUrl = asked.resourceMetadataUrl ?? await findResourceMetadata(endpoint, promptFetch)
-    if (!resourceMetadataUrl)
+    // Older servers describe their login only at the root of their host.
+    if (!resourceMetadataUrl && !await discoverAuthorizationServerMetadata(new URL('/', endpoint), { fetchFn: promptFetch }).catch(() => undefined))
       return { status: 500, message: 'Failed to discover protected resource metadata (RFC9728). Server did not provide WWW-Authenticate resource_metadata and well-known discovery failed.' }
 
     records = recordsOf(secrets, endpoint)
     running.delete(endpoint)
     await records.remove(...ALL_RECORDS)
-    await records.set('ctx', { resourceMetadataUrl: resourceMetadataUrl.href, scope: asked.scope } satisfies LoginContext)
+    await records.set('ctx', { resourceMetadataUrl: resourceMetadataUrl?.href, scope: asked.scope } satisfies LoginContext)
     await markPending(records)
     const provider = createLoginProvider(basics, config, { scope: asked.scope || config.auth?.scope })
     const result = await auth(provider, { serverUrl: endpoint, resourceMetadataUrl, scope: asked.scope, fetchFn: promptFetch })

@@ -1,7 +1,7 @@
 import { logWarn } from '#ui/core/log/log.ts'
 
 /** What services answer to too many texts. With "physical batch", a server means one text that is too long. */
-const TOO_MANY = /^(?!.*physical batch).*(?:\bbatch|too many (?:inputs|texts|items)|number of (?:inputs|texts|items)|array too long)/is
+const TOO_MANY = /^(?!.*physical batch).*(?:\bbatch|too many (?:inputs|texts|items)|number of (?:inputs|texts|items)|array too long|tokens per request)/is
 
 /** How many texts a model takes at once, for models that have refused more. */
 const limits = new Map<string, number>()

@@ -49,9 +49,9 @@ export function generateStructuredQuery(request: StructuredSynthesisRequest): Pr
 
     logDebug('Generating structured knowledge stack query using %o', modelInfo.id)
     const isExplicit = synthesizeType === 'explicit'
-    const history = isExplicit ? await synthesisHistory(request) : []
+    const question = `${isExplicit ? synthesizePrompt : ''}\n${await buildStructuredQueryPrompt()}\n\nUser query: "${originalQuery}"`
     const call = await prepareModelCall({
-      messages: [...history, { role: 'user', content: `${isExplicit ? synthesizePrompt : ''}\n${await buildStructuredQueryPrompt()}\n\nUser query: "${originalQuery}"` }],
+      messages: isExplicit ? await synthesisHistory(request, question) : [{ role: 'user', content: question }],
       modelInfo: { ...modelInfo, thinkingConfig: { thinkingEffort: 'no-thinking' } },
     })
     const clock = startResponseClock()

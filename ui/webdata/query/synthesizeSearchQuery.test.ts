@@ -29,7 +29,7 @@ async function addModel(providerId: 'openaiCompatible' | 'openRouter', answer: o
   added.unwrap()
   await registry.ensureInferenceProvidersReady()
   const provider = registry.availableLanguageModelInferenceProviders.find(({ name }) => name === 'Judge')!
-  const ask = (synthesizeType: 'explicit' | 'implicit') => synthesizeSearchQuery({ originalQuery: 'What do they eat?', synthesizeType, conversationId: 'c', chatSplitId: 's', lineageMessageNodes, modelInfo: { id: 'm', providerId: provider.id } as never })
+  const ask = (synthesizeType: 'explicit' | 'implicit', nodes = lineageMessageNodes) => synthesizeSearchQuery({ originalQuery: 'What do they eat?', synthesizeType, conversationId: 'c', chatSplitId: 's', lineageMessageNodes: nodes, modelInfo: { id: 'm', providerId: provider.id } as never })
   const requests = () => server.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body)
   return { ask, requests }
 }
@@ -39,6 +39,16 @@ it('takes the query from the judgement, which needs the conversation only for a 
   expect(await ask('explicit')).toEqual({ searchQuery: 'quokka diet', structuredQueryResult: judged })
   await ask('implicit')
   expect(requests().map(({ messages }) => messages.length)).toEqual([3, 1])
+})
+
+it('lets user and model take turns, also after a tool and a prompt without a reply', async () => {
+  const { ask, requests } = await addModel('openaiCompatible', { ...judged, synthesizedQuery: '' })
+  const [question, reply, prompt] = lineageMessageNodes as [MessageNode, MessageNode, MessageNode]
+  const lookup = { type: 'tool-call', toolCallId: '1', toolName: 'atlas', input: { animal: 'quokka' }, output: 'Rottnest' } as const
+  await ask('explicit', [question, { ...reply, content: [lookup, ...reply.content as []] }, node('4', 'user', 'How big are they?'), prompt])
+  const asked = requests().map(({ messages }) => messages as { role: string, content: string }[])
+  expect(asked.map(messages => messages.map(({ role }) => role))).toEqual([['user', 'assistant', 'user'], ['user', 'assistant', 'user']])
+  expect(asked[0]![1]!.content).toMatch(/quokka.*Rottnest.*On an island\.$/s)
 })
 
 it('falls back to a plain query without a usable judgement', async () => {

@@ -19,8 +19,7 @@ export function useSynthesizedQueryGenerator(conversationId: string, chatSplitId
     const abortSignal = AbortSignal.any([timeout.signal, ...signal ? [signal] : []])
     return Result.from(async () => {
       logDebug('Generating synthesized RTD query using %o', modelInfo.id)
-      const history = await synthesisHistory(request)
-      const messages = [...history, { role: 'user' as const, content: `${synthesizePrompt}\nUser request: ${originalQuery}` }]
+      const messages = await synthesisHistory(request, `${synthesizePrompt}\nUser request: ${originalQuery}`)
       const answer = await untilAborted(streamOneOffMessage({ messages, modelInfo, abortSignal, takesPart: true }), abortSignal)
       return answer.unwrap().message.replace(/\s*\n\s*/g, ' ').trim()
     }).finally(() => clearTimeout(timer))

@@ -1,5 +1,7 @@
+import type { BraveSearchRequest } from '#shared/channels/webdata.ts'
 import type { FoundPage, SearchService } from './searchService.ts'
 import { promiseTimeout } from '@vueuse/core'
+import { createOrder } from '#shared/createOrder.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { askDesktop } from '../askDesktop.ts'
@@ -9,8 +11,31 @@ import { listOf, normaliseRTDResults } from './searchService.ts'
 
 const PAGE_SIZE = 20
 const MAX_PAGES = 10
-/** The service takes one request a second. */
+/** Some plans take one request a second. */
 const PAUSE_MS = 1100
+
+const inTurn = createOrder()
+/** Whether the service has refused a request as too soon. Most plans take many at once. */
+let takesTurns = false
+
+async function ask(request: BraveSearchRequest, signal: AbortSignal): Promise<unknown> {
+  const send = () => askDesktop('rtd:braveSearch', request, signal)
+  if (!takesTurns) {
+    try {
+      return await send()
+    }
+    catch (error) {
+      if (!(error as Error).message.includes('API error: 429'))
+        throw error
+      takesTurns = true
+    }
+  }
+  return untilAborted(inTurn(async () => {
+    signal.throwIfAborted()
+    await promiseTimeout(PAUSE_MS)
+    return send()
+  }), signal)
+}
 
 export const searchBrave: SearchService = async (query, { maxResults, braveApiParams }, signal = new AbortController().signal) => {
   const { apiKey, options } = await findCredentials('brave-api')
@@ -24,7 +49,7 @@ export const searchBrave: SearchService = async (query, { maxResults, braveApiPa
   for (let page = 0; page < pageCount; page++) {
     if (page > 0)
       await untilAborted(promiseTimeout(PAUSE_MS), signal)
-    const answer = await askDesktop('rtd:braveSearch', { fullQuery: query, apiKey, count: pageSize, offset: page, resultFilter }, signal).catch((error: Error) => {
+    const answer = await ask({ fullQuery: query, apiKey, count: pageSize, offset: page, resultFilter }, signal).catch((error: Error) => {
       signal.throwIfAborted()
       // The desktop process speaks English only. Behind the status stands what the service says.
       const status = /Brave API error: (.+)/s.exec(error.message)?.[1]

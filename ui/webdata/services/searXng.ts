@@ -1,5 +1,6 @@
 import type { SearchService } from './searchService.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { resultCount } from '../searchInfo.ts'
 import { findCredentials } from './credentials.ts'
@@ -18,8 +19,10 @@ export const searchSearXng: SearchService = async (query, { searXngParams = {}, 
   const extraParams = tryParseJson(searXngParams.extraParams || stored.extraParams) ?? {}
   const texts = Object.entries(extraParams).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
   const count = resultCount(maxResults)
+  /** Engines that gave no answer, each with its reason. */
+  const silentEngines = new Set<string>()
   const found = await collectPagedResults(Math.ceil(count / PAGE_SIZE), async (page) => {
-    const { results } = await requestJson<{ results?: unknown }>({
+    const { results, unresponsive_engines: silent } = await requestJson<{ results?: unknown, unresponsive_engines?: unknown }>({
       service: 'SearXNG',
       address: `${endpoint}/search`,
       body: new URLSearchParams({ q: query, format: 'json', ...engines && { engines }, ...Object.fromEntries(texts), pageno: String(page + 1), results: String(PAGE_SIZE) }),
@@ -28,7 +31,10 @@ export const searchSearXng: SearchService = async (query, { searXngParams = {}, 
       // Without further settings, SearXNG answers only browsers.
       throw error.status === 403 ? new Error(t('rtd.errors.searXngRefused'), { cause: error }) : error
     })
+    listOf(silent).forEach(engine => silentEngines.add(Object.values(engine).join(': ')))
     return listOf(results).map(({ title, url, content }) => ({ title, url, snippet: content }))
   })
+  if (found.length === 0 && silentEngines.size > 0)
+    throw new Error(t('noted', { text: t('rtd.noSources'), note: formatList([...silentEngines]) }))
   return normaliseRTDResults(found, count)
 }

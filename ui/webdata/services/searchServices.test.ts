@@ -77,6 +77,13 @@ describe('every search service', () => {
       expect(asked.some(request => request.includes(part)), `${part} in ${asked}`).toBe(true)
   })
 
+  // Comes before the quotas that are used up: after these, Brave gets one request after the other in any case.
+  it('waits its turn where Brave takes one request a second', async () => {
+    const { search } = await openService('brave')
+    const found = await Promise.all(['a', 'b', 'c'].map(query => search(query, { maxResults: 1 })))
+    expect(found.map(([source]) => source?.title)).toEqual(['Page 1 on a', 'Page 1 on b', 'Page 1 on c'])
+  })
+
   it.each<[SearchServiceName, string, string]>([
     ['tavily', 'missing or invalid API key', 'exceeds your plan'],
     ['exa', 'Invalid API key', 'exceeded your credits'],
@@ -113,6 +120,11 @@ describe('every search service', () => {
   it('says what SearXNG lacks when it refuses programs', async () => {
     const { search } = await openService('searXng')
     await expect(search('')).rejects.toThrow('settings.yml')
+  })
+
+  it('tells a web without results from search engines that refuse SearXNG', async () => {
+    const { search } = await openService('searXng')
+    await expect(search('nothing', { maxResults: 20 })).rejects.toThrow('No sources available (brave: Suspended: too many requests)')
   })
 
   it('tells a service that is not there from one that refuses', async () => {
