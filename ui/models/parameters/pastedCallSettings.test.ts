@@ -4,6 +4,7 @@ import { readPastedCallSettings } from './pastedCallSettings.ts'
 it.each([
   ['not JSON', 'Invalid JSON in clipboard'],
   ['5', 'Invalid JSON in clipboard'],
+  ['{"temperature":0.6,"top_p":0.95}', 'No model params in clipboard'],
   ['{"modelParams":5}', 'Invalid model params'],
   ['{"modelParams":{},"thinkingConfig":"deep"}', 'Invalid thinking config'],
 ])('refuses %s', (text, message) => {

@@ -12,6 +12,9 @@ export function readPastedCallSettings(text: string): Outcome<ModelCallSettings>
   const pasted = tryParseJson(text)
   if (typeof pasted !== 'object' || pasted === null)
     return Result.err(new Error('Invalid JSON in clipboard'))
+  const names = Object.keys(pasted)
+  if (names.length > 0 && !names.some(name => Object.hasOwn(PARTS, name)))
+    return Result.err(new Error('No model params in clipboard'))
   const settings = pasted as Record<keyof typeof PARTS, unknown>
   for (const [key, name] of Object.entries(PARTS)) {
     const part = settings[key as keyof typeof PARTS] ?? undefined

@@ -37,7 +37,7 @@ async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars =
 
 /** Starts the servers of the chosen toolsets and offers their functions. Whatever fails there, the prompt goes out. */
 export async function collectToolsets(context: MiddlewareContext): Promise<MiddlewareContext> {
-  const { extraContext: { toolsContext, streamingNode }, signal } = context
+  const { extraContext: { toolsContext, streamingNode, splitLanguageModelInfoMetadata }, signal } = context
   if (!toolsContext?.toolsetsInfo?.toolsetIds.length) {
     endSessionOfRequest(context)
     return context
@@ -83,14 +83,15 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     const tools: Record<string, Tool> = {}
     const failed = new Set<string>()
     for (const { name, description, wireId, source, offered } of nameFunctions(offers, Object.keys(toolsContext.tools ?? {}))) {
-      const { inputSchema, wrapped } = wrapToolInputSchema(offered)
+      const { inputSchema, wrapped } = wrapToolInputSchema(offered, splitLanguageModelInfoMetadata?.modelInfo?.id)
       tools[name] = dynamicTool({
         description,
         inputSchema: jsonSchema(inputSchema as never),
         execute: async (input, { abortSignal }) => {
           const used: UsedTool = { name, toolId: source.tool.toolId, toolsetId: source.toolset.id, toolsetName: source.toolset.name, callTimestamp: Date.now() }
           featuresUsed.push(used)
-          const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] : input) as Record<string, unknown>
+          // Models repeat earlier calls of the chat, which another one may have made without the wrapping.
+          const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] ?? input : input) as Record<string, unknown>
           const call = { toolId: wireId, functionName: offered.name, sessionId, args, toolConfig: source.serverConfig }
           const listAgain = () => listMcpTools(serverConfigs, sessionId, abortSignal, { keepsOthers: true })
           // The server may have died in the call before; listing starts it anew.

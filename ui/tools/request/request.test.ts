@@ -87,6 +87,14 @@ describe('an answer', () => {
   })
 })
 
+it('wraps names of arguments that only Claude refuses, and what refers to them', () => {
+  const schema = (root: string) => ({ type: 'object', properties: { $top: { type: 'integer' }, not: { $ref: `${root}/properties/$top` }, all: { type: 'array', items: { $ref: root } }, page: { $ref: '#/$defs/page' } } })
+  const $defs = { page: { type: 'integer' } }
+  const inputSchema = { ...schema('#'), $defs }
+  expect(wrapToolInputSchema({ inputSchema }, 'gpt-5').wrapped).toBe(false)
+  expect(wrapToolInputSchema({ inputSchema }, 'anthropic/claude-sonnet-4.5').inputSchema).toMatchObject({ $defs, properties: { input: schema('#/properties/input') } })
+})
+
 it('wraps a schema that vendors refuse, and leaves any other as it is', () => {
   const plain = { type: 'object', properties: {} }
   expect(wrapToolInputSchema({ inputSchema: plain })).toEqual({ inputSchema: plain, wrapped: false })

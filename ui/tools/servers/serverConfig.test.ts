@@ -4,6 +4,7 @@ import { combineToolArgs, toServerConfig } from './serverConfig.ts'
 it.each([
   [['--root', '{folder}', '{port}'], { folder: '/data' }, ' -v ,, --fast', { combinedArgs: ['--root', '/data', '-v', '--fast'], missingKeys: ['port'] }],
   [['{}'], {}, '', { combinedArgs: [], missingKeys: ['{}'] }],
+  [['--info', '{"id":"a","of":{"b":1}}', '{"id":"a"}', '{folder of "Notes"}'], {}, null, { combinedArgs: ['--info', '{"id":"a","of":{"b":1}}', '{"id":"a"}'], missingKeys: ['folder of "Notes"'] }],
   // A variable of the environment is not missing: its value comes from elsewhere.
   [['{VORN_KEY}'], {}, null, { combinedArgs: ['{VORN_KEY}'], missingKeys: [] }],
 ])('fills %j with %j and adds "%s"', (args, values, customArgs, expected) => {

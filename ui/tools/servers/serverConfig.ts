@@ -9,11 +9,11 @@ export const isHttpTool = (config?: McpServerConfig | null): boolean => config?.
 
 export const buildHttpServerConfig = ({ toolId, config: { url, headers, auth } }: ToolServer): NamedServerConfig => ({ toolId, transport: 'http', url, headers, auth })
 
-/** The name of the placeholder, if the whole argument is one, such as "{name}". */
-export const parseToolArgPlaceholder = (argument: string): string | undefined => /^\{([^{}]+)\}$/.exec(argument)?.[1]?.trim() || undefined
+/** The name of the placeholder, if the whole argument is one, such as "{name}". What begins with `{"` is JSON. */
+export const parseToolArgPlaceholder = (argument: string): string | undefined => /^\{((?!\s*")[^{}]+)\}$/.exec(argument)?.[1]?.trim() || undefined
 
 /** References to environment variables look like placeholders but have their own values. */
-const isPlaceholder = (argument: string) => argument.startsWith('{') && argument.endsWith('}') && !/^\{VORN_\w+\}$/.test(argument)
+const isPlaceholder = (argument: string) => /^\{(?!\s*")/.test(argument) && argument.endsWith('}') && !/^\{VORN_\w+\}$/.test(argument)
 
 /** Puts the user's values into a command's arguments. Arguments without a value are left out and reported. */
 export function combineToolArgs(values: Record<string, string> | null | undefined, args: readonly string[] | null | undefined, customArgs: string | null | undefined): { combinedArgs: string[], missingKeys: string[] } {

@@ -6,6 +6,7 @@ import { DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID }
 import { useToolsStore } from '../library/toolsStore.ts'
 import { oauthStates } from '../servers/toolLogins.ts'
 import { useToolDraft } from './tools/toolDraft.ts'
+import { useToolEditor } from './tools/toolEditor.ts'
 import { useToolsetDraft } from './toolsets/toolsetDraft.ts'
 
 let scope = effectScope()
@@ -54,6 +55,15 @@ describe('a tool that is written', () => {
     expect(draft.isDirty.value).toBe(false)
     expect(store.toolsets.map(({ name }) => name)).toEqual(['My files!'])
   })
+})
+
+it('stores a placeholder together with its value where an older import has another editor\'s', async () => {
+  const store = useToolsStore()
+  const [tool] = (await store.saveCustomTool([{ toolId: 'a', name: 'a', config: { command: 'node', args: [`\${input:key}`] } }])).unwrap()
+  const editor = scope.run(() => useToolEditor({ tool, folderId: DEFAULT_TOOL_ORPHANAGE_FOLDER_ID }))!
+  expect(editor.isDirty.value).toBe(false)
+  editor.setParameters({ args: { key: 'k-1' } })
+  expect((await editor.save())?.config.args).toEqual(['{key}'])
 })
 
 it('offers to log out of a server that asked for a login by itself, and then to log in again', async () => {

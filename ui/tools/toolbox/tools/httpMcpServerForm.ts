@@ -1,6 +1,7 @@
 import type { McpServerAuth, McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import { computed, reactive } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
+import { isWebAddress } from '#ui/core/texts/webAddresses.ts'
 import { isHttpTool } from '../../servers/serverConfig.ts'
 
 type HttpAuthType = 'oauth-dynamic' | 'oauth' | 'bearer' | 'none'
@@ -19,7 +20,9 @@ export function useHttpMcpServerForm() {
   })
 
   function buildAuth(): McpServerAuth | undefined {
-    const { authType, bearerToken, oauthConfig } = state
+    const { authType, oauthConfig } = state
+    // Web pages show the token with this word before it.
+    const bearerToken = state.bearerToken.trim().replace(/^Bearer\s+/i, '')
     switch (authType) {
       case 'bearer': return bearerToken ? { type: 'bearer', token: bearerToken } : undefined
       case 'oauth-dynamic': return { type: 'oauth', mode: authType, dcrTokenEndpointAuthMethod: oauthConfig.dcrTokenEndpointAuthMethod, ...(oauthConfig.scope && { scope: oauthConfig.scope }) }
@@ -71,7 +74,7 @@ export function useHttpMcpServerForm() {
     state,
     buildConfig,
     configJson: computed(() => JSON.stringify(buildConfig.value, null, 2)),
-    isValid: computed(() => URL.canParse(state.url.trim()) && (state.authType !== 'bearer' || state.bearerToken.trim() !== '')),
+    isValid: computed(() => isWebAddress(state.url) && (state.authType !== 'bearer' || state.bearerToken.trim() !== '')),
     parseConfig,
     reset: () => void Object.assign(state, { url: '', authType: 'none', bearerToken: '', oauthConfig: noOauth(), headers: [] }),
     addHeader: () => void state.headers.push({ key: '', value: '' }),

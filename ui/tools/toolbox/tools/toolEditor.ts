@@ -46,9 +46,11 @@ export function useToolEditor({ tool, folderId }: { tool?: ToolRow, folderId: st
     isDirty: computed(() => draft.isDirty.value || written.value !== undefined),
     /** The stored tool; nothing when not all of it could be saved, which the user has been told. */
     async save(): Promise<ToolRow | undefined> {
+      // The form reads `${input:key}` of an older import as a placeholder: a value for it counts only once the tool is stored so.
+      const isReadAnew = written.value !== undefined && JSON.stringify(draft.preview.value.config) !== JSON.stringify(tool?.config)
       if (!await saveParameters())
         return undefined
-      return draft.isDirty.value || !tool ? await draft.save() : tool
+      return draft.isDirty.value || isReadAnew || !tool ? await draft.save() : tool
     },
   }
 }

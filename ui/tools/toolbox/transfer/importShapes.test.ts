@@ -22,6 +22,11 @@ it('puts arguments back in order that were stored as a map', () => {
   expect(extractAllTools({ fs: { command: 'node', args: { 10: 'k', 1: 'b', 0: 'a' } } })[0]?.config?.args).toEqual(['a', 'b', 'k'])
 })
 
+it('lets the user fill in what another editor would ask for', () => {
+  const config = { command: 'npx', args: ['--key', `\${input:apiKey}`, `--mode=\${input:mode}`], env: { API_KEY: `\${input:apiKey}`, LANG: 'de' } }
+  expect(extractAllTools({ servers: { fs: config } })[0]?.config).toEqual({ command: 'npx', args: ['--key', '{apiKey}', `--mode=\${input:mode}`], env: { API_KEY: '', LANG: 'de' } })
+})
+
 it('reads a part that was cut out of a larger file, and says what is wrong with half of one', () => {
   expect(extractAllTools(parsePasted('"fs": {"command": "node", "args": []},\n'))).toMatchObject([{ toolId: 'fs' }])
   expect(() => parsePasted('{"mcpServers": {"fs": {')).toThrow(SyntaxError)

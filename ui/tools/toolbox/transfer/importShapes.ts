@@ -20,13 +20,16 @@ type Json = Record<string, unknown>
 const textOf = (value: unknown): string | undefined => typeof value === 'string' && value ? value : undefined
 export const readIcon = (value: unknown): ColorIcon | undefined => isRecord(value) && textOf(value.name) ? value as ColorIcon : undefined
 
+/** Stands for a value that another editor asks the user for. */
+const ASKED_FOR = /^\$\{input:([^{}"]+)\}$/
+
 /** Some programs store lists as maps from "0" on. */
 function readArguments(args: unknown): string[] | undefined {
   if (args === undefined || args === null)
     return []
   const isNumbered = isRecord(args) && Object.keys(args).every(key => /^\d+$/.test(key))
   const list = isNumbered ? Object.entries(args).sort(([a], [b]) => Number(a) - Number(b)).map(([, value]) => value) : args
-  return Array.isArray(list) && list.every(item => typeof item === 'string') ? [...list] : undefined
+  return Array.isArray(list) && list.every(item => typeof item === 'string') ? list.map(item => item.replace(ASKED_FOR, '{$1}')) : undefined
 }
 
 function readServerConfig(value: unknown): McpServerConfig | undefined {
@@ -45,8 +48,10 @@ function readServerConfig(value: unknown): McpServerConfig | undefined {
   const args = readArguments(value.args)
   if (!textOf(value.command) || !args || !(value.env === undefined || value.env === null || isRecord(value.env)))
     return undefined
-  // Variables without a value are left out: they must not keep out the other servers of the file.
-  const env = value.env && Object.fromEntries(Object.entries(value.env).filter(([, text]) => text !== null && typeof text !== 'object')) as Record<string, string>
+  // Variables without a value are left out: they must not keep out the other servers of the file. Blank ones are asked for.
+  const env = value.env && Object.fromEntries(Object.entries(value.env)
+    .filter(([, text]) => text !== null && typeof text !== 'object')
+    .map(([name, text]) => [name, ASKED_FOR.test(String(text)) ? '' : text])) as Record<string, string>
   return { ...value, ...(value.args !== undefined && { args }), ...(env && { env }) }
 }
 

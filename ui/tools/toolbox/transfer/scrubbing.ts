@@ -1,6 +1,7 @@
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { ToolConfigRow } from '#ui/data/schema/schema.ts'
 import { copyRecord } from '#ui/core/json.ts'
+import { parseToolArgPlaceholder } from '../../servers/serverConfig.ts'
 
 /** What custom arguments become when an export leaves them out. */
 export const SCRUBBED = '[SCRUBBED]'
@@ -33,7 +34,7 @@ export type Secrets = Partial<Pick<ToolConfigRow, 'env' | 'customArgs'>> & { arg
 type Decide = (kind: ScrubKind, name: string, value: string) => boolean
 
 const AUTH_SECRETS = ['token', 'clientSecret']
-const isPlaceholder = (value: string) => /^\{[^{}]+\}$/.test(value)
+const isPlaceholder = (value: string) => parseToolArgPlaceholder(value) !== undefined
 
 /** `--api-key=…`, `API_KEY=…`, `Authorization: …`: the name with its sign, and the value. */
 const NAMED_ARGUMENT = /^([\w.-]+(?:=|:(?!\/\/)\s*))(\S.*)$/s

@@ -218,6 +218,7 @@ describe('keys without a name of their own', () => {
   it.each<[string, Record<string, unknown>, string[]]>([
     ['behind an option', { command: 'npx', args: ['-y', 'keyboard-mcp', '--api-key', 'short', '--folder', '/home'] }, ['--api-key']],
     ['within an argument', { command: 'npx', args: ['--token=short', '--header', 'Authorization: Bearer x', '--dsn', 'postgres://me:pw@db/x', '{secret}'] }, ['--token', 'Authorization', '--dsn']],
+    ['within JSON', { command: 'npx', args: ['--client-info', `{"client_id":"me","client_secret":"${key}"}`] }, ['--client-info']],
     ['in an address', { transport: 'http', url: `https://me:pw@tools.example/mcp/${key}/x?appid=${key}&units=metric&q={query}` }, ['username:password', key, 'appid']],
     ['in a value with a harmless name', { command: 'npx', args: [], env: { MODEL: 'claude-3-5-sonnet-20241022', SERVICE: `sk-${key}` } }, ['SERVICE']],
   ])('are found %s, stay behind, and the tool is still known as the same', async (_, config, chosen) => {
