@@ -1,7 +1,7 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { GenerateTextOnceRequest } from '#ui/models/oneShot/generateTextOnce.ts'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
@@ -21,7 +21,8 @@ const tasks = new Set<string>()
 /** Tasks whose model is not there. */
 const gone = new Set<string>()
 vi.mock('#ui/models/squad/modelSquadStore.ts', () => ({ useModelSquadStore: () => ({ findModelSquadAssignmentWithValidation: async (task: string) => ({ assignment: tasks.has(task) ? { modelInfo: { id: 'm', providerId: 'p' } } : undefined, hadInvalidAssignment: gone.has(task) }) }) }))
-vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ loadLanguageModels: async () => {}, ensureInferenceProvidersReady: async () => {}, findModelAndProvider: () => ({ model: { metadata: { purpose: { vision: true } } } }) }) }))
+const purpose = { vision: true, thinking: false }
+vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({ useLanguageModelsRegistryStore: () => ({ loadLanguageModels: async () => {}, ensureInferenceProvidersReady: async () => {}, findModelAndProvider: () => ({ model: { metadata: { purpose } } }) }) }))
 let answer: (request: GenerateTextOnceRequest) => Promise<string>
 vi.mock('#ui/models/oneShot/generateTextOnce.ts', () => ({ generateTextOnce: (request: GenerateTextOnceRequest) => answer(request) }))
 
@@ -61,6 +62,19 @@ describe('attachments are described by a model', () => {
     expect((await find('scan')).extras?.processingErrorMessage).toMatch(/^No readable text/)
     expect((await find('picture')).extras?.processingErrorMessage).toMatch(/^Vision analysis did not return/)
     expect(asked[1]).toMatchObject({ systemPrompt: 'Return strict JSON only.', temperature: 0.2, maxOutputTokens: 800, userImageDataUrls: ['data:image/png;base64,iVBORw0KGgo='] })
+  })
+
+  it('which may think as long as it wants', async () => {
+    tasks.add('attachmentsDocumentMetadataProcessing')
+    Object.assign(purpose, { thinking: true })
+    onTestFinished(() => void Object.assign(purpose, { thinking: false }))
+    let limit: number | undefined = 0
+    answer = async ({ maxOutputTokens }) => {
+      limit = maxOutputTokens
+      return good
+    }
+    expect(await processAttachmentMetadataBatch([await add('a')])).toMatchObject({ processedCount: 1 })
+    expect(limit).toBeUndefined()
   })
 
   it('which waits while the workspace is locked', async () => {

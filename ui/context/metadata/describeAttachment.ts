@@ -6,6 +6,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { generateTextOnce } from '#ui/models/oneShot/generateTextOnce.ts'
 import { buildDocumentAnalysisPrompt, buildImageAnalysisPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { readAttachmentText } from '../reading/readAttachmentText.ts'
 import { toDataUrl, toModelPicture } from '../request/modelPictures.ts'
 import { deriveDocumentMetadata, deriveYouTubeMetadata, isReadableText, mergeModelAndDerivedMetadata, readYouTubeAttachmentFacts, sizeOf } from './derivedMetadata.ts'
@@ -35,13 +36,16 @@ export function buildDocumentExcerpt({ rawContent, maxChars = MAX_EXCERPT }: { r
 interface Description { attachment: AttachmentRow, slug: string, maxTags: number, signal: AbortSignal, ask: Pick<GenerateTextOnceRequest, 'modelInfo'> }
 
 function askModel({ ask, signal }: Description, userMessage: string, userImageDataUrls?: string[]): Promise<string> {
+  const { id: modelId, providerId } = ask.modelInfo
+  const { model } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId, providerId })
   return generateTextOnce({
     ...ask,
     systemPrompt: 'Return strict JSON only.',
     userMessage,
     userImageDataUrls,
     temperature: 0.2,
-    maxOutputTokens: 800,
+    // Thoughts count, too, and nobody knows how long they get.
+    maxOutputTokens: model?.metadata.purpose?.thinking ? undefined : 800,
     takesPart: true,
     abortSignal: signal,
     timeoutMs: TIME_LIMIT_MS,

@@ -30,6 +30,14 @@ describe('what an endpoint says of its own retrieval', () => {
     expect(sources.map(({ id, title, url }) => [id, title, url])).toEqual([['a', 'A', 'https://a.example'], ['vorn-stack-source-2', 'Vorn Stack source 2', ''], ['s', 's', '']])
     expect(toResponseSources({ providerMetadata: { vorn: { chunks: [], citations: [{}] } } })).toEqual([])
   })
+
+  it('may be bare addresses, which get the names of their sites', () => {
+    const url = 'https://www.a.example/b?c=1'
+    expect(toResponseSources({ providerMetadata: { vorn: { citations: [url, 'https://b.example'] } } })).toEqual([
+      { sourceType: 'url', id: url, url, title: url, siteName: 'a.example' },
+      { sourceType: 'url', id: 'https://b.example', url: 'https://b.example', title: 'https://b.example', siteName: 'b.example' },
+    ])
+  })
 })
 
 it.each([

@@ -2,6 +2,7 @@ import type { MetadataExtractor } from '@ai-sdk/openai-compatible'
 import type { JSONObject, JSONValue } from '@ai-sdk/provider'
 import type { ResponseSource } from '../call/streamingMessageUpdate.ts'
 import { isRecord } from '#shared/isRecord.ts'
+import { domainFromURL } from '#ui/core/texts/webAddresses.ts'
 
 type Item = Record<string, unknown>
 
@@ -102,12 +103,18 @@ export function readRetrievalMetadata({ providerMetadata }: { providerMetadata?:
   return isRecord(own) ? own : undefined
 }
 
+const isAddress = (value: unknown) => typeof value === 'string' && value.startsWith('http')
+
 /** What an endpoint cites, as sources of the message. Knowledge-stack answers show their chunks instead. */
 export function toResponseSources(response: { providerMetadata?: Item }): ResponseSource[] {
   const metadata = readRetrievalMetadata(response)
   if (!metadata || isRecord(metadata.knowledgeStackChunks) || Array.isArray(metadata.chunks))
     return []
-  return listOf(metadata.citations).map((item, index) => ({
+  const { citations } = metadata
+  // Endpoints that search the web cite bare addresses.
+  if (Array.isArray(citations) && isAddress(citations[0]))
+    return citations.map(toText).map(url => ({ sourceType: 'url', id: url, url, title: url, siteName: domainFromURL(url) ?? url }))
+  return listOf(citations).map((item, index) => ({
     sourceType: 'url',
     id: firstText(item.chunkId, item.id, item.sourceId) || `vorn-stack-source-${index + 1}`,
     url: addressOf(item),

@@ -35,6 +35,7 @@ describe('chat requests to LM Studio', () => {
     ['tools need the compatible endpoint', { tools: [{}] }, '/v1/chat/completions', { model: 'big-7b', tools: [{}] }],
     ['pictures too', { messages: [{ content: [{ type: 'image_url' }] }] }, '/v1/chat/completions', { model: 'big-7b', messages: [{ content: [{ type: 'image_url' }] }] }],
     ['and what the native one would refuse', { stop: 'x' }, '/v1/chat/completions', { model: 'big-7b', stop: 'x' }],
+    ['as it does a high temperature', { temperature: 1.2 }, '/v1/chat/completions', { model: 'big-7b', temperature: 1.2 }],
   ])('%s', async (_, body, path, sentBody) => {
     const { post, sent } = connect('{}')
     await post({ model: 'Big Model', ...body })

@@ -33,10 +33,11 @@ const hasImage = ({ content }: JsonRecord) => Array.isArray(content) && content.
 
 const NATIVE_FIELDS = ['model', 'messages', 'stream', 'stream_options', 'max_tokens', 'max_completion_tokens', 'temperature', 'top_p', 'reasoning_effort']
 
-/** The native endpoint takes neither our tools nor pictures, and refuses a request with any field that it does not know. */
+/** The native endpoint takes neither our tools nor pictures, and refuses a request with a high temperature or with any field that it does not know. */
 function needsCompatibleEndpoint({ tools, tool_choice, messages, ...body }: JsonRecord, headers: Headers) {
   return hasExtraParameters(headers)
     || Object.keys(body).some(field => !NATIVE_FIELDS.includes(field))
+    || Number(body.temperature) > 1
     || (Array.isArray(tools) && tools.length > 0)
     || (Array.isArray(messages) && messages.filter(isJsonRecord).some(hasImage))
 }

@@ -28,15 +28,34 @@ function toUserMessage({ userMessage, userImageDataUrls = [] }: GenerateTextOnce
   return { role: 'user', content: images.length > 0 ? [{ type: 'text', text: userMessage }, ...images] : userMessage }
 }
 
-async function run(request: GenerateTextOnceRequest, abortSignal: AbortSignal): Promise<string> {
-  const { modelInfo, systemPrompt, temperature, maxOutputTokens, onTextChunk, takesPart } = request
-  const end = await lastReportOf([{ role: 'system', content: systemPrompt }, toUserMessage(request)], {
-    modelInfo: { ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, temperature, maxOutputTokens } },
-    abortSignal,
+/** Models that think need room for it before they answer. */
+export const LEAST_FOR_THINKING = 8192
+
+/** Models of which nothing said that they think, until their thoughts filled a lower limit. */
+const foundThinking = new Set<string>()
+
+async function run(request: GenerateTextOnceRequest, signal: AbortSignal): Promise<string> {
+  const { modelInfo, systemPrompt, temperature, maxOutputTokens, abortSignal, onTextChunk, takesPart } = request
+  const ask = (limit?: number) => untilAborted(lastReportOf([{ role: 'system', content: systemPrompt }, toUserMessage(request)], {
+    modelInfo: { ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, temperature, maxOutputTokens: limit } },
+    abortSignal: signal,
     tools: {},
     onGenerate: ({ parts }) => onTextChunk?.(getMessageContentText(parts)),
-  })
-  return textAtEnd(end, takesPart)
+  }), signal)
+
+  const model = `${modelInfo.providerId}::${modelInfo.id}`
+  const limit = maxOutputTokens && foundThinking.has(model) ? Math.max(maxOutputTokens, LEAST_FOR_THINKING) : maxOutputTokens
+  const first = await ask(limit)
+  const { finishReason, parts } = first
+  const isFullOfThoughts = finishReason === 'length' && parts[0]?.type !== 'text' && !(takesPart && getMessageContentText(parts))
+  if (!isFullOfThoughts || !limit || limit >= LEAST_FOR_THINKING)
+    return textAtEnd(first, takesPart)
+  // Some servers refuse the higher limit, and slow ones run out of time: the first reply counts then.
+  const second = await ask(LEAST_FOR_THINKING).catch(() => abortSignal?.throwIfAborted())
+  if (!second || second.error)
+    return textAtEnd(first, takesPart)
+  foundThinking.add(model)
+  return textAtEnd(second, takesPart)
 }
 
 /** Asks a model one question outside of any chat. Throws what went wrong; ends with the signal or when the time is over. */
@@ -48,7 +67,7 @@ export async function generateTextOnce(request: GenerateTextOnceRequest): Promis
   const timer = timeoutMs > 0 ? setTimeout(() => timeout.abort(new Error(timeoutErrorMessage)), timeoutMs) : undefined
   const signal = AbortSignal.any([timeout.signal, ...abortSignal ? [abortSignal] : []])
   try {
-    return await untilAborted(run(request, signal), signal)
+    return await run(request, signal)
   }
   finally {
     clearTimeout(timer)

@@ -2,6 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
+import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { extractJsonFromModelText } from './extractJson.ts'
 import { generateTextOnce } from './generateTextOnce.ts'
 import { formatModelAccessErrorMessage, formatModelErrorMessage, isTransientModelError } from './modelErrorMessages.ts'
@@ -26,6 +27,27 @@ it('asks one question with its own parameters, and ends with the time or the cal
   await expect(ask('m-slow', { timeoutMs: 50, timeoutErrorMessage: 'Too slow' })).rejects.toThrow('Too slow')
   await expect(ask('m-ok', { abortSignal: AbortSignal.abort(new Error('Stopped')) })).rejects.toThrow('Stopped')
   await expect(ask('m-error')).rejects.toThrow(/run out of memory/)
+})
+
+it.each([
+  ['and remembers that', 'm-thinks', 'A cat', [800, 8192, 8192]],
+  ['unless its server refuses that', 'm-small', 'The reply was cut off', [800, 8192, 800, 8192]],
+])('gives a model more room whose thoughts fill the limit, %s', async (_, id, expected, limits) => {
+  setActivePinia(createPinia())
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  const server = await startStandIn(({ body: { model, max_tokens: limit } }, response) => {
+    const [content, finish_reason] = limit < 8192 ? ['', 'length'] : ['A cat', 'stop']
+    return limit >= 8192 && model === 'm-small'
+      ? sendJson(response, { error: { message: 'max_tokens is too large' } }, 400)
+      : sendJson(response, { id: '1', choices: [{ index: 0, message: { content, reasoning_content: 'Hm' }, finish_reason }] })
+  })
+  onTestFinished(() => server.stop())
+  provider = createTestModelProvider({ address: server.address, models: { [id]: { streaming: false } } })
+  for (let question = 0; question < 2; question++) {
+    const answer = generateTextOnce({ modelInfo: { id, providerId: 'record' }, systemPrompt: '', userMessage: 'What is it?', maxOutputTokens: 800 })
+    expect(await answer.catch(({ message }: Error) => message)).toContain(expected)
+  }
+  expect(server.requests.map(({ body }) => body.max_tokens)).toEqual(limits)
 })
 
 describe('answers that should be JSON', () => {

@@ -90,13 +90,16 @@ describe('a provider made of its record', () => {
     expect(server.requests.map(({ body }) => body.reasoning)).toEqual([{ effort: 'low', summary: 'auto' }, { effort: 'low' }, { effort: 'low' }])
   })
 
-  it('completes the address that Azure shows', async () => {
+  it.each([
+    'https://my.openai.azure.com/',
+    'https://my.openai.azure.com/openai/deployments/gpt-4o/chat/completions?api-version=2025-01-01-preview',
+  ])('asks Azure for all models at the address that it shows: %s', async (baseURL) => {
     const request = vi.fn(async (_: string) => new Response('{}', { status: 400 }))
     vi.stubGlobal('fetch', request)
-    const azure = (await buildLanguageModelProvider(record({ providerId: 'azure', credentials: { apiKey: 'k' }, extras: { baseURL: 'https://my.openai.azure.com/' } }))).unwrap()
+    const azure = (await buildLanguageModelProvider(record({ providerId: 'azure', credentials: { apiKey: 'k' }, extras: { baseURL } }))).unwrap()
     await expect(generateText({ model: azure.metadata.coreLanguageModel('a'), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
     vi.unstubAllGlobals()
-    expect(request.mock.calls[0]![0]).toContain('https://my.openai.azure.com/openai/v1/chat/completions')
+    expect(request.mock.calls[0]![0]).toBe('https://my.openai.azure.com/openai/v1/chat/completions?api-version=v1')
   })
 
   it.each([

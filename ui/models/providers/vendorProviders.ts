@@ -5,6 +5,7 @@ import { withResponsesWhereAsked } from './azureInterfaces.ts'
 import { isZivuCliProxyProvider } from './providerKinds.ts'
 import { splitInferenceEndpoint, withoutOpenAIPath } from './splitInferenceEndpoint.ts'
 import { createVendorFetch } from './vendorFetch.ts'
+import { withoutRefusedFields } from './withoutRefusedFields.ts'
 import { withoutRefusedSummary } from './withoutRefusedSummary.ts'
 
 /** For interfaces of a vendor that the client library does not know: where they are, and the headers that open them. */
@@ -133,12 +134,13 @@ function withoutPictureFormat(fetchFn: typeof fetch): typeof fetch {
 async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): Promise<VendorProvider> {
   const { createAzure } = await import('@ai-sdk/azure')
   const apiVersion = textOf(extras.apiVersion)
-  const address = textOf(extras.baseURL) ?? baseURL
-  // The vendor's own pages show the address without its path.
-  const isBare = /^https:\/\/[^/]+\.azure\.com\/?$/i.test(address ?? '')
-  const settings = { baseURL: isBare ? withPath(address!, '/openai') : address, resourceName: textOf(extras.resourceName), apiKey, headers, fetch: withoutPictureFormat(fetch) }
   // Dated versions know models only as deployments, and the responses interface has none of them.
   const isDated = /^\d{4}-/.test(apiVersion ?? '')
+  const given = textOf(extras.baseURL) ?? baseURL
+  // The vendor's own pages show the address with the path of a single model, or without any.
+  const address = isDated ? given : given?.replace(/(?<=\.azure\.com\/openai)\/(?:deployments|responses).*/i, '')
+  const isBare = /^https:\/\/[^/]+\.azure\.com\/?$/i.test(address ?? '')
+  const settings = { baseURL: isBare ? withPath(address!, '/openai') : address, resourceName: textOf(extras.resourceName), apiKey, headers, fetch: withoutPictureFormat(fetch) }
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })
   const current = isDated ? createAzure(settings) : chat
   const asked = new Set<string>()
@@ -180,7 +182,7 @@ const vendors: Record<VendorId, (connection: Connection) => Promise<VendorProvid
   },
   // Only videos, which the media studio asks for itself.
   fal: async connection => ({ direct: directAccess(connection, 'https://queue.fal.run', apiKey => ({ Authorization: `Key ${apiKey}` })) }),
-  openaiCompatible: connection => openAICompatible(connection),
+  openaiCompatible: connection => openAICompatible({ ...connection, fetch: withoutRefusedFields(connection.fetch) }),
   lmStudio,
   ollamaRemote: ollama,
   vornLocal: ollama,

@@ -2,7 +2,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { onScopeDispose, reactive, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { readingAll } from '#ui/models/call/modelParams.ts'
-import { generateTextOnce } from '#ui/models/oneShot/generateTextOnce.ts'
+import { generateTextOnce, LEAST_FOR_THINKING } from '#ui/models/oneShot/generateTextOnce.ts'
 import { formatModelErrorMessage } from '#ui/models/oneShot/modelErrorMessages.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { looksLikeRefusal } from './toolReplies.ts'
@@ -17,8 +17,6 @@ export interface ToolRequest<Outcome> {
   read: (reply: string) => Outcome | undefined
 }
 
-/** Models that think need room for it before they answer. */
-const LEAST_FOR_THINKING = 8192
 const LONGEST_QUOTE = 300
 
 /** One AI tool: asks a model, shows its reply while it grows, and keeps what was made of it until the tool runs again. */
