@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest'
+import { answerByEnter } from './answerByEnter.ts'
 import { makeHome, startProgram } from './startProgram.ts'
 
 it('ranks models by the weights that one sets, and keeps these under a name', async () => {
@@ -61,7 +62,7 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   await page.keyboard.press('Delete')
   await page.getByRole('dialog', { name: 'Delete Preset' }).waitFor()
   await expect.poll(() => page.getByRole('menu').count()).toBe(0)
-  await page.keyboard.press('Enter')
+  await answerByEnter(page)
   await page.getByText('Strengths preset deleted.', { exact: true }).waitFor()
   await expect.poll(hasFocus).toBe(true)
 

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { answerByEnter } from './answerByEnter.ts'
 import { openWorkspace } from './storedWorkspace.ts'
 
 it('reads replies aloud and never loses the keyboard, whatever is edited, deleted or opened', async () => {
@@ -37,7 +38,7 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
   await keyboard.press('Escape')
   await expect.poll(focused).toBe(`${lastId} Copy to Clipboard (Markdown)`)
   await last.getByRole('button', { name: /^Delete Message/ }).press('Enter')
-  await page.getByRole('button', { name: 'Delete', exact: true }).press('Enter')
+  await answerByEnter(page)
   await page.locator(`[id="${lastId}"]`).waitFor({ state: 'detached' })
   await expect.poll(focused).toMatch(/^message-\S+ Copy to Clipboard/)
 

@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module'
 import { expect, it } from 'vitest'
+import { answerByEnter } from './answerByEnter.ts'
 import { openWorkspace } from './storedWorkspace.ts'
 
 const everything = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')
@@ -17,7 +18,7 @@ it('takes pasted servers, tries them by keyboard alone, and lends them to every 
   await page.evaluate(text => navigator.clipboard.writeText(text), JSON.stringify(servers))
   await page.keyboard.press('Control+V')
   await page.getByText(`samples: ${process.execPath} ${everything} stdio REGION=eu`).waitFor()
-  await page.keyboard.press('Enter')
+  await answerByEnter(page)
   await page.getByText('2 Tools imported successfully and corresponding toolsets auto-created.').first().waitFor()
 
   // The folder that is open is selected, too, but does not keep its tools from being dragged elsewhere.

@@ -7,12 +7,9 @@ import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { isOverlayOpen } from '#ui/core/page/attention.ts'
+import { useReadingTime } from '#ui/kit/overlays/useReadingTime.ts'
 import { useAgentModeStore } from '../session/useAgentModeStore.ts'
 import { permissionKeys } from './permissionRequest.ts'
-
-/** An earlier key or click was meant for something else: the user cannot have read the request yet. */
-const READING_TIME = 500
-const STEP = 100
 
 /** Requests that the user has answered in words: the next Enter does not allow them, also after a look at another conversation. */
 const answeredInWords = reactive(new WeakSet<ACPPermissionRequest>())
@@ -22,18 +19,7 @@ export function usePermissionKeys(splitId: string, request: () => ACPPermissionR
   const prompt = useSplitPrompt(splitId)
   const agent = useAgentModeStore(splitId)
   const isActive = (keys: PermissionChoice['keys']) => prompt.value.trim() === '' && selectedAttachments(splitId).length === 0 && (keys === 'ShiftEscape' || !answeredInWords.has(request()!))
-  let shownFor = 0
-  const hasBeenShown = () => shownFor >= READING_TIME
-  // While the page stands still, it draws nothing and keys wait: however long that takes, it counts as one step.
-  watch(request, (_, before, onCleanup) => {
-    shownFor = 0
-    const counting = setInterval(() => {
-      shownFor += STEP
-      if (hasBeenShown())
-        clearInterval(counting)
-    }, STEP)
-    onCleanup(() => clearInterval(counting))
-  }, { immediate: true })
+  const hasBeenShown = useReadingTime(request)
   watch(() => agent.queuedPrompts.length, (now, before) => {
     const shown = request()
     if (shown && now > before && hasBeenShown())
