@@ -8,7 +8,7 @@ export type Joint = ' ' | ' OR '
 export const longestWords = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
 
 /** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. Among the signs lies the Hebrew hyphen, which parts words. */
-export const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&&[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]]/gv, '')
+const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&&[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]]/gv, '')
 
 /** People type "m2", "14C" and "10^5" for "m²", "¹⁴C" and "10⁵", which the index takes for other words. */
 const raiseDigits = (term: string): string => term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
@@ -22,8 +22,13 @@ export const toWordQueries = (text: string): string[] => longestWords(termsIn(te
 
 export const toTextQuery = (text: string, joint: Joint = ' '): string => (joint === ' ' ? termsIn(text).map(quote) : toWordQueries(text)).join(joint)
 
-/** The index takes a whole sentence of these scripts for one word, and a Korean word with an ending for another word. */
-const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
+/** The index takes a whole sentence of these scripts for one word, and a Korean word with an ending for another word. The signs are those of Japanese that belong to no script. */
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー\uFF70\uFF9E\uFF9F\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]+/u
+const UNSPACED_RUNS = new RegExp(UNSPACED, 'gu')
+
+/** What the index gets of a text. Blanks part these scripts from the names and numbers in them, which it then finds. */
+export const toIndexText = (text: string): string => withoutVowelSigns(text).replace(UNSPACED_RUNS, ' $& ')
+
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 export const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
 

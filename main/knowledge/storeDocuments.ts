@@ -3,7 +3,7 @@ import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackCh
 import { v7 as newId } from 'uuid'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
 import { statementsOf } from '../storage/keptStatements.ts'
-import { withoutVowelSigns } from './questionWords.ts'
+import { toIndexText } from './questionWords.ts'
 import { inTransaction } from './storeFile.ts'
 
 /** SQLite would take a NUL for the end of a text. */
@@ -62,7 +62,7 @@ export function insertChunks(db: DatabaseSync, stackId: string, documentId: stri
         JSON.stringify(chunk.metadata ?? {}),
         chunk.scrubbedChunk ? withoutNul(chunk.scrubbedChunk) : null,
       )
-      textRow.run(lastInsertRowid, withoutVowelSigns(text), id, documentId, stackId)
+      textRow.run(lastInsertRowid, toIndexText(text), id, documentId, stackId)
       if (chunk.vector)
         vectorRow.run(BigInt(lastInsertRowid), chunk.vector, id, stackId)
     }

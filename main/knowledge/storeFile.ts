@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from '@photostructure/sqlite-vec'
 import { renameSyncPatiently } from '../shell/system/files.ts'
-import { withoutVowelSigns } from './questionWords.ts'
+import { toIndexText } from './questionWords.ts'
 
 const LOCKED_MS = 5000
 const NO_DIMENSIONS = 'Vector dimensions are required to initialize sqlite-vec database'
@@ -63,7 +63,7 @@ function numberRows(vectorDimensions: number) {
   DROP TABLE knowledgeStackVectors;
   ${schema(vectorDimensions)}
   INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId)
-    SELECT chunk.rowid, withoutVowelSigns(chunkText), chunk.id, documentId, knowledgeStackId
+    SELECT chunk.rowid, toIndexText(chunkText), chunk.id, documentId, knowledgeStackId
     FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId;
   INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId)
     SELECT chunk.rowid, embedding, chunk.id, knowledgeStackId
@@ -111,6 +111,10 @@ function settleDimensions(db: DatabaseSync, requested: unknown, log: ThreadLog):
   return wanted
 }
 
+/** Marks stores whose index has all texts as `toIndexText` makes them. It is no new `user_version`, by which older versions of the program would take the store for a foreign one. */
+export const markNewIndex = (db: DatabaseSync): void => db.exec(`INSERT OR REPLACE INTO knowledgeStackMeta (key, value) VALUES ('indexText', 'parted')`)
+export const hasNewIndex = (db: DatabaseSync): boolean => Boolean(db.prepare(`SELECT 1 FROM knowledgeStackMeta WHERE key = 'indexText'`).get())
+
 /** Does all of the work or none. Within another transaction, the work belongs to that one. */
 export function inTransaction<T>(db: DatabaseSync, work: () => T): T {
   if (db.isTransaction)
@@ -154,10 +158,11 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
       inTransaction(db, () => {
         db.exec(schema(dimensions))
         if (!isNew) {
-          db.function('withoutVowelSigns', text => withoutVowelSigns(String(text)))
+          db.function('toIndexText', text => toIndexText(String(text)))
           db.exec(numberRows(dimensions))
         }
         db.exec(`PRAGMA user_version = ${NUMBERED_ROWS}`)
+        markNewIndex(db)
       })
     }
     try {

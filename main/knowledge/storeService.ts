@@ -13,6 +13,7 @@ import { forgetDeleted } from '../storage/forgetDeleted.ts'
 import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { deleteChunks, deleteDocuments, findDocument, findDocumentsOfItems, forgetPaths, getChunk, getDocument, insertChunks, insertVectors, listDocuments, listItemsOfFolder, listVectors, replaceDocument, updateDocument, updateItemIds, updateStackId, upsertDocument } from './storeDocuments.ts'
 import { copyStore, inTransaction, openStore, removeStore } from './storeFile.ts'
+import { renewIndex } from './storeIndex.ts'
 import { searchStore } from './storeSearch.ts'
 import { getChunkStats, getPiiAnalytics, getStackAnalytics, listChunks, listDocumentsOfChunks, listStitchableFiles, listStitchableItems } from './storeViews.ts'
 
@@ -66,9 +67,19 @@ function assertPlain(path: string): void {
 
 export function createService({ settings, log }: ThreadSurroundings<StoreSettings>): ThreadService<StoreFunctions> {
   const folders = knowledgeFolders(settings.userDataPath)
-  const stores = createConnectionPool(path => openStore(path, log))
+  const stores = createConnectionPool(openForUse)
   const workspaces = new Map<string, string>()
   const openPaths = new Set<string>()
+
+  /** A store of an older version gets its new index while it is in use. */
+  function openForUse(path: string): DatabaseSync {
+    const db = openStore(path, log)
+    if (settings.writesStores) {
+      renewIndex(db, () => db.isOpen && stores.get(path) === db)
+        .catch(error => log.warn(`The index of ${path} could not be written anew:`, error))
+    }
+    return db
+  }
 
   /** Deletes stores that were unfinished when the program ended. */
   function removeUnfinished(): void {

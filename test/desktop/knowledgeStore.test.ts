@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from '@photostructure/sqlite-vec'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 
 let knowledge: Knowledge
@@ -68,8 +68,10 @@ describe('search', () => {
     ['서울', ['a-2']],
     ['フェリーはどこですか', ['a-1']],
     ['เรือ', []],
+    ['QX300', ['a-3']],
+    ['6379', ['a-3']],
   ])('finds "%s" inside a sentence without blanks', async (query, expected) => {
-    await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['ＪＲのフェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다', [-1, 0]]])
+    await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['ＪＲのフェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다', [-1, 0]], ['サーバーQX300と6379番', [0, -1]]])
     expect(await find('keyword', query)).toEqual(expected)
   })
 
@@ -281,6 +283,18 @@ describe('the file of a store', () => {
     expect([await forget(), existsSync(storagePath)]).toEqual([{ success: true }, true])
     await ask('restored', 'DELETE FROM knowledgeStacks')
     expect([await forget(), existsSync(storagePath)]).toEqual([{ success: true }, false])
+  })
+
+  it('gets a new index where an older version has taken whole sentences for words', async () => {
+    await compose(knowledge, 'a', Array.from({ length: 150 }, (_, page) => [`新型QX${page}は来月`, [1, page]]))
+    await knowledge.stop()
+    const db = new DatabaseSync(fileOf())
+    db.exec(`UPDATE knowledgeStackChunksFts SET chunkText = replace(chunkText, ' ', ''); DELETE FROM knowledgeStackMeta WHERE key = 'indexText'`)
+    db.close()
+    knowledge = openKnowledge({ userDataPath: knowledge.userDataPath })
+    store = knowledge.store
+    expect(await find('keyword', 'QX149')).toEqual([])
+    await vi.waitFor(async () => expect(await find('keyword', 'QX149')).toEqual(['a-149']), { timeout: 10_000 })
   })
 
   it('may come from another program, whose rows have numbers of their own', async () => {

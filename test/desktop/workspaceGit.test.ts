@@ -464,10 +464,15 @@ it('runs nothing that a repository\'s author wants run, and does not work for ev
 })
 
 it('lists the files that the ignore rules leave over', async () => {
-  const folder = createTestRepository({ '.gitignore': 'build/\n', '.vornignore': '*.log', 'build/out.js': '', '.vorn/worktrees/calm-fox/b.ts': '', 'src/a.log': '', 'src/deep/b.ts': '' })
+  const folder = createTestRepository({ '.gitignore': 'build/\n', '.vornignore': '*.log', 'build/out.js': '', '.vorn/worktrees/calm-fox/b.ts': '', 'src/a.log': '', 'src/deep/b.ts': '', 'app/.gitignore': 'lib/\n!build/', 'app/build/c.ts': '', 'app/web/lib/d.js': '', 'app/web/build/e.ts': '' })
   symlinkSync('/etc', join(folder.path, 'link'))
-  const list = async (maxFiles?: number) => (await ask('workspaceFiles:listFiles', { workspacePath: folder.path, maxFiles }))
-  expect((await list()).map(({ relativePath, isDirectory }) => relativePath + (isDirectory ? '/' : '')).sort()).toEqual(['.gitignore', '.vornignore', 'src/', 'src/deep/', 'src/deep/b.ts'])
+  const list = async (maxFiles?: number, path = '') => (await ask('workspaceFiles:listFiles', { workspacePath: join(folder.path, path), maxFiles })).map(({ relativePath, isDirectory }) => relativePath + (isDirectory ? '/' : ''))
+  const all = await list()
+  expect(all.toSorted()).toEqual(['.gitignore', '.vornignore', 'app/', 'app/.gitignore', 'app/build/', 'app/build/c.ts', 'app/web/', 'app/web/build/', 'app/web/build/e.ts', 'src/', 'src/deep/', 'src/deep/b.ts'])
+  // What lies deep comes last: it is the first to be missing from a full list.
+  const depths = all.map(path => path.split('/').filter(Boolean).length)
+  expect(depths).toEqual(depths.toSorted())
+  expect(await list(undefined, 'app/web')).toEqual(['build/', 'build/e.ts'])
   expect(await list(0)).toHaveLength(1)
   await expect(ask('workspaceFiles:listFiles', { workspacePath: 'relative' })).rejects.toThrow('Workspace path must be absolute')
 })

@@ -111,6 +111,23 @@ it('keeps branches: a resent reply, an edited prompt, and the choice between the
   expect(world.chatRequests().at(-1).messages.map(({ content }: { content: string }) => content)).toEqual(['A', 'You said: A', 'C'])
 })
 
+it('goes on from the former reply after a new one that has not said a word', async () => {
+  const { split } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'A' })
+  await world.untilIdle(split)
+  const prompt = split.tree.messageTree!.children[0]!
+  const spies = [vi.spyOn(console, 'error').mockImplementation(() => {}), vi.spyOn(useAppToast(), 'add').mockImplementation(() => {})] as const
+  onTestFinished(() => spies.forEach(spy => spy.mockRestore()))
+  const collect = vi.fn((context: MiddlewareContext) => Promise.resolve(context)).mockRejectedValueOnce(new Error('The files are gone'))
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'files', order: 1, collect }] }))
+  expect(await useEditedBranches(split).resendMessage(prompt)).toBe(false)
+  expect(spies[1].mock.calls).toMatchObject([[{ severity: 'error', detail: 'The files are gone' }]])
+  await split.submitAndSync({ prompt: 'B' })
+  await world.untilIdle(split)
+  expect(prompt.children).toHaveLength(2)
+  expect(world.chatRequests().at(-1).messages.map(({ content }: { content: string }) => content)).toEqual(['A', 'You said: A', 'B'])
+})
+
 it('keeps what had arrived when it is stopped, and takes the next prompt', async () => {
   const { split, splitId } = await world.openNewChat('m-slow')
   await split.submitAndSync({ prompt: 'Count' })

@@ -10,12 +10,14 @@ import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
+import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { findChosenModel } from '../split/findChosenModel.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { followedChild } from '../tree/messageNode.ts'
 import { editDraftKey, editedContent } from './editedContent.ts'
-import { reportContinueError, reportSendError } from './reportSendError.ts'
+import { reasonOfEnd } from './replyOutcome.ts'
+import { reportContinueError, reportSendError, SEND_ERROR_LIFE_MS } from './reportSendError.ts'
 
 export interface Edit { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }
 
@@ -23,6 +25,12 @@ export interface Continuation { messageInAction?: MessageNode, turnstileLifecycl
 export interface EditedPrompt { userMessageId: string, assistantMessageId: string }
 
 const failure = (message: string) => Result.err(new Error(message))
+
+/** Whether a reply gives its model nothing to go on from: thoughts are not sent back. */
+function isWordless({ attachments, content }: MessageNode) {
+  return !attachments?.length
+    && adaptStoredMessageContent(content).every(part => part.type === 'reasoning' || (part.type === 'text' && !part.text.trim()))
+}
 
 /** New replies to what is already written, and edits that begin a branch of their own. */
 export function useEditedBranches(split: SplitSending & { personas: PersonaAnswers }) {
@@ -37,13 +45,29 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
   /** The persona that has answered a prompt answers it again. */
   const findWriterOfAnswer = (prompt: MessageNode) => split.personas.findWriter(followedChild(prompt, tree.activeLineagePath))
 
+  /** Goes back from a new reply without a word to the former one: the next prompt would follow on nothing. Answers the reply that is out of sight then. */
+  function leaveWordless(promptId: string, former: MessageNode | undefined): MessageNode | undefined {
+    const prompt = tree.findNodeInTree(promptId)
+    const reply = prompt && followedChild(prompt, tree.activeLineagePath)
+    const kept = prompt?.children.find(({ id }) => id === former?.id)
+    if (!reply || reply.extras?.isStreaming || !isWordless(reply) || !kept || isWordless(kept))
+      return undefined
+    tree.setActiveLineagePathIndexForNode(promptId, prompt.children.indexOf(kept))
+    return reply
+  }
+
   async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
+    const former = followedChild(userMessage, tree.activeLineagePath)
     const writer = await findWriterOfAnswer(userMessage)
     const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
     const answer = collected.isOk
       ? await replies.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
       : collected
-    if (answer.isErr)
+    // A turnstile looks itself at what its step has left.
+    const left = lifecycle ? undefined : leaveWordless(userMessage.id, former)
+    if (left && left.extras?.status !== 'aborted')
+      reportSendError(left.extras?.errorMessage || reasonOfEnd(left.extras ?? {}), SEND_ERROR_LIFE_MS)
+    else if (!left && answer.isErr)
       reportSendError(answer.error)
     return answer.isOk
   }
