@@ -168,7 +168,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
         return
       if (packed.count === 0)
         throw new Error(text('messages.nothingToDownload'))
-      downloadBlobAsFile(packed.archive, `context-${new Date().toISOString().slice(0, 10)}.zip`)
+      downloadBlobAsFile(packed.archive, `context-${new Date().toLocaleDateString('sv')}.zip`)
       const skipped = items.length - packed.count
       const detail = formatSentences([text('messages.downloaded', {}, packed.count), skipped > 0 && text('messages.skipped', { count: skipped })])
       toast.add({ severity: skipped > 0 ? 'warn' : 'success', summary: text('messages.downloadReady'), detail, life: 3200 })

@@ -13,7 +13,7 @@ import { archiveStorage } from './archiveStorage.ts'
 
 /** All workspaces as one archive, offered as a download. Answers the files that could not be read and are missing. */
 export function exportAllData({ without, signal }: { without?: string[], signal?: AbortSignal } = {}): Promise<Result<string[]>> {
-  return Result.from(() => archiveStorage().pack({ fileName: `${VORN_BACKUP_FILE_NAME}_${new Date().toISOString().slice(0, 10)}.zip`, without, signal }))
+  return Result.from(() => archiveStorage().pack({ fileName: `${VORN_BACKUP_FILE_NAME}_${new Date().toLocaleDateString('sv')}.zip`, without, signal }))
 }
 
 /** A backup that lies unpacked and tested beside the data. */
