@@ -3,6 +3,9 @@ import { useEventListener } from '@vueuse/core'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 
+/** A second Enter within this time still means the palette that the first one has closed, and sends no prompt. */
+const SECOND_PRESS_MS = 500
+
 interface PaletteKeysOptions { palette: ReturnType<typeof useCommandPaletteStore>, drillOut: () => unknown }
 
 /** Leads the palette by keys alone, before any control in it gets them. */
@@ -29,9 +32,14 @@ export function useCommandPaletteKeyboard({ palette, drillOut }: PaletteKeysOpti
     }
   }
 
+  /** When Enter was pressed for the palette. Any other key forgets it. */
+  let enteredAt = -Infinity
+
   useEventListener(document, 'keydown', (event) => {
+    const isSecondEnter = !palette.isOpen && event.key === 'Enter' && event.timeStamp - enteredAt < SECOND_PRESS_MS
     // The press that has opened the palette comes here, too, and may be Alt+Enter.
-    const action = palette.isOpen && !event.defaultPrevented ? actionOf(event) : undefined
+    const action = isSecondEnter ? () => {} : palette.isOpen && !event.defaultPrevented ? actionOf(event) : undefined
+    enteredAt = action && event.key === 'Enter' ? event.timeStamp : -Infinity
     if (!action)
       return
     event.preventDefault()

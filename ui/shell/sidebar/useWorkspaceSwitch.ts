@@ -1,13 +1,12 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
-import { readonly, ref } from 'vue'
+import { readonly } from 'vue'
 import { mayLeavePage } from '#ui/core/background/jobs.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { deferToast } from '#ui/core/notices/deferredToast.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useAppRefresh } from '#ui/core/page/useAppRefresh.ts'
+import { isSwitchingWorkspace } from '#ui/data/workspaces/isSwitchingWorkspace.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-
-const isSwitching = ref(false)
 
 /** Says after the reload which workspace is open now. */
 export function announceActiveWorkspace({ name }: WorkspaceRow): void {
@@ -20,28 +19,25 @@ export function useWorkspaceSwitch() {
   const { refresh } = useAppRefresh()
 
   async function switchToWorkspace({ id, name }: WorkspaceRow): Promise<boolean> {
-    if (id === workspaces.activeWorkspace?.id || isSwitching.value)
+    if (id === workspaces.activeWorkspace?.id || isSwitchingWorkspace.value)
       return false
-    isSwitching.value = true
+    isSwitchingWorkspace.value = true
     try {
-      if (!await mayLeavePage())
-        return false
-      const opened = await workspaces.switchWorkspace(id)
-      if (!opened)
-        return false
-      announceActiveWorkspace(opened)
-      // The open conversation belongs to the former workspace.
-      refresh('/')
-      return true
+      const opened = await mayLeavePage() && await workspaces.switchWorkspace(id)
+      if (opened) {
+        announceActiveWorkspace(opened)
+        // The open conversation belongs to the former workspace.
+        refresh('/')
+        return true
+      }
     }
     catch (error) {
       useAppToast().add({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: name }), detail: (error as Error).message, life: 5000 })
-      return false
     }
-    finally {
-      isSwitching.value = false
-    }
+    // The open workspace takes prompts again.
+    isSwitchingWorkspace.value = false
+    return false
   }
 
-  return { isSwitching: readonly(isSwitching), switchToWorkspace }
+  return { isSwitching: readonly(isSwitchingWorkspace), switchToWorkspace }
 }
