@@ -14,6 +14,7 @@ import { isHiddenMessage, showAgain } from '../messages/useShownMessages.ts'
 import { answerQuickCommands } from '../quickCommands/quickCommandBus.ts'
 import { useSplit } from '../send/split.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { isUserPrompt } from '../tree/messageNode.ts'
 
 /** Carries out the quick commands of a split on the latest message that they fit. */
 export function useQuickCommandHandlers(splitId: string, { applyMessageAction }: ReturnType<typeof useMessageActions>, editMessage: (node: MessageNode) => void) {
@@ -24,7 +25,7 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
   /** The nearest message of a role, from the end of the active branch upwards. `isTyped` passes over prompts by which the program asks a crew's members. */
   function findTarget(role?: string, isTyped = false): MessageNode | undefined {
     const leaf = split.tree.recursivelyFindLeafNode()
-    const node = leaf && split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(node => node.role !== 'system' && (!role || node.role === role) && !(isTyped && node.extras?.hiddenFromCrewContext))
+    const node = leaf && split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(node => node.role !== 'system' && (!role || node.role === role) && (!isTyped || isUserPrompt(node)))
     return (node && split.tree.findNodeInTree(node.id)) ?? undefined
   }
 

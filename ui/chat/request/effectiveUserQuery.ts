@@ -1,6 +1,7 @@
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import { flattenMessageContentToText } from '#ui/data/conversations/messageContent.ts'
 import { CREW_GOES_ON } from '#ui/models/call/ownPrompts.ts'
+import { isUserPrompt } from '../tree/messageNode.ts'
 
 type LineageNode = Pick<ConversationTextMessageRow, 'role' | 'content' | 'extras'>
 
@@ -14,15 +15,14 @@ const isContinuationPrompt = (text: string) => text.startsWith('Respond as "') &
 /** The question that a search should answer: never the prompt that a crew writes to itself. */
 export function resolveEffectiveUserQuery<N extends LineageNode>({ lineageMessageNodes, requestedQuery: requested }: { lineageMessageNodes: N[], requestedQuery?: string }) {
   const userNodes = Array.isArray(lineageMessageNodes) ? lineageMessageNodes.filter(({ role }) => role === 'user') : []
-  const isVisible = ({ extras }: N) => !extras?.hiddenFromCrewContext
   const textOf = (node?: N) => flattenMessageContentToText(node?.content).trim()
   const lastUserNode = userNodes.at(-1)
-  const lastVisibleUserNode = userNodes.findLast(isVisible)
+  const lastVisibleUserNode = userNodes.findLast(isUserPrompt)
 
   const visibleUserQuery = textOf(lastVisibleUserNode ?? lastUserNode)
   const requestedQuery = requested?.trim() ?? ''
   const repeatsHidden = requestedQuery !== '' && requestedQuery === textOf(lastUserNode) && requestedQuery !== visibleUserQuery
-  const didSanitizeRequestedQuery = lastUserNode !== undefined && !isVisible(lastUserNode) && visibleUserQuery !== ''
+  const didSanitizeRequestedQuery = lastUserNode !== undefined && !isUserPrompt(lastUserNode) && visibleUserQuery !== ''
     && (isContinuationPrompt(requestedQuery) || repeatsHidden)
   return {
     lastUserNode,

@@ -1,15 +1,15 @@
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { MiddlewareContext } from './requestContext.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { isUserPrompt } from '../tree/messageNode.ts'
 import { contextShieldScopedMessages } from './contextShieldScopedMessages.ts'
 
 export const withStickyPrompt = (sticky: string, prompt: string): string => `<StickyPrompt>${sticky}</StickyPrompt>\n\n${prompt}`
 
 /** A prompt that was sent with a pinned one is answered without what was said before. */
 function isAskedWithStickyPrompt(lineage: readonly MessageNode[]): boolean {
-  const asked = lineage.findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+  const asked = lineage.findLast(isUserPrompt)
   return getMessageContentText(asked?.content).startsWith('<StickyPrompt>')
 }
 

@@ -2,6 +2,7 @@ import type { MessageNode } from '../tree/messageNode.ts'
 import type { ExtraContext } from './requestContext.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { isUserPrompt } from '../tree/messageNode.ts'
 
 /** Whether a message is hidden from other replies. */
 export const isIsolated = ({ visibility }: Pick<MessageNode, 'visibility'>): boolean => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
@@ -44,7 +45,7 @@ export function selectScopedNodes({ lineageMessageNodes, crewContext, personaCon
   const repeats = question?.extras?.hiddenFromCrewContext && previous?.role === USER_ROLE && getMessageContentText(previous.content) === getMessageContentText(question.content)
   const kept = repeats ? nodes.filter(node => node !== previous) : nodes
   const isFollowUp = question?.extras?.hiddenFromCrewContext && !repeats
-  const asked = isFollowUp ? kept.findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext) : undefined
+  const asked = isFollowUp ? kept.findLast(isUserPrompt) : undefined
   return { nodes: kept, leastCount: asked ? kept.length - kept.indexOf(asked) : turn.length, inflectionNode }
 }
 

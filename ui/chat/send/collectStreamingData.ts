@@ -1,5 +1,5 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
+import type { KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
 import type { ExtraContext, ProjectContext } from '../request/requestContext.ts'
 import type { SendRequest } from './useSplitReplies.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
@@ -8,7 +8,7 @@ import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts
 import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { answerOf } from '#ui/core/room.ts'
-import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
+import { hasDynamicSelection, mergeDynamicSelections, selectionOfSplit } from '#ui/data/projects/dynamicSelection.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
@@ -21,6 +21,7 @@ import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { useStickyPromptStore } from '../split/stickyPromptStore.ts'
 import { useSplitSync } from '../split/useSplitSync.ts'
+import { isComment } from './modelContext.ts'
 import { createUserPersonaMemoryTool } from './personas/userPersonaMemory.ts'
 
 /** Gathers everything that a request needs from the composer, the split, its project and the workspace. */
@@ -48,8 +49,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const attachmentsPath = fullWorkspaceAttachmentsPath(slug)
 
   // A persona's automatic comment is no prompt of the user's: the pinned prompt stays out of it.
-  const isComment = extras.personaContext?.runAsAutoResponder && !extras.crewContext
-  const stickyText = !isComment && useSplitSync(splitId).isStickyPromptPinned.value ? useStickyPromptStore().stickyPromptPayload?.payload.prompt : undefined
+  const stickyText = !isComment(extras) && useSplitSync(splitId).isStickyPromptPinned.value ? useStickyPromptStore().stickyPromptPayload?.payload.prompt : undefined
 
   const choices = useSplitChoices(splitId)
   await choices.untilLoaded()
@@ -75,12 +75,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
     knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
   } as KnowledgeStacksInfo
 
-  const dynamicSelection = mergeDynamicSelections({
-    inheritedSelection: options.currentProjectDynamicSelection,
-    localSelection: split?.extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined,
-    localSelectionOverridesInherited: split?.extras?.attachmentsStudioDynamicSelectionOverridesProject ?? false,
-    additiveSelections: [extras.attachmentsContext?.dynamicSelection],
-  })
+  const dynamicSelection = mergeDynamicSelections({ additiveSelections: [selectionOfSplit(split, options.currentProjectDynamicSelection), extras.attachmentsContext?.dynamicSelection] })
   const isDynamic = hasDynamicSelection(dynamicSelection)
 
   const rtdInfo = copyRecord(extras.rtdContext?.rtdInfo ?? chosen.rtdInfo)

@@ -40,6 +40,9 @@ export function buildModelContext({ extras = {}, modelInfo, split, ...nodes }: M
   }
 }
 
+/** Whether a persona comments without being asked. That answers no prompt of the user's. */
+export const isComment = ({ personaContext, crewContext }: ExtraContext): boolean => Boolean(personaContext?.runAsAutoResponder && !crewContext)
+
 /** Members of an independent crew keep to themselves, a persona that speaks alone only if it is set to. */
 function keepsToItself({ crewContext, personaContext }: ExtraContext, isSetTo = false): boolean {
   return crewContext ? crewContext.contextMode === 'independent' && (personaContext?.runAsAutoResponder || isSetTo) : isSetTo

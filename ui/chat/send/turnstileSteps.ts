@@ -13,13 +13,14 @@ import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
-import { hasDynamicSelection, mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
+import { hasDynamicSelection, selectionOfSplit } from '#ui/data/projects/dynamicSelection.ts'
 import { untilAborted } from '#ui/models/call/untilAborted.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { selectedAttachments, useSplitChoices } from '../split/splitChoices.ts'
 import { useSplitDraft } from '../split/useSplitDraft.ts'
+import { isUserPrompt } from '../tree/messageNode.ts'
 
 /** One step of a prepared run of prompts. */
 export interface TurnstileStep {
@@ -60,11 +61,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (!modelInfo && !split.isInitializing)
       return Result.err(new Error('Missing required streaming data'))
     const { chosen } = useSplitChoices(splitId)
-    const selection = mergeDynamicSelections({
-      inheritedSelection: options.currentProjectDynamicSelection,
-      localSelection: row?.extras?.attachmentsStudioDynamicSelection,
-      localSelectionOverridesInherited: row?.extras?.attachmentsStudioDynamicSelectionOverridesProject ?? false,
-    })
+    const selection = selectionOfSplit(row, options.currentProjectDynamicSelection)
     return Result.ok(copyRecord({
       prompt: split.prompt,
       partialModelInfo: modelInfo,
@@ -102,7 +99,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (prompt?.role !== USER_ROLE)
       return undefined
     // A member of a crew answers what it alone was told; the user's own words stand above.
-    const asked = split.tree.collectLineageMessageNodesInTree(prompt.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    const asked = split.tree.collectLineageMessageNodesInTree(prompt.id).findLast(isUserPrompt)
     return asked && getMessageContentText(asked.content) === text ? prompt : undefined
   }
 

@@ -16,11 +16,12 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { buildCrewContinuationPrompt } from '../request/effectiveUserQuery.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { modelForTask } from '../split/modelForTask.ts'
+import { isUserPrompt } from '../tree/messageNode.ts'
 import { lineageOf } from '../tree/searchTree.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 import { nameUntitledConversation, promptsOf } from './conversationTitle.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
-import { buildModelContext, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
+import { buildModelContext, isComment, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 import { isFragment } from './replyOutcome.ts'
 import { useReplyRun } from './replyRun.ts'
 import { markAsTold } from './reportSendError.ts'
@@ -91,7 +92,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       tree.setActiveLineagePathForNodeToLast(parent.id)
     onStreamingNodeCreated?.(id)
     // Other rooms are told of each reply, but not of a persona's automatic comment.
-    if (!extras.personaContext?.runAsAutoResponder || extras.crewContext)
+    if (!isComment(extras))
       additions('onReplyBegun').forEach(tell => tell({ ...ids, messageId: id }))
     return appended
   }
@@ -106,13 +107,12 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
 
   /** Names the conversation after a reply. A stopped reply says too little, so a later one gives the name. Nothing waits for the name: the next prompt may be sent. */
   function nameConversation(prompt: MessageNode, reply: MessageNode, { extras }: Pick<SendContext, 'extras'>): void {
-    // A persona's automatic comment answers no prompt of the user's.
-    if (runs.wasStopped() || (extras.personaContext?.runAsAutoResponder && !extras.crewContext))
+    if (runs.wasStopped() || isComment(extras))
       return
     // There is no tree any more when the user has gone on to another conversation.
     const shown = tree.messageTree.value ?? prompt
     // What the program asks the members of a crew says nothing of the conversation.
-    const typed = lineageOf(prompt.id, shown).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    const typed = lineageOf(prompt.id, shown).findLast(isUserPrompt)
     const messages = [typed ?? prompt, tree.findNodeInTree(reply.id) ?? reply].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
     void nameUntitledConversation({
       ...ids,

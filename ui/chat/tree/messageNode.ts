@@ -3,6 +3,7 @@ import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, SystemPrompt } from '#ui/data/schema/selections.ts'
+import { USER_ROLE } from '#ui/core/constants/messages.ts'
 
 /** One message of a split's tree. The root stands for the split's system prompt and is never stored. */
 export interface MessageNode extends Omit<ConversationTextMessageRow, 'content' | 'extras' | 'attachments' | 'updatedAt'> {
@@ -16,6 +17,9 @@ export interface MessageNode extends Omit<ConversationTextMessageRow, 'content' 
   isLeaf: boolean
   foldingMarkerMessageId: null
 }
+
+/** What the user has asked, and not the program in the user's name. */
+export const isUserPrompt = ({ role, extras }: Pick<ConversationTextMessageRow, 'role' | 'extras'>): boolean => role === USER_ROLE && !extras?.hiddenFromCrewContext
 
 /** Which child the user follows at each fork: node id to child index; without an entry the first. */
 export type ActiveLineagePath = Record<string, number>

@@ -5,7 +5,7 @@ import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { collectSubfolderIds } from '#ui/data/attachments/attachmentFolders.ts'
-import { hasDynamicSelection, mergeDynamicSelections, normalizeDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
+import { hasDynamicSelection, normalizeDynamicSelection, selectionOfSplit } from '#ui/data/projects/dynamicSelection.ts'
 
 const isSame = (a: DynamicAttachmentSelection, b: DynamicAttachmentSelection) => a.includeAllAttachments === b.includeAllAttachments && a.folderIds.join() === b.folderIds.join()
 
@@ -19,16 +19,7 @@ export const useDynamicSelection = defineScopedStore((ownerId) => {
   const options = findSplit() && useChatSplitOptions(ownerId)
   const ofForm = shallowRef(normalizeDynamicSelection(null))
 
-  const stored = computed(() => {
-    const extras = findSplit()?.extras
-    return options
-      ? mergeDynamicSelections({
-          inheritedSelection: options.currentProjectDynamicSelection,
-          localSelection: extras?.attachmentsStudioDynamicSelection,
-          localSelectionOverridesInherited: extras?.attachmentsStudioDynamicSelectionOverridesProject === true,
-        })
-      : ofForm.value
-  })
+  const stored = computed(() => options ? selectionOfSplit(findSplit(), options.currentProjectDynamicSelection) : ofForm.value)
 
   const missingIds = ref<string[]>([])
   watch(() => stored.value.folderIds, async (ids) => {

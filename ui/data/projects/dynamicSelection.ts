@@ -1,3 +1,4 @@
+import type { ChatSplitExtras } from '../schema/chatSplitExtras.ts'
 import type { DynamicAttachmentSelection } from '../schema/selections.ts'
 
 type StoredSelection = Partial<DynamicAttachmentSelection> | null | undefined
@@ -30,4 +31,13 @@ export function mergeDynamicSelections({ inheritedSelection, localSelection, loc
     includeAllAttachments: selections.some(({ includeAllAttachments }) => includeAllAttachments),
     folderIds: [...new Set(selections.flatMap(({ folderIds }) => folderIds))],
   }
+}
+
+/** Which folders a split's model may search: those of its project, and those that were chosen for the split, or these alone. */
+export function selectionOfSplit(split: { extras: ChatSplitExtras | null } | undefined, ofProject: StoredSelection): DynamicAttachmentSelection {
+  return mergeDynamicSelections({
+    inheritedSelection: ofProject,
+    localSelection: split?.extras?.attachmentsStudioDynamicSelection,
+    localSelectionOverridesInherited: split?.extras?.attachmentsStudioDynamicSelectionOverridesProject ?? false,
+  })
 }

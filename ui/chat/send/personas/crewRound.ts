@@ -1,10 +1,10 @@
 import type { MessageNode } from '../../tree/messageNode.ts'
 import type { Crew, CrewMember } from './personaAnswers.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { isUserPrompt } from '../../tree/messageNode.ts'
 
 /** Members that were to answer the last prompt and have not, because the user stopped the round or closed the program. */
 export function findMissingAnswers(crew: Crew, lineage: readonly MessageNode[]): CrewMember[] {
-  const asked = lineage.findLastIndex(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+  const asked = lineage.findLastIndex(isUserPrompt)
   if (asked < 0)
     return []
   const named = lineage[asked]!.extras?.crewTargetPersonaIds

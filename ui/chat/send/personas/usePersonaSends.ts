@@ -20,6 +20,7 @@ import { mergeAttachments } from '../../session/mergeAttachments.ts'
 import { useChatSplitOptions } from '../../split/chatSplitOptions.ts'
 import { firstChosen } from '../../split/findChosenModel.ts'
 import { useLanguageModelInfoStore } from '../../split/languageModelInfoStore.ts'
+import { isUserPrompt } from '../../tree/messageNode.ts'
 import { isAborted } from '../reportSendError.ts'
 import { findMissingAnswers } from './crewRound.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, examplesOf, extrasOfPersona, messageWindowOf, personaContextOf } from './personaSettings.ts'
@@ -147,7 +148,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       logWarn('No leaf node available for crew trigger response', { chatSplitId: splitId, personaId: persona.id })
       return true
     }
-    const question = split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+    const question = split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(isUserPrompt)
     const attachments = mergeAttachments(question?.attachments, persona.partialSelectableAttachments).filter(({ isSelected }) => isSelected !== false)
     const extras = applyPersonaSendSettings(persona, {
       ...await crewTurnExtras(persona, crew, crewContext),

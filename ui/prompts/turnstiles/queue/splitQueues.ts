@@ -8,7 +8,7 @@ import { effectScope } from 'vue'
 import { onSplitCleanup, useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
-import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
+import { activeDescendants, isUserPrompt } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -56,7 +56,7 @@ function readReplyTo(splitId: string, messageId: string): string | undefined {
   const tree = useMessageTree(splitId)
   const answered = tree.findNodeInTree(messageId)
   const following = answered ? activeDescendants(answered, tree.activeLineagePath.value) : []
-  const nextPrompt = following.findIndex(({ role, extras }) => role === USER_ROLE && !extras?.hiddenFromCrewContext)
+  const nextPrompt = following.findIndex(isUserPrompt)
   const reply = following.slice(0, nextPrompt < 0 ? undefined : nextPrompt).findLast(({ role }) => role === ASSISTANT_ROLE)
   return reply && getMessageContentText(reply.content)
 }
