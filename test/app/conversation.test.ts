@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { placeAtRest } from './placeAtRest.ts'
 import { openWorkspace } from './storedWorkspace.ts'
 
 const code = `\`\`\`js\n${'run()\n'.repeat(80)}\`\`\``
@@ -36,16 +37,14 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   await open('forked')
   const bar = page.getByRole('button', { name: 'Show JavaScript Code' })
   await bar.waitFor()
-  await page.waitForTimeout(1500)
-  const before = (await bar.boundingBox())!.y
+  const before = await placeAtRest(bar)
   await bar.click()
   const firstLine = page.locator('#message-b4 [data-code-content]')
   await expect.poll(async () => Math.abs((await firstLine.boundingBox())!.y - before)).toBeLessThan(60)
 
   const arrow = (id: string, name: string) => page.locator(`#message-${id}`).getByRole('button', { name })
   await page.locator('#message-b3').evaluate(message => message.scrollIntoView({ block: 'center' }))
-  await page.waitForTimeout(500)
-  const place = (await arrow('b2', 'Next branch').boundingBox())!.y
+  const place = await placeAtRest(arrow('b2', 'Next branch'))
   await arrow('b2', 'Next branch').click()
   await expect.poll(async () => Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(2)
 
@@ -54,8 +53,7 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
     await page.getByRole('treeitem', { name: title }).first().click()
     await page.locator(title === 'Short talk' ? '#message-s2 .prose' : '#message-b2b .prose').waitFor()
   }
-  await page.waitForTimeout(1500)
-  expect(Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(4)
+  expect(Math.abs(await placeAtRest(arrow('b2b', 'Previous branch')) - place)).toBeLessThan(4)
 })
 
 it('stays with what one has opened where all messages fit into the window', async () => {
@@ -230,9 +228,7 @@ it('shows what the search has found, also at the end of a long message far away'
     await page.keyboard.type(text)
     const match = page.locator('mark[data-chat-search]').filter({ hasText: new RegExp(text, 'i') })
     await match.waitFor()
-    // Waits until the messages around the match have their real heights.
-    await page.waitForTimeout(1500)
-    const { y } = (await match.boundingBox())!
+    const y = await placeAtRest(match)
     expect([text, y > 72, y < page.viewportSize()!.height]).toEqual([text, true, true])
   }
 })
@@ -258,8 +254,7 @@ it('lets one scroll on from a message that one has jumped to where it was folded
   await expect.poll(async () => (await found.boundingBox())!.y).toBeGreaterThan(0)
   await page.mouse.move(800, 400)
   await page.mouse.wheel(0, 1500)
-  await page.waitForTimeout(1000)
-  expect((await found.boundingBox())!.y).toBeLessThan(-500)
+  expect(await placeAtRest(found)).toBeLessThan(-500)
 
   await box.press('Enter')
   const reply = page.getByRole('article').getByText('You said: Hello')
@@ -280,8 +275,7 @@ it('keeps the place in a chat that shows only once one turns to it', async () =>
   await page.locator('#message-y11 .prose').waitFor()
   await page.mouse.move(350, 400)
   await page.mouse.wheel(0, -2000)
-  await page.waitForTimeout(1000)
-  const place = (await message.boundingBox())!.y
+  const place = await placeAtRest(message)
   for (const title of ['Short talk', 'Pair']) {
     await page.keyboard.press('Control+b')
     await page.getByRole('treeitem', { name: title }).first().click()

@@ -100,8 +100,10 @@ it('goes on while one reads something else, ends at a stop, and keeps what had a
   await page.getByPlaceholder('Write a message').fill('Still there?')
   await page.keyboard.press('Enter')
   await page.getByRole('article').getByText('You said: Hi').waitFor()
-  await page.waitForTimeout(2500)
-  await page.getByRole('treeitem', { name: 'Harbour night' }).first().click()
+  const session = page.getByRole('treeitem', { name: 'Harbour night' }).first()
+  await session.waitFor()
+  await session.getByRole('status').waitFor({ state: 'detached' })
+  await session.click()
   await outputs(page).getByRole('button', { name: 'Harbour night v1' }).waitFor()
 
   await ask(page, 'm-image-slow', 'Boats')
