@@ -10,7 +10,14 @@ export interface PooledAgent {
   /** How many requests the agent is working on; only an idle agent may be ended. */
   tasks: number
   usedAt: number
+  /** A command that the agent has started may still run. */
+  leavesSomething?: boolean
   stopper: AbortController
+}
+
+/** What was quiet for longest comes first, but last what has left something running. */
+export function byUse(one: Pick<PooledAgent, 'usedAt' | 'leavesSomething'>, other: typeof one): number {
+  return Number(one.leavesSomething ?? false) - Number(other.leavesSomething ?? false) || one.usedAt - other.usedAt
 }
 
 interface AgentPoolOptions { onSessionEnd: (event: ACPSessionEndedEvent) => void }
@@ -36,7 +43,7 @@ export function createAgentPool({ onSessionEnd }: AgentPoolOptions) {
   function makeRoom() {
     if (agents.size < MOST_AGENTS)
       return
-    const [oldest] = [...agents.values()].filter(({ tasks }) => tasks === 0).sort((one, other) => one.usedAt - other.usedAt)
+    const [oldest] = [...agents.values()].filter(({ tasks }) => tasks === 0).sort(byUse)
     if (!oldest)
       throw new ACPError('SESSION_ERROR', `${MOST_AGENTS} agents are at work. Wait for one to finish, or stop it.`, { recoverable: true })
     void end(oldest)

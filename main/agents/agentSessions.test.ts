@@ -160,6 +160,36 @@ it('closes no session in which an agent works, nor the one that has just begun',
   expect(payloads('agents:sessionEnded')).toEqual([])
 })
 
+it('closes a session last in which a command may still run', async () => {
+  const { ask, begin, payloads } = open()
+  const { id } = await begin('gemini')
+  await ask('agents:sendPrompt', { sessionId: id, prompt: 'leaveServer' })
+  const { id: second } = await begin('gemini')
+  for (let count = 1; count <= 7; count++)
+    await begin('gemini')
+  await expect.poll(() => payloads('agents:sessionEnded')).toEqual([{ sessionId: second, reason: 'pool_eviction' }])
+})
+
+it.each([
+  ['goes on in an agent that knows it', 'greet', 'http://proxy.test:3128'],
+  ['stays where a command may still run', 'leaveServer', 'none'],
+])('when a chat is opened again after a proxy has come, it %s', async (_, act, known) => {
+  // The tests themselves may run behind a proxy.
+  vi.stubEnv('https_proxy', undefined)
+  const { ask, begin, payloads } = open()
+  const load = () => ask('agents:loadSession', { agentId: 'gemini', sessionId: 'old', workspacePath: project })
+  await load()
+  await ask('agents:sendPrompt', { sessionId: 'old', prompt: act })
+  vi.stubEnv('https_proxy', 'http://proxy.test:3128')
+  const { id } = await begin('gemini')
+  await load()
+  for (const sessionId of [id, 'old'])
+    await ask('agents:sendPrompt', { sessionId, prompt: 'tellProxy' })
+  vi.unstubAllEnvs()
+  const told = payloads('agents:streamUpdate').filter(({ type }) => type === 'agent_message').slice(-2)
+  expect(told.map(({ sessionId, content }) => [sessionId, content])).toEqual([[id, 'http://proxy.test:3128'], ['old', known]])
+})
+
 it('ends the agents that do nothing before a workspace is moved, since they hold their folder', async () => {
   const { area, ask, begin, payloads } = open()
   await begin('qwen')
@@ -191,6 +221,11 @@ it('fetches no adapter from within the user\'s folder', async () => {
   const { ask } = open()
   expect(await ask('agents:createSession', { agentId: 'claude', workspacePath: project })).toMatchObject({ status: 200, data: { workspacePath: project } })
   expect(readFileSync(join(homedir(), 'place'), 'utf8')).toContain('acp-adapters')
+})
+
+it('fetches an adapter anew that npm has left damaged', async () => {
+  install('npx', `case "$1" in *@latest) echo 'npm error code ENOTEMPTY' >&2; exit 217;; esac\nexec '${process.execPath}' '${agentProgram}' ''`)
+  await open().begin('claude')
 })
 
 it('takes Codex\' model with its level, as older chats remember them', async () => {

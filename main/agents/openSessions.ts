@@ -14,7 +14,7 @@ import { join, resolve } from 'node:path'
 import { isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { parseLegacyCodexRuntimeModelId } from '#shared/agents/reasoningLevels.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
-import { createAgentPool } from './agentPool.ts'
+import { byUse, createAgentPool } from './agentPool.ts'
 import { conversationFolder } from './conversationFolders.ts'
 import { chooseLocalModel, withLocalModels } from './localModels.ts'
 import { createSessionMemory } from './memory/sessionMemory.ts'
@@ -29,6 +29,8 @@ interface OpenSession {
   createdAt: number
   /** When a turn last ended, or the agent last sent something. */
   usedAt: number
+  /** A command that was started in the session may still run. */
+  leavesSomething?: boolean
   /** The session that was asked for, when this is a copy of it. */
   sourceSessionId?: string
   localModels?: LocalModels
@@ -69,6 +71,8 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
       const session = sessions.get(update.sessionId)
       if (session)
         session.usedAt = session.agent.usedAt = Date.now()
+      if (session && update.type === 'tool_call' && update.toolCall.mayGoOn)
+        session.leavesSomething = session.agent.leavesSomething = true
       onUpdate(update)
     },
   }
@@ -144,6 +148,8 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     const agentName = agentNameOf(request)
     const workspacePath = await folderFor(request)
     const { localModels, start, startKey } = await findStart(request)
+    const adapter = adapterOf(agentId)
+    const failures = adapter ? adapters.failuresOf(adapter) : 0
     const agent = pool.get(startKey, signal => startAgent(start, { workspacePath, adapters, guard, log, signal, ...events }))
     let memory: SessionMemory | undefined
     try {
@@ -162,6 +168,11 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     }
     catch (error) {
       await memory?.remove()
+      // All who wait for this agent begin again with the new adapter.
+      if (adapter && agent.sessionIds.size === 0 && adapters.noteFailure(adapter, error as Error, failures)) {
+        await pool.end(agent)
+        return begin(request, openSession)
+      }
       await pool.endIfUnused(agent)
       throw error
     }
@@ -178,7 +189,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   async function closeOldest({ sessionIds }: PooledAgent, newId: string): Promise<void> {
     // Sorts anew each time: while one session closes, a turn may begin in the next.
     while (sessionIds.size > MOST_SESSIONS) {
-      const [sessionId] = [...sessionIds].filter(id => id !== newId && sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) => sessions.get(one)!.usedAt - sessions.get(other)!.usedAt)
+      const [sessionId] = [...sessionIds].filter(id => id !== newId && sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) => byUse(sessions.get(one)!, sessions.get(other)!))
       if (!sessionId)
         return
       await leave(sessionId)
@@ -187,7 +198,12 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   }
 
   /** Whether a session can take all that is chosen for it, or must be loaded into another program. */
-  const fits = async (sessionId: string, request: CreateSessionRequest): Promise<boolean> => (await findStart(request)).startKey === sessions.get(sessionId)?.startKey
+  async function fits(sessionId: string, request: CreateSessionRequest): Promise<boolean> {
+    const { startKey } = await findStart(request)
+    const session = sessions.get(sessionId)
+    // What still runs, such as a development server, would end with the program. Only another local model needs a new one all the same.
+    return session?.startKey === startKey || (session?.leavesSomething === true && !session.localModels)
+  }
 
   /** Sets the user's mode and model, which the agent would otherwise choose itself, also in an old session. */
   async function choose(sessionId: string, { agentId, modeId, model, reasoning }: CreateSessionRequest): Promise<void> {

@@ -6,7 +6,6 @@ import type { AgentClient, AgentOptions } from './connectAgent.ts'
 import { isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { ACPError } from './acpError.ts'
 import { ACP_AGENT_CONFIGS } from './agentCatalogue.ts'
-import { connectAgent } from './connectAgent.ts'
 import { serverAddress } from './detection/localProviders.ts'
 
 /** What an agent learns only when its program starts. Sessions that differ in this need programs of their own. */
@@ -16,9 +15,13 @@ interface AgentStart {
   localProvider?: ACPLocalProvider
 }
 
-/** Gemini and local models take their model at the start; the others change it in a session. */
+/**
+ * Gemini and local models take their model at the start; the others change it in a session.
+ * Only whether there is a proxy counts: some networks name now this one, now that.
+ */
 export function startKeyOf({ agentId, model, localProvider }: AgentStart): string {
-  return JSON.stringify([agentId, ...agentId === 'gemini' || isLocalAgentId(agentId) ? [model, localProvider?.endpointUrl] : []])
+  const isLocal = isLocalAgentId(agentId)
+  return JSON.stringify([agentId, ...agentId === 'gemini' || isLocal ? [model, localProvider?.endpointUrl] : [], !isLocal && Boolean(process.env.https_proxy)])
 }
 
 const programOf = (agentId: ACPAgentId) => isLocalAgentId(agentId) ? 'claude' : agentId
@@ -54,6 +57,8 @@ function localModelEnv({ model, localProvider }: AgentStart): Record<string, str
 type StartOptions = Omit<AgentOptions, Exclude<keyof AgentCommand, 'workspacePath'>> & { adapters: Adapters }
 
 export async function startAgent(start: AgentStart, { adapters, ...options }: StartOptions): Promise<AgentClient> {
+  // Loaded at the first use: many never start an agent.
+  const { connectAgent } = await import('./connectAgent.ts')
   const { agentId, model } = start
   const isLocal = isLocalAgentId(agentId)
   const connect = ({ env, ...command }: AgentCommand) => connectAgent({ ...options, ...command, env: { ...env, ...isLocal && localModelEnv(start) } })

@@ -15,8 +15,10 @@ async function downloadFile(address: string, path: string): Promise<void> {
     await response.body?.cancel()
     throw new Error(`HTTP ${response.status} ${response.statusText} (${address})`)
   }
+  const content = Buffer.from(await response.arrayBuffer())
   await mkdir(dirname(path), { recursive: true })
-  await writeFile(path, response.body ?? '')
+  // GitHub does not tell which files can be run; scripts begin like this.
+  await writeFile(path, content, { mode: content.subarray(0, 2).toString() === '#!' ? 0o777 : 0o666 })
 }
 
 /** Answers what went wrong, but only when no file is on its way any more. */

@@ -1,25 +1,17 @@
 import type { RepoSkillSource } from '#shared/channels/skills.ts'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { z } from 'zod'
 import { buildRepoSkillId } from '#shared/skills/repoSkills.ts'
 
 /** Lies in the folder of a skill that was installed. */
 export const REPO_SOURCE_FILE_NAME = '.vorn-skill-source.json'
 
-const sourceRecord = z.object({
-  type: z.literal('github-repo'),
-  repoId: z.string(),
-  repoOwner: z.string(),
-  repoName: z.string(),
-  repoPath: z.string(),
-  defaultBranch: z.string(),
-})
-
 export async function readSkillSource(folder: string): Promise<RepoSkillSource | undefined> {
   try {
-    const record = sourceRecord.parse(JSON.parse(await readFile(join(folder, REPO_SOURCE_FILE_NAME), 'utf8')))
-    return { ...record, repoSkillId: buildRepoSkillId(record.repoId, record.repoPath) }
+    const { type, repoId, repoOwner, repoName, repoPath, defaultBranch } = JSON.parse(await readFile(join(folder, REPO_SOURCE_FILE_NAME), 'utf8')) as RepoSkillSource
+    if (type !== 'github-repo' || [repoId, repoOwner, repoName, repoPath, defaultBranch].some(value => typeof value !== 'string'))
+      return undefined
+    return { type, repoId, repoOwner, repoName, repoPath, defaultBranch, repoSkillId: buildRepoSkillId(repoId, repoPath) }
   }
   catch {
     // Only skills from a repository have this file.

@@ -98,6 +98,13 @@ const acts: Record<string, (sessionId: string, update: (update: object) => Promi
       await update({ sessionUpdate: 'tool_call', toolCallId, title: 'notes.txt', kind: 'edit', status: 'completed' })
     }
   },
+  /** Starts a command that runs on after the turn. */
+  async leaveServer(_, update) {
+    await update({ sessionUpdate: 'tool_call', toolCallId: 'serve', status: 'completed', _meta: { claudeCode: { toolName: 'Bash', toolResponse: { backgroundTaskId: 'b1' } } } })
+  },
+  async tellProxy(_, update) {
+    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: process.env.https_proxy ?? 'none' } })
+  },
   async tellArguments(_, update) {
     await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: args.join(' ') } })
   },

@@ -18,3 +18,7 @@ for (const name of ['localStorage', 'sessionStorage']) {
 const theme = localStorage.getItem('appearance.lastTheme')
 const isDark = theme === 'dark' || (theme !== 'light' && matchMedia('(prefers-color-scheme: dark)').matches)
 document.documentElement.classList.add(isDark ? 'dark' : 'light')
+
+// An error that is thrown while the page's script is first run makes a steered browser read the whole script again, even if the error is caught. One package tries there what the page's policy forbids, another reads a text that is not there yet. Last here, since the second line throws where the storage is full.
+globalThis.__zod_globalConfig = { jitless: true }
+sessionStorage['vue-router:scroll'] ??= '{}'

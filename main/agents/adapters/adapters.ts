@@ -6,24 +6,30 @@ import { ACPError } from '../acpError.ts'
 import { buildACPCommandEnv } from '../connection/agentEnvironment.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
 import { createKeptAdapters } from './keptAdapters.ts'
-import { findNpxProblem, npxCommand, readNewestVersion } from './npx.ts'
+import { findNpxProblem, MOST_FAILURES, npxCommand, readNewestVersion } from './npx.ts'
 
 export interface AgentCommand { command: string, args?: string[], env?: Record<string, string>, startLimitMs?: number, workspacePath?: string }
 
 const agentIds = Object.keys(ADAPTERS) as AdapterAgentId[]
+
+/** Signs of an adapter that npm has not fetched whole. Anything wider would also bring large downloads for other errors. */
+const DAMAGED = /code ENOTEMPTY|^Agent process exited with code 12[67]|native binary not found for|Missing optional dependency/
 
 /** Adapters come through npx, always the newest; where that is impossible, one is fetched and kept. */
 export function createAdapters({ folder, log }: { folder: string, log: DesktopLogger }) {
   const kept = createKeptAdapters({ folder, log })
   /** Adapters that have started since the program did: nothing has to be downloaded for them. */
   const started = new Set<AdapterAgentId>()
+  /** How often each adapter was damaged. */
+  const failures = new Map<AdapterAgentId, number>()
+  const failuresOf = (agentId: AdapterAgentId) => failures.get(agentId) ?? 0
 
   const findKept = async (agentId: AdapterAgentId) => (await kept.find(agentId) ?? await kept.fetch(agentId)).path
 
   async function startByNpx(agentId: AdapterAgentId, start: (command: AgentCommand) => Promise<AgentClient>): Promise<AgentClient> {
     // In the user's folder npm would obey that folder's settings, which may name another source for the adapter.
     await mkdir(folder, { recursive: true })
-    const client = await start({ ...npxCommand(agentId), workspacePath: folder })
+    const client = await start({ ...npxCommand(agentId, failuresOf(agentId)), workspacePath: folder })
     started.add(agentId)
     return client
   }
@@ -58,6 +64,17 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
       log.warn(`npx could not start the adapter for ${agentId}; the kept one is used:`, error)
       return startKept(agentId, path, start)
     }
+  }
+
+  /** Answers whether another adapter starts now than when there were `earlier` failures. */
+  function noteFailure(agentId: AdapterAgentId, error: Error, earlier: number): boolean {
+    if (failuresOf(agentId) === earlier && earlier < MOST_FAILURES && DAMAGED.test(error.message)) {
+      log.warn(`The adapter for ${agentId} is damaged and will be fetched anew:`, error)
+      failures.set(agentId, earlier + 1)
+      // Otherwise a stopped prompt would end the new download.
+      started.delete(agentId)
+    }
+    return failuresOf(agentId) > earlier
   }
 
   /** Why there is no adapter that could start. One that is kept needs nothing else. */
@@ -105,7 +122,7 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
     return result
   }
 
-  return { connect, isThere: (agentId: AdapterAgentId) => started.has(agentId), findProblem, readInfos, update }
+  return { connect, isThere: (agentId: AdapterAgentId) => started.has(agentId), failuresOf, noteFailure, findProblem, readInfos, update }
 }
 
 export type Adapters = ReturnType<typeof createAdapters>

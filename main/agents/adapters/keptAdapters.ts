@@ -14,7 +14,6 @@ import { createDownloads } from '../../shell/system/downloads.ts'
 import { pathExists, renamePatiently } from '../../shell/system/files.ts'
 import { parseVersion } from '../parseVersion.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
-import { readToldVersion, writeToldVersion } from './adapterManifest.ts'
 import { findReleaseAsset } from './releaseAsset.ts'
 
 const START_LIMIT_MS = 10_000
@@ -49,7 +48,7 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
 
   /** Only logs a failure: the adapter works all the same. */
   function noteVersion(agentId: AdapterAgentId, path: string, version: string, origin?: AdapterOrigin): Promise<void> {
-    return writeToldVersion(agentId, path, version, log, origin).catch(error => log.warn('The version of an adapter could not be noted:', error))
+    return import('./adapterManifest.ts').then(({ writeToldVersion }) => writeToldVersion(agentId, path, version, log, origin)).catch(error => log.warn('The version of an adapter could not be noted:', error))
   }
 
   async function fetchNewest(agentId: AdapterAgentId): Promise<KeptAdapter> {
@@ -96,7 +95,7 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     if (process.platform === 'win32' && !await pathExists(path))
       await renamePatiently(join(folder, agentId, ADAPTERS[agentId].binaryName), path).catch(() => {})
     const found = await look(path)
-    return found && { ...found, version: found.version ?? await readToldVersion(agentId, path, log).catch(() => undefined) }
+    return found && { ...found, version: found.version ?? await import('./adapterManifest.ts').then(({ readToldVersion }) => readToldVersion(agentId, path, log)).catch(() => undefined) }
   }
 
   return {

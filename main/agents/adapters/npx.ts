@@ -24,10 +24,18 @@ export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.Proces
   return major >= minimumNodeMajor ? undefined : `Node.js ${minimumNodeMajor} or newer is required; detected ${major ? `version ${major}` : 'an unknown version'}`
 }
 
-export function npxCommand(agentId: AdapterAgentId) {
+/**
+ * Three ways to name the newest version. npm keeps a folder for each, and cannot mend one in which a download broke off
+ * or npm was killed, so the next way fetches all anew. What the last one has brought is never renewed.
+ */
+const TAGS = ['@latest', '', '@x']
+export const MOST_FAILURES = TAGS.length - 1
+
+/** `failures`: how often the adapter was damaged. */
+export function npxCommand(agentId: AdapterAgentId, failures = 0) {
   return {
     command: 'npx',
-    args: [chosenPackage(agentId) || `${ADAPTERS[agentId].npmPackage}@latest`],
+    args: [chosenPackage(agentId) || `${ADAPTERS[agentId].npmPackage}${TAGS[failures]}`],
     // Without a network npm would try for more than a minute before it takes the copy that it has kept. The
     // agent's own commands get these settings, too, so npm still tries again.
     env: { npm_config_yes: 'true', npm_config_fetch_retry_mintimeout: '1000', npm_config_fetch_retry_maxtimeout: '1000' },

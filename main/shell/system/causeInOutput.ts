@@ -4,7 +4,8 @@ const MAX_LINES = 5
 
 /** Programs put what went wrong at the end, but npm begins with it and ends with advice. */
 export function causeInOutput(output: string): string {
-  const lines = stripVTControlCharacters(output).trim().split('\n')
+  // With its notices npm offers a newer version of itself.
+  const lines = stripVTControlCharacters(output).replace(/^npm notice.*\n?/gm, '').trim().split('\n')
   if (/^Node\.js v\d/.test(lines.at(-1)!))
     return errorOfNode(lines) ?? lastOf(lines)
   // Some of npm's lines hold only an error code.

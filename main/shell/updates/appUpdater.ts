@@ -1,12 +1,11 @@
-import type { UpdateCheckOptions, UpdateProgress } from '#shared/channels/appUpdater.ts'
+import type { UpdateCheckOptions, UpdateInfo, UpdateProgress } from '#shared/channels/appUpdater.ts'
 import type { NotifyToWindow } from '../channelRegistry.ts'
 import type { DesktopLogger } from '../log/desktopLogger.ts'
 import type { Release } from './signedRelease.ts'
 import { networkInterfaces } from 'node:os'
 import { APP_UPDATER_IPC_CHANNELS } from '#shared/channels/appUpdater.ts'
 import { outsideFetch } from '../outsideFetch.ts'
-import { createReleaseFolders } from './releaseFolders.ts'
-import { infoOf, isNewer, readSignedRelease } from './signedRelease.ts'
+import { createReleaseFolders, isNewer } from './releaseFolders.ts'
 import { findFeed } from './updateFeed.ts'
 
 const { ON_AVAILABLE, ON_DOWNLOADED, ON_ERROR, ON_NOT_AVAILABLE, ON_PROGRESS, ON_SKIPPED } = APP_UPDATER_IPC_CHANNELS
@@ -24,6 +23,8 @@ interface AppUpdaterOptions {
 }
 
 interface FoundRelease extends Release { feed: string }
+
+const infoOf = ({ version, releaseDate }: Release): UpdateInfo => ({ version, releaseDate })
 
 const hasNoNetwork = () => Object.values(networkInterfaces()).flat().every(address => address?.internal)
 
@@ -53,6 +54,7 @@ export function createAppUpdater({ version, userDataPath, publicKey, notifyToWin
       return undefined
     if (!answer.ok)
       throw new Error(`The update server answers with status ${answer.status}`)
+    const { readSignedRelease } = await import('./signedRelease.ts')
     return { ...readSignedRelease(await answer.text(), publicKey, machine), feed }
   }
 

@@ -8,7 +8,8 @@ import { untar } from '../system/archives.ts'
 import { createDownloads } from '../system/downloads.ts'
 import { sha512OfFile } from '../system/fileDigest.ts'
 import { pathExists, renamePatiently, whenFull } from '../system/files.ts'
-import { isNewer } from './signedRelease.ts'
+
+export const isNewer = (version: string, other: string): boolean => version.localeCompare(other, 'en', { numeric: true }) > 0
 
 interface InstallOptions {
   /** The folder on the server that holds the archive. */

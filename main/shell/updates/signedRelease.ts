@@ -1,4 +1,3 @@
-import type { UpdateInfo } from '#shared/channels/appUpdater.ts'
 import { createPublicKey, verify } from 'node:crypto'
 import { z } from 'zod'
 
@@ -18,8 +17,6 @@ const releaseSchema = z.object({
 
 export type Release = z.infer<typeof releaseSchema>
 
-export const isNewer = (version: string, other: string): boolean => version.localeCompare(other, 'en', { numeric: true }) > 0
-
 /** Only what the makers have signed, and for this machine, is a release. */
 export function readSignedRelease(text: string, publicKey: string, { platform, arch }: { platform: string, arch: string }): Release {
   const { release, signature } = envelopeSchema.parse(JSON.parse(text))
@@ -31,5 +28,3 @@ export function readSignedRelease(text: string, publicKey: string, { platform, a
     throw new Error(`The release is for ${description.platform} on ${description.arch}`)
   return description
 }
-
-export const infoOf = ({ version, releaseDate }: Release): UpdateInfo => ({ version, releaseDate })
