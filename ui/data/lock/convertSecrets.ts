@@ -3,11 +3,10 @@ import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { EncryptedEnvelope, StoredProviderCredentials } from '../schema/modelInfo.ts'
 import type { LanguageModelsProviderRow } from '../schema/schema.ts'
 import { eq, inArray } from 'drizzle-orm'
-import { ENCRYPTABLE_PROVIDER_CREDENTIAL_FIELDS } from '#ui/core/constants/workspaceLock.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { ENCRYPTABLE_SETTING_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { schemaLanguageModelsProviders as providers, schemaSettings as settings } from '../schema/schema.ts'
-import { isEncryptedEnvelope, parseEncryptedEnvelope } from './secretValues.ts'
+import { ENCRYPTABLE_PROVIDER_CREDENTIAL_FIELDS, isEncryptedEnvelope, parseEncryptedEnvelope } from './secretValues.ts'
 
 type Secret = string | EncryptedEnvelope
 export type SecretPlace = 'setting' | 'credential' | 'extras'

@@ -2,13 +2,18 @@ import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { EncryptedEnvelope } from '../schema/modelInfo.ts'
 import { eq } from 'drizzle-orm'
 import { z } from 'zod'
-import { SALT_BYTES, VERIFIER_PLAINTEXT } from '#ui/core/constants/workspaceLock.ts'
 import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
 import { WorkspaceDatabaseClient } from '../database/workspaceDatabaseClient.ts'
 import { getMasterWorkspaceDb, MASTER_DB_PATH } from '../database/workspaceDb.ts'
 import { schemaSettings } from '../schema/schema.ts'
 import { decryptSecretValue, encryptSecretValue, isEncryptedEnvelope } from './secretValues.ts'
+
+/** How a key is made from a workspace's passphrase. A lock record keeps the iterations it was made with. */
+export const DEFAULT_PBKDF2_ITERATIONS = 600_000
+const SALT_BYTES = 16
+/** Lies encrypted in the lock record: a passphrase that decrypts it is the right one. */
+const VERIFIER_PLAINTEXT = 'vorn-workspace-lock'
 
 const passphraseMeta = z.object({
   v: z.literal(1),

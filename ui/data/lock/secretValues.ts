@@ -1,6 +1,9 @@
 import type { EncryptedEnvelope } from '../schema/modelInfo.ts'
 import { z } from 'zod'
 
+/** Fields of a model provider's credentials that are encrypted. Custom headers often carry a token. */
+export const ENCRYPTABLE_PROVIDER_CREDENTIAL_FIELDS = ['apiKey', 'token', 'accessKeyId', 'secretAccessKey', 'sessionToken', 'customHeaders'] as const
+
 const ENVELOPE_VERSION = 1
 const IV_BYTES = 12
 

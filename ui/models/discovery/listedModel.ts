@@ -1,6 +1,6 @@
 import type { ModelPurpose, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import { isRecord } from '#shared/isRecord.ts'
-import { MODEL_PURPOSES } from '#ui/core/constants/modelPurposes.ts'
+import { ALL_PURPOSES } from '../purposes/modelPurposes.ts'
 
 /** One model as some vendor's list describes it: nothing about it is certain. */
 export type ListedModel = Record<string, unknown>
@@ -28,7 +28,7 @@ export function textsIn(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item): item is string => typeof item === 'string') : []
 }
 
-const purposeNames = new Set<string>(Object.values(MODEL_PURPOSES).map(({ value }) => value))
+const purposeNames = new Set<string>(ALL_PURPOSES)
 
 export function purposesIn(value: unknown): ModelPurposes {
   const named = Object.entries(isRecord(value) ? value : {}).filter(([name, isTrue]) => purposeNames.has(name) && typeof isTrue === 'boolean')

@@ -152,7 +152,7 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
         models: takesAllModels.value ? toPlain(listedModels) : models,
         extras: { ...extras, ...(hasChosenModels !== undefined && { hasChosenModels }), ...(!isEditing && { openaiCompatible: definition.value.openaiCompatible ?? false }) },
       }
-      const options = { providerSyncDetails: { action: 'sync' as const, selectedWorkspaces: toPlain(workspaces.value) } }
+      const options = { copyTo: toPlain(workspaces.value) }
       const saved = isEditing
         ? await registry.updateLanguageModelProvider(provider!.id, record, options)
         : await add({ ...record, providerId: definition.value.id }, options)

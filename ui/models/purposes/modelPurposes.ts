@@ -1,6 +1,6 @@
 import type { ModelPurpose, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
-import { MODEL_PURPOSES } from '#ui/core/constants/modelPurposes.ts'
 
+/** What a model can do, in the order in which forms and filters offer it. */
 const icons: Record<ModelPurpose, string> = {
   text: 'tabler:letter-case',
   vision: 'tabler:eye',
@@ -16,8 +16,7 @@ const icons: Record<ModelPurpose, string> = {
 /** Drawn for a purpose without an icon of its own. */
 export const UNKNOWN_PURPOSE_ICON = 'tabler:circle-dashed'
 
-/** All purposes, in the order in which forms and filters offer them. */
-export const ALL_PURPOSES: readonly ModelPurpose[] = Object.values(MODEL_PURPOSES).map(({ value }) => value)
+export const ALL_PURPOSES = Object.keys(icons) as readonly ModelPurpose[]
 
 export const modelPurposeIcon = (purpose: string): string | undefined => icons[purpose as ModelPurpose]
 

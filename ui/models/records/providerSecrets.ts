@@ -2,11 +2,10 @@ import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { EncryptedEnvelope, StoredProviderCredentials } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelsProviderRow } from '#ui/data/schema/schema.ts'
 import type { ProviderRecord } from './providerRecord.ts'
-import { ENCRYPTABLE_PROVIDER_CREDENTIAL_FIELDS as SECRET_FIELDS } from '#ui/core/constants/workspaceLock.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readLockRecord } from '#ui/data/lock/lockRecord.ts'
-import { decryptSecretValue, encryptSecretValue, isEncryptedEnvelope } from '#ui/data/lock/secretValues.ts'
+import { decryptSecretValue, encryptSecretValue, isEncryptedEnvelope, ENCRYPTABLE_PROVIDER_CREDENTIAL_FIELDS as SECRET_FIELDS } from '#ui/data/lock/secretValues.ts'
 import { getWorkspaceLockState } from '#ui/data/lock/workspaceLockState.ts'
 
 /** Extras that say how a provider looks and behaves, not where it is; a locked workspace shows them. */

@@ -2,7 +2,6 @@ import type { ShallowRef } from 'vue'
 import type { WorkspaceTarget } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import type { ProviderWriteOptions } from '../records/languageModelProviders.ts'
 import type { NewProviderRecord, ProviderRecord } from '../records/providerRecord.ts'
-import { WORKSPACE_SYNC_OPTIONS } from '#ui/core/constants/entities.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logInfo } from '#ui/core/log/log.ts'
@@ -17,14 +16,9 @@ import { copyProviderToWorkspaces } from '../records/syncedProviders.ts'
 import { teamProviders } from './teamProviders.ts'
 import { guardWorkspace } from './workspaceGuard.ts'
 
-interface ProviderSyncDetails {
-  /** One of the values of `WORKSPACE_SYNC_OPTIONS`. */
-  action: string
-  selectedWorkspaces: WorkspaceTarget[]
-}
-
 export interface ProviderChangeOptions extends ProviderWriteOptions {
-  providerSyncDetails?: ProviderSyncDetails
+  /** Other workspaces that get the provider, too. */
+  copyTo?: WorkspaceTarget[]
 }
 
 interface Registry {
@@ -38,13 +32,13 @@ export function createProviderChanges({ saved, reload }: Registry) {
   const findRecord = (id: string) => saved.value.find(record => record.id === id)
 
   /** Runs while the user works, who is only told what could not be copied. */
-  async function copyToWorkspaces(record: ProviderRecord, { selectedWorkspaces }: ProviderSyncDetails): Promise<void> {
+  async function copyToWorkspaces(record: ProviderRecord, targets: WorkspaceTarget[] = []): Promise<void> {
     const originWorkspaceId = workspaces.activeWorkspace?.id
-    if (!originWorkspaceId || selectedWorkspaces.length === 0)
+    if (!originWorkspaceId || targets.length === 0)
       return
     if (record.extras?.syncPolicy === 'local-only')
       return logInfo('Skipping workspace sync for machine-local provider')
-    const { locked, failed } = await copyProviderToWorkspaces(record, { originWorkspaceId, workspaces: selectedWorkspaces })
+    const { locked, failed } = await copyProviderToWorkspaces(record, { originWorkspaceId, workspaces: targets })
     const detail = [
       locked.length > 0 && t('modelList.lockedWorkspaces', { names: formatList(locked) }),
       failed.length > 0 && t('modelList.failedWorkspaces', { names: formatList(failed) }),
@@ -53,15 +47,10 @@ export function createProviderChanges({ saved, reload }: Registry) {
       useAppToast().add({ severity: 'warn', summary: t('warning'), detail })
   }
 
-  function syncIfAsked(record: ProviderRecord, { providerSyncDetails }: ProviderChangeOptions): void {
-    if (providerSyncDetails?.action === WORKSPACE_SYNC_OPTIONS.SYNC.value)
-      void copyToWorkspaces(record, providerSyncDetails)
-  }
-
   async function addNewLanguageModelsProvider(record: NewProviderRecord, options: ProviderChangeOptions = {}): Promise<Result<ProviderRecord[]>> {
     const added = await addLanguageModelProviders([record])
     if (added.isOk) {
-      syncIfAsked(added.value[0]!, options)
+      void copyToWorkspaces(added.value[0]!, options.copyTo)
       saved.value = [...saved.value, ...added.value]
     }
     return added
@@ -93,7 +82,7 @@ export function createProviderChanges({ saved, reload }: Registry) {
       assertMutationAllowed?.()
       // The paired server's key is in no row.
       const record = stored?.providerId === HALYX_VENDOR_ID ? { ...updated.value, credentials: stored.credentials } : updated.value
-      syncIfAsked(record, options)
+      void copyToWorkspaces(record, options.copyTo)
       saved.value = saved.value.map(other => other.id === id ? record : other)
       return record
     })
