@@ -72,6 +72,9 @@ export async function startLoopbackServer({ preferredPort, key, answerPage, brid
       sending.then(download.resolve, download.reject)
       return sending
     }
+    // An address that has expired. The page's own document would be taken for the file.
+    if (pathname.startsWith('/desktop-download/'))
+      return write(response, { status: 404, headers: {}, body: '' })
 
     if (pathname === BRIDGE_SOCKET_PATH)
       return write(response, { status: isKey(searchParams.get('key')) ? 204 : 403, headers: {}, body: '' })

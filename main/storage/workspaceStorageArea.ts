@@ -34,8 +34,8 @@ type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...arg
 
 const done = { success: true } as const
 
-/** A larger message would hold up the replies that come over the same bridge. */
-const LARGE_FILE = 8 * 1024 * 1024
+/** A larger message would hold up the replies that come over the same bridge, and take up the page's memory. */
+const LARGE_FILE = 256 * 1024
 
 /** The workspaces' folders and databases, served to the page. */
 export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, notifyToWindow, areas = () => [] }: WorkspaceStorageOptions): DesktopArea & { listDatabases: ListDatabases } {

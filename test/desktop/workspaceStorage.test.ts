@@ -129,17 +129,20 @@ it('takes a large file, a shorter one in its place, and says why it takes none',
   const { port, uploads, stop } = await startBridge()
   const call = openStorage(userDataPath, undefined, uploads)(silentPage())
   vi.stubGlobal('desktopApi', { sendAndReceive: (channel: string, request: unknown) => call(channel.replace('workspaceStorage:', ''), request) })
-  vi.stubGlobal('fetch', (address: string, init: RequestInit) => realFetch(`http://127.0.0.1:${port}${address}`, init))
+  const expired: string[] = []
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) => {
+    // The browser comes too late to the first file.
+    if (address.startsWith('/desktop-download/') && expired.length === 0 && uploads.take(address))
+      expired.push(address)
+    return realFetch(`http://127.0.0.1:${port}${address}`, init)
+  })
   const large = Uint8Array.from({ length: 1_500_001 }, (_, index) => index % 251)
   for (const bytes of [large, new Uint8Array([1, 2]), new Uint8Array()]) {
     await writeNativeFileBytes('workspaces/t1/attachments/a', bytes)
-    expect(Buffer.compare((await call('fileRead', { path: 'workspaces/t1/attachments/a' })).data, bytes)).toBe(0)
+    const read = new Blob([await readNativeFile('workspaces/t1/attachments/a')])
+    expect(Buffer.compare(await read.bytes(), bytes)).toBe(0)
   }
-  // The film is too large for a message, so it is read over HTTP, too.
-  const film = new Uint8Array(9 << 20).fill(7)
-  await writeNativeFileBytes('workspaces/t1/attachments/film', film)
-  const read = await readNativeFile('workspaces/t1/attachments/film')
-  expect(Buffer.compare(await (read as Blob).bytes(), film)).toBe(0)
+  expect(expired).toHaveLength(1)
   await expect(writeNativeFileBytes('workspaces/t1/attachments', large)).rejects.toThrow('EISDIR')
   expect((await realFetch(`http://127.0.0.1:${port}/desktop-upload/guessed`, { method: 'PUT', body: 'x' })).status).toBe(405)
   vi.unstubAllGlobals()

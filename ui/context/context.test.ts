@@ -243,6 +243,24 @@ it('packs each kind in its own way, and pictures that were stored as documents a
   await vi.waitFor(() => expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', summary: 'The model did not get lost, emptied: the files cannot be read.' }]]))
 })
 
+it('sends a GIF as its first picture, as large as the other pictures of the request allow', async () => {
+  const drawn: object[] = []
+  vi.stubGlobal('Worker', class extends EventTarget {
+    terminate() {}
+    postMessage({ picture, ...request }: { picture: Blob }) {
+      drawn.push(request)
+      setTimeout(() => this.dispatchEvent(new MessageEvent('message', { data: new Blob([PNG], { type: 'image/png' }) })))
+    }
+  })
+  await store({ id: 'moving', type: 'image' }, 'GIF89a')
+  const photos = Array.from({ length: 8 }, (_, index) => ({ id: `photo${index}`, isSelected: true }))
+  await Promise.all(photos.map(({ id }) => store({ id, type: 'image', metadata: { size: 4_000_000 } })))
+  const attached = [{ id: 'moving', isSelected: true }]
+  for (const together of [attached, [...photos, ...attached], attached])
+    expect(await buildAttachmentPromptParts(attached, PATH, undefined, { together })).toMatchObject({ imageParts: [{ image: PNG.toBase64(), mediaType: 'image/png' }] })
+  expect(drawn).toMatchObject([{ isPhoto: false, mostBytes: 3_750_000 }, { isPhoto: false, mostBytes: 937_500 }])
+})
+
 describe('folders that the model looks into', () => {
   const read: string[][] = []
   const request = (attachmentsContext: object, canCallTools = true) => ({

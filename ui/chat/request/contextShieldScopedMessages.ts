@@ -34,10 +34,10 @@ async function userMessage(
   { attachments, drawings }: { attachments: AttachmentReference[], drawings: AttachmentReference[] },
   reply: MessageNode | undefined,
   once: (id: string | null | undefined) => string | undefined,
-  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed, numbers }: LineageMessages & { onlyScrubbed?: boolean, numbers: ReturnType<typeof numbersById> },
+  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed, numbers, together }: LineageMessages & { onlyScrubbed?: boolean, numbers: ReturnType<typeof numbersById>, together: AttachmentReference[] },
 ): Promise<UserModelMessage | undefined> {
   const attachmentsPath = attachmentsContext?.attachmentsPath
-  const readFiles = (files: AttachmentReference[], onlyPictures: boolean) => files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures }) : undefined
+  const readFiles = (files: AttachmentReference[], onlyPictures: boolean) => files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures, together }) : undefined
   const [attached, drawn, ...texts] = await Promise.all([
     // In dynamic mode the model reads all but pictures by tools.
     readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
@@ -138,6 +138,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
       drawings: request.showsDrawings && index === latest && before?.role === ASSISTANT_ROLE ? filesOf(before) : [],
     }
   }
+  const together = scoped.flatMap((node, index) => node.role === ASSISTANT_ROLE ? [] : Object.values(filesFor(node, index)).flat())
   const asked = request.splitLanguageModelInfoMetadata?.modelInfo ?? streamingNode?.modelInfo
   let callCount = 0
   const nextCallId = () => `call${String(callCount++).padStart(5, '0')}`
@@ -147,7 +148,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
       return assistantMessages(node, !asked || isSameModel(node.modelInfo, asked) ? undefined : nextCallId)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
-    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed, numbers })
+    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed, numbers, together })
     return message ? [message] : []
   }))
   return {

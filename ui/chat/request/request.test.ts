@@ -109,7 +109,13 @@ describe('what a model is sent', () => {
   })
 
   it('has each file once, also for a crew, and what was drawn last for a model that draws', async () => {
-    const closeRoom = openRoomForTest({ answers: { buildAttachmentPromptParts: async (files, path, signal, options) => ({ [options?.onlyPictures ? 'imageParts' : 'filePart']: options?.onlyPictures ? files.map(({ id }) => ({ type: 'image', image: id })) : files.map(({ id }) => id).join() }) } })
+    let together: string[] | undefined
+    const closeRoom = openRoomForTest({ answers: {
+      async buildAttachmentPromptParts(files, path, signal, options) {
+        together = options?.together?.map(({ id }) => id)
+        return options?.onlyPictures ? { imageParts: files.map(({ id }) => ({ type: 'image', image: id })) } : { filePart: files.map(({ id }) => id).join() }
+      },
+    } })
     const files = (...ids: string[]) => ({ attachments: ids.map(id => ({ id, isSelected: true })) })
     const question = node('user', 'Bob?', { ...files('plan'), extras: { hiddenFromCrewContext: true } })
     const asked = (lineage: MessageNode[], context = {}) => send(lineage, { attachmentsContext: { attachmentsPath: '/files' }, ...context })
@@ -120,6 +126,8 @@ describe('what a model is sent', () => {
     const painter = { splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { image: true } } } as RegistryModel, modelInfo: null } }
     expect((await asked(drawn, painter)).at(-1)).toEqual({ role: 'user', content: [{ type: 'image', image: 'cat' }, { type: 'text', text: 'With a hat' }] })
     expect((await asked(drawn)).at(-1)).toEqual({ role: 'user', content: 'With a hat' })
+    await asked([node('user', 'This', files('plan')), node('assistant', 'Yes', files('cat')), node('user', 'And this', files('map'))])
+    expect(together).toEqual(['plan', 'map'])
     closeRoom()
   })
 

@@ -3,34 +3,38 @@ import { onScopeDispose, ref, watch } from 'vue'
 import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { getSmallPicture } from './smallPictures.ts'
 
 interface SharedPicture { url: Promise<string | undefined>, users: number }
 
-/** Pictures by path. Each is read once for all places that show it, and released after the last. */
+/** Pictures by path, and small ones by a key of their own. Each is read once for all places that show it, and released after the last. */
 const shared = new Map<string, SharedPicture>()
+const keyOf = (path: string, isSmall: boolean) => isSmall ? `small ${path}` : path
 
-async function load(path: string): Promise<string | undefined> {
-  const file = await getWorkspaceFile(path).catch(() => undefined)
+async function load(path: string, isSmall: boolean): Promise<string | undefined> {
+  const file = await (isSmall ? getSmallPicture(path) : getWorkspaceFile(path)).catch(() => undefined)
   return file && URL.createObjectURL(file)
 }
 
-function take(path: string): SharedPicture {
-  const picture = shared.get(path) ?? { url: load(path), users: 0 }
+function take(path: string, isSmall: boolean): SharedPicture {
+  const key = keyOf(path, isSmall)
+  const picture = shared.get(key) ?? { url: load(path, isSmall), users: 0 }
   picture.users++
-  shared.set(path, picture)
+  shared.set(key, picture)
   return picture
 }
 
-function letGo(path: string): void {
-  const picture = shared.get(path)!
+function letGo(path: string, isSmall: boolean): void {
+  const key = keyOf(path, isSmall)
+  const picture = shared.get(key)!
   if (--picture.users > 0)
     return
-  shared.delete(path)
+  shared.delete(key)
   void picture.url.then(url => url && URL.revokeObjectURL(url))
 }
 
-/** The address of a picture or video in the library; undefined while it is read, null when its file is missing. */
-export function useStoredPicture(fileId: () => string | undefined): Ref<string | null | undefined> {
+/** The address of a picture or video in the library; undefined while it is read, null when its file is missing. With `isSmall`, large photos come in the size of a thumbnail. */
+export function useStoredPicture(fileId: () => string | undefined, { isSmall = false } = {}): Ref<string | null | undefined> {
   const workspaces = useWorkspacesStore()
   const url = ref<string | null>()
   const pathOf = () => {
@@ -44,8 +48,8 @@ export function useStoredPicture(fileId: () => string | undefined): Ref<string |
     const before = taken
     taken = path
     url.value = undefined
-    const loading = path ? take(path).url : undefined
-    before && letGo(before)
+    const loading = path ? take(path, isSmall).url : undefined
+    before && letGo(before, isSmall)
     const loaded = await loading
     if (taken === path)
       url.value = path ? loaded ?? null : undefined
@@ -53,7 +57,7 @@ export function useStoredPicture(fileId: () => string | undefined): Ref<string |
   onScopeDispose(() => {
     const last = taken
     taken = undefined
-    last && letGo(last)
+    last && letGo(last, isSmall)
   })
   return url
 }

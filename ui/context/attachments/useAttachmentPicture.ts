@@ -24,11 +24,11 @@ async function fetchBesidePage(address: string): Promise<string | undefined> {
 }
 
 /** The picture of an attachment: a stored one, else what its site shows. `tryNext` is for the `error` of the element that shows it. */
-export function useAttachmentPicture(attachment: () => PicturedAttachment | undefined) {
+export function useAttachmentPicture(attachment: () => PicturedAttachment | undefined, { isSmall = false } = {}) {
   const stored = useStoredPicture(() => {
     const row = attachment()
     return row && isPicture(row) ? row.fileId : undefined
-  })
+  }, { isSmall })
   const candidates = computed(() => {
     const row = attachment()
     return row ? webPicturesOf(row) : []

@@ -61,7 +61,7 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
       if (!includeDataUrl)
         return { attachment, contentType: 'image', mimeType, includeDataUrl, dataUrl: null, note: 'Image dataUrl omitted by default to reduce context usage. Re-call with includeDataUrl=true only when needed.' }
       // Within a text the picture would be a million letters that no model can look at.
-      const { image, mediaType } = await toModelPicture(await readWorkspaceFile(path), { storedType: row.metadata?.type, signal })
+      const { image, mediaType } = await toModelPicture(await readWorkspaceFile(path), { source: path, storedType: row.metadata?.type, signal })
       return {
         type: 'content',
         value: [

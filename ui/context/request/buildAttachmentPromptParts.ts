@@ -5,6 +5,7 @@ import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { findFitted, MOST_BYTES, mostBytesEach } from '#ui/models/call/fitPicture.ts'
 import { buildYouTubeAttachmentsPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { addedAt } from '../attachments/attachmentKinds.ts'
 import { isPicture, isPlayable } from '../attachments/useAttachmentPicture.ts'
@@ -60,12 +61,24 @@ async function buildVideoPart(videos: AttachmentRow[], attachmentsPath: string, 
   return texts.length > 0 ? buildYouTubeAttachmentsPrompt(texts.map(({ text }) => text).join('\n\n')) : undefined
 }
 
-async function buildImagePromptParts(attachmentsPath: string | undefined, images: AttachmentRow[] = [], signal?: AbortSignal): Promise<ImagePart[]> {
+const selectedOf = (attachments: readonly AttachmentReference[]) => attachments.filter(({ isSelected }) => isSelected !== false).map(({ id }) => id)
+const fetchRows = async (ids: readonly string[]) => (await fetchAttachmentsByIds(ids)).unwrap(found => found, () => [])
+
+/** How large each picture may be, if the request holds those of all these attachments. */
+async function findMostBytes(together: readonly AttachmentReference[]): Promise<number> {
+  const ids = selectedOf(together)
+  const sizes = new Map((await fetchRows(ids)).filter(isPicture).map(({ id, metadata }) => [id, metadata?.size]))
+  return Math.min(MOST_BYTES, mostBytesEach(ids.map(id => sizes.get(id) ?? 0)))
+}
+
+async function buildImagePromptParts(attachmentsPath: string, images: AttachmentRow[], together: readonly AttachmentReference[], signal?: AbortSignal): Promise<ImagePart[]> {
+  const mostBytes = images.length > 0 ? await findMostBytes(together) : MOST_BYTES
   const parts = await Promise.all(images.map(async ({ id, name, fileId, metadata }): Promise<ImagePart[]> => {
     try {
-      const file = attachmentsPath && await getWorkspaceFile(`${attachmentsPath}/${fileId}`)
+      const source = `${attachmentsPath}/${fileId}`
+      const file = findFitted({ source, mostBytes }) ?? await getWorkspaceFile(source)
       if (file) {
-        const { image, mediaType } = await toModelPicture(file, { storedType: metadata?.type, signal })
+        const { image, mediaType } = await toModelPicture(file, { source, storedType: metadata?.type, mostBytes, signal })
         // Sent as Base64: to turn bytes into text one by one would freeze the page.
         return [{ type: 'image', image: image.toBase64(), mediaType }]
       }
@@ -81,18 +94,30 @@ async function buildImagePromptParts(attachmentsPath: string | undefined, images
   return parts.flat()
 }
 
+interface PromptPartsOptions {
+  onlyPictures?: boolean
+  /** All attachments of the request, whose pictures share the room that there is. */
+  together?: readonly AttachmentReference[]
+}
+
 /** The selected attachments as the model gets them with a message. */
-export async function buildAttachmentPromptParts(attachments: readonly AttachmentReference[] | undefined, attachmentsPath: string | undefined, signal?: AbortSignal, { onlyPictures = false } = {}): Promise<AttachmentPromptParts> {
-  const rows = (await fetchAttachmentsByIds((attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(({ id }) => id))).unwrap(found => found, () => [])
+export async function buildAttachmentPromptParts(
+  attachments: readonly AttachmentReference[] = [],
+  attachmentsPath: string | undefined,
+  signal?: AbortSignal,
+  { onlyPictures = false, together = attachments }: PromptPartsOptions = {},
+): Promise<AttachmentPromptParts> {
+  const rows = await fetchRows(selectedOf(attachments))
   if (rows.length === 0 || !attachmentsPath)
     return {}
+  const pictures = rows.filter(isPicture)
   if (onlyPictures)
-    return { imageParts: await buildImagePromptParts(attachmentsPath, rows.filter(isPicture), signal) }
+    return { imageParts: await buildImagePromptParts(attachmentsPath, pictures, together, signal) }
   const [filePart, webpagePart, youTubeLinkPart, imageParts] = await Promise.all([
     buildFilesPromptBlock(attachmentsPath, rows.filter(isDocument), signal),
     buildWebpagePart(rows.filter(({ type }) => type === 'webpage'), attachmentsPath, signal),
     buildVideoPart(rows.filter(({ type }) => type === 'youTubeLink'), attachmentsPath, signal),
-    buildImagePromptParts(attachmentsPath, rows.filter(isPicture), signal),
+    buildImagePromptParts(attachmentsPath, pictures, together, signal),
   ])
   return { filePart, webpagePart, youTubeLinkPart, imageParts }
 }

@@ -19,6 +19,7 @@ import { fetchAttachmentsByIds, groupByKind } from '#ui/data/attachments/attachm
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
 import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { isLargePhoto } from '../attachments/smallPictures.ts'
 import { addWebAttachments } from '../library/addWebAttachments.ts'
 import { reduceWhenWanted } from '../library/reduceImageFile.ts'
 import { saveFileAttachments } from '../library/saveFileAttachments.ts'
@@ -163,7 +164,8 @@ const useOwnerStore = defineScopedStore((ownerId) => {
         name: file.name,
         type: isPicture ? 'image' : 'document',
         size: file.size,
-        pictureUrl: isPicture ? URL.createObjectURL(file) : undefined,
+        // Large photos show once they are stored, and are small then.
+        pictureUrl: isPicture && !isLargePhoto(file) ? URL.createObjectURL(file) : undefined,
         async load(signal, report) {
           const workspaces = useWorkspacesStore()
           await workspaces.ensureLoaded()

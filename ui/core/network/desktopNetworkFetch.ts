@@ -18,6 +18,9 @@ async function readBody(request: Request, text?: string): Promise<string | Uint8
   // No character takes more than three bytes.
   if (text !== undefined && text.length * 3 <= MAX_MESSAGE)
     return text
+  // To write a long text and to hand it over each hold up the page: in between it can answer.
+  if (text !== undefined)
+    await new Promise(resolve => setTimeout(resolve))
   const blob = text === undefined ? await request.blob() : new Blob([text])
   return blob.size > MAX_MESSAGE ? blob : new Uint8Array(await blob.arrayBuffer())
 }

@@ -7,6 +7,9 @@ export async function readNativeFile(path: string): Promise<Blob | Uint8Array<Ar
   const answer = await requireDesktopApi().sendAndReceive('workspaceStorage:fileRead', { path })
   if ('address' in answer) {
     const file = await fetch(answer.address)
+    // The address has expired: the browser fetches only a few files at once, and the others wait.
+    if (file.status === 404)
+      return readNativeFile(path)
     if (!file.ok)
       throw new Error(`The file cannot be read (${file.status})`)
     return file.blob()

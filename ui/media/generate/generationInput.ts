@@ -23,8 +23,9 @@ export interface MediaGenerationInput {
 
 /** The picture in its full size, however large. Fails when it cannot be read: without it the output would be wrong, and cost money all the same. */
 async function readPicture({ id, name, fileId, metadata }: AttachmentRow, slug: string): Promise<ContextPicture> {
+  const source = fullAttachmentPath(slug, fileId)
   try {
-    return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(fullAttachmentPath(slug, fileId)), { storedType: metadata?.type, mostBytes: Infinity })) }
+    return { id, dataUrl: toDataUrl(await toModelPicture(await readWorkspaceFile(source), { source, storedType: metadata?.type, mostBytes: Infinity })) }
   }
   catch (cause) {
     throw new Error(t('mediaStudio.errors.unreadablePicture', { name }), { cause })

@@ -35,7 +35,7 @@ function mergeSavedOptions(current: CallParams['providerOptions'], saved: Option
 const ENCRYPTED_REASONING = 'reasoning.encrypted_content'
 
 /** These models never reason, and the provider refuses a request for their reasoning. */
-const WITHOUT_REASONING = /^(?:gpt-[34]|chatgpt-4o)/i
+const WITHOUT_REASONING = /^(?:ft:)?(?:gpt-[34]|chatgpt-4o)/i
 
 /** A tool step sends the reasoning before it back, which the provider hands out only in this form. */
 function keepReasoningForToolSteps(params: CallParams, modelId: string): CallParams {
@@ -49,6 +49,12 @@ function keepReasoningForToolSteps(params: CallParams, modelId: string): CallPar
       openai: { ...openai, store: openai.store ?? false, include: isAsked ? include : [...include, ENCRYPTED_REASONING] },
     },
   }
+}
+
+/** Claude refuses a temperature together with Top P. Its own adapter sees to that, Bedrock's does not. */
+function withoutSecondSampler(vendorId: string, modelId: string, params: CallParams): CallParams {
+  const { topP, ...others } = params
+  return vendorId === 'amazonBedrock' && /claude/i.test(modelId) && params.temperature !== undefined ? others : params
 }
 
 /** What a call sends beside its messages. The order of the steps matters: some replace what earlier ones built. */
@@ -83,7 +89,10 @@ export async function buildCallParams({ modelInfo, provider, hasTools }: { model
   if (reasoningEffort)
     params = { ...others, providerOptions: { [key]: { ...ownOptions, reasoningEffort } } }
 
+  // Else OpenAI keeps the conversation for 30 days. For models that think, the thinking level sees to it.
+  if (vendorId === 'openai' && WITHOUT_REASONING.test(modelInfo.id))
+    params = { ...params, providerOptions: { ...params.providerOptions, openai: { store: false, ...params.providerOptions?.openai } } }
   if (hasTools && key === 'openai' && (vendorId === 'openai' || (vendorId === 'azure' && useResponsesApi)))
     params = keepReasoningForToolSteps(params, modelInfo.id)
-  return adjustServerParams(vendorId, params)
+  return withoutSecondSampler(vendorId, modelInfo.id, adjustServerParams(vendorId, params))
 }

@@ -58,6 +58,10 @@ it.each([
   ['unreachable', refusal(undefined, 'Cannot connect to API: connect ECONNREFUSED 127.0.0.1:1')],
 ])('knows what helps by what providers say (%s)', (reason, error) => expect(reasonOfRefusal(error)).toBe(reason))
 
+it('says which permission is missing on Bedrock', () => {
+  expect(describeModelError(refusal(403, { Message: 'You are not authorized to perform: bedrock:InvokeModel' })).message).toContain('bedrock:InvokeModel')
+})
+
 it('says what the provider behind a gateway has said', () => {
   const gateway = (raw: string) => refusal(429, said('Provider returned error', { metadata: { raw } }))
   expect(describeModelError(gateway(JSON.stringify(said('Too many tokens today')))).message).toMatch(/Too many tokens today/)

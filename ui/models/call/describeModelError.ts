@@ -65,7 +65,7 @@ export function findExplanation(answer: unknown): string | undefined {
   // A provider that passes requests on has the other one's answer in `raw`; its own message says little.
   const passedOn = body?.error?.metadata?.raw
   return (typeof passedOn === 'string' ? findExplanation(tryParseJson(passedOn)) ?? plainTextOf(passedOn) : findExplanation(passedOn))
-    ?? [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail), body?.errors?.[0]?.message].map(textIn).find(text => text !== undefined)
+    ?? [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail ?? body?.message?.detail), body?.errors?.[0]?.message, body?.Message].map(textIn).find(text => text !== undefined)
 }
 
 /** Some servers answer 404 to all that they cannot do, so the text must say that the model is gone. */

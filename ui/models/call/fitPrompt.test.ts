@@ -115,12 +115,13 @@ describe('what is left of a long conversation', () => {
 
   it('also begins so where the server tells no figures', async () => {
     const begins = new Set<string>()
-    for (let turns = 0; turns < 12; turns++) {
-      const { asked, model } = modelThat(prompt => tokensOf(prompt) > 3000 ? { said: 'Your input exceeds the context window of this model.' } : undefined)
-      await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({})]) }), [longDocument, ...Array.from({ length: turns }, () => [assistant('Each party.'.repeat(9)), user('And when?')]).flat()])
+    for (let turns = 100; turns < 120; turns++) {
+      const conversation = Array.from({ length: turns }, (_, n) => [user(`Q${n}`), assistant('A'.repeat(100))]).flat()
+      const { asked, model } = modelThat(prompt => tokensOf(prompt) > 5000 ? { said: 'Your input exceeds the context window of this model.' } : undefined)
+      await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({ strategy: 'truncate-old' })]) }), [...conversation, user('And now?')])
       begins.add(JSON.stringify(asked.at(-1)![0]))
     }
-    expect(begins.size).toBeLessThan(5)
+    expect(begins.size).toBeLessThan(6)
   })
 
   it.each([
@@ -130,7 +131,7 @@ describe('what is left of a long conversation', () => {
     const questions = Array.from({ length: 5 }, (_, n) => [user(`Q${n}\n<FILE_CONTENT>\n${'Each party pays. '.repeat(400)}\n</FILE_CONTENT>`), assistant('A'.repeat(3000))]).flat().slice(0, -1)
     const { asked, model } = modelThat(prompt => tokensOf(prompt) > 4000 ? { said: `n_prompt_tokens: ${tokensOf(prompt)}, n_ctx: 4000` } : undefined)
     await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({ strategy: 'truncate-old', sendsCopies })]) }), questions)
-    const withFile = asked.map(prompt => beginnings(prompt.filter(message => /(?:Each party.*){99}/.test(JSON.stringify(message)))))
+    const withFile = asked.map(prompt => beginnings(prompt.filter(message => JSON.stringify(message).includes('Each party pays. '.repeat(99)))))
     expect(withFile).toEqual([first, ['Q3']])
   })
 

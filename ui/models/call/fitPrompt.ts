@@ -1,7 +1,8 @@
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { Mend } from './askAgain.ts'
 import { isOverContext } from '../oneShot/modelErrorMessages.ts'
-import { lengthOf, shortenPrompt } from './shortenPrompt.ts'
+import { lengthOf, roundedDown, shortenPrompt } from './shortenPrompt.ts'
+import { withoutCopies } from './withoutCopies.ts'
 
 /** Keeps a little room, since tokens are not spread evenly over a text. */
 const CAUTION = 0.95
@@ -29,17 +30,27 @@ function fittingPart({ promptTokens, contextSize }: ShortenedPrompt, maxOutputTo
   return promptTokens && contextSize ? (contextSize - Math.min(contextSize / 4, maxOutputTokens)) / promptTokens * CAUTION : 2 / 3
 }
 
+interface PromptFitting {
+  strategy?: unknown
+  /** Sends a file with each prompt to which it is attached, until that is too long. */
+  sendsCopies?: boolean
+  onShortened?: (prompt: ShortenedPrompt) => void
+}
+
 /** Sends a model all that there is, and shortens only what its server refuses as too long: it alone knows how much fits. */
-export function fitPrompt({ strategy = 'truncate-middle', onShortened }: { strategy?: unknown, onShortened?: (prompt: ShortenedPrompt) => void }): Mend {
+export function fitPrompt({ strategy = 'truncate-middle', sendsCopies = false, onShortened }: PromptFitting): Mend {
   return {
     tries: 4,
+    first: sendsCopies ? undefined : params => ({ ...params, prompt: withoutCopies(params.prompt) }),
     changeFor(text, { prompt, maxOutputTokens }) {
       const refusal = strategy === 'none' ? undefined : readRefusal(text)
       const part = refusal && fittingPart(refusal, maxOutputTokens)
       if (!part || part >= 1)
         return undefined
       onShortened?.(refusal)
-      const length = lengthOf(prompt) * part
+      const fitting = lengthOf(prompt) * part
+      // A part of a growing conversation would end elsewhere for each prompt.
+      const length = refusal.contextSize ? fitting : roundedDown(fitting)
       return params => ({ ...params, prompt: shortenPrompt(params.prompt, length, strategy === 'truncate-old') })
     },
   }

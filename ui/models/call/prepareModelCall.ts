@@ -1,6 +1,6 @@
 import type { LanguageModel, LogWarningsFunction, ModelMessage, Tool } from 'ai'
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
-import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ModelInfo, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { CallParams } from './modelParams.ts'
 import { isStepCount, wrapLanguageModel } from 'ai'
@@ -9,6 +9,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { localEngines } from '../discovery/localEngines.ts'
+import { findCataloguePurpose } from '../discovery/modelCatalogue.ts'
 import { applyNativeProviderTools } from '../providers/nativeProviderTools.ts'
 import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
@@ -18,6 +19,7 @@ import { askAgainMiddleware } from './askAgain.ts'
 import { askToGoOn } from './askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './buildCallParams.ts'
 import { toClientSettings } from './clientSettings.ts'
+import { completeTools } from './completeTools.ts'
 import { fitPrompt } from './fitPrompt.ts'
 import { formerTools } from './formerTools.ts'
 import { ignoreUnknownPiecesMiddleware } from './ignoreUnknownPieces.ts'
@@ -25,6 +27,7 @@ import { joinFastDeltasMiddleware } from './joinFastDeltas.ts'
 import { normalizeModelParams } from './modelParams.ts'
 import { modelServerMiddleware } from './modelServer.ts'
 import { refuseLongWaitsMiddleware } from './refuseLongWaits.ts'
+import { smallerPictures } from './smallerPictures.ts'
 import { toolPicturesMiddleware } from './toolPictures.ts'
 import { withoutPictures } from './withoutPictures.ts'
 import { fittingThoughts } from './withoutThoughts.ts'
@@ -61,6 +64,14 @@ function refuseToolsOfMultiAgentModel(vendorId: string, modelId: string, tools: 
     return
   const userMessage = t('modelCall.noToolsForMultiAgent', { tools: formatList(toolNames) })
   throw Object.assign(new Error(userMessage), { data: { code: 'xaiMultiAgentUnsupportedClientTools', toolNames, userMessage } })
+}
+
+/** Some of these servers silently leave out the beginning of a long prompt: of a file that is attached to several prompts, they must get each copy. */
+const MAY_FORGET = ['openaiCompatible', 'lmStudio', 'vornHalyx']
+
+/** Whether a model gets the pictures of tools. Behind a gateway, only a list of all makers' models may know that. */
+function seesPictures(vendorId: string, modelId: string, purpose?: ModelPurposes): boolean {
+  return purpose?.vision ?? (vendorId === 'openaiCompatible' && findCataloguePurpose('openRouter', modelId).vision === true)
 }
 
 export interface PreparedModelCall {
@@ -115,12 +126,18 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
     joinFastDeltasMiddleware,
     ignoreUnknownPiecesMiddleware,
     refuseLongWaitsMiddleware,
-    toolPicturesMiddleware(purpose?.vision === true),
+    toolPicturesMiddleware(seesPictures(vendorId, modelInfo.id, purpose)),
     askAgainMiddleware([
       withoutPictures(onWithoutPictures),
+      smallerPictures(`${modelInfo.providerId} ${modelInfo.id}`),
+      completeTools,
       fittingThoughts,
       // The last one, since a refusal may quote the conversation, and with it words like "context window".
-      fitPrompt({ strategy: modelParams.truncationStrategy, onShortened: prompt => onShortened?.({ ...prompt, canGrow: canGrow(prompt) }) }),
+      fitPrompt({
+        strategy: modelParams.truncationStrategy,
+        sendsCopies: MAY_FORGET.includes(vendorId),
+        onShortened: prompt => onShortened?.({ ...prompt, canGrow: canGrow(prompt) }),
+      }),
     ]),
     ...server ? [modelServerMiddleware(server, { id: modelInfo.id, label })] : [],
   ]

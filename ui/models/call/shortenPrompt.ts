@@ -1,5 +1,6 @@
 import type { LanguageModelV4Message, LanguageModelV4Prompt, LanguageModelV4ToolResultOutput } from '@ai-sdk/provider'
 import { isOwnPrompt } from './ownPrompts.ts'
+import { ATTACHED_TEXT, withoutCopies } from './withoutCopies.ts'
 
 export const CUT_MARK = '\n\n[... content truncated ...]\n\n'
 const PICTURE_LENGTH = 3000
@@ -102,8 +103,6 @@ function cutMiddle(text: string, length: number): string {
   return `${first}${CUT_MARK}${last}`.toWellFormed()
 }
 
-const ATTACHED_TEXT = /(?<=<(FILE_CONTENT|WEB_PAGE)>\n)[\s\S]*?(?=\n<\/\1>)/g
-
 /** Cuts each file and page in a message, or else the whole: with its middle, the first of two drafts would lose its end and get that of the second. */
 export function cutText(text: string, length: number, cut = cutMiddle): string {
   if (text.length <= length)
@@ -121,7 +120,7 @@ export function cutText(text: string, length: number, cut = cutMiddle): string {
  * some turns, and then a little more than it must be.
  */
 const inSteps = (length: number, step: number) => Math.ceil(length / step) * step
-const roundedDown = (length: number) => 2 ** (Math.floor(Math.log2(length) * 4) / 4)
+export const roundedDown = (length: number) => 2 ** (Math.floor(Math.log2(length) * 4) / 4)
 
 /** Brings a prompt down to a length in letters: whole turns go first, but for the latest one and, unless `forgetsFirst`, the first. Then the longest texts are cut. */
 export function shortenPrompt(prompt: LanguageModelV4Prompt, length: number, forgetsFirst: boolean): LanguageModelV4Prompt {
@@ -130,10 +129,16 @@ export function shortenPrompt(prompt: LanguageModelV4Prompt, length: number, for
   const kept = forgetsFirst ? 0 : 1
   // A longer text counts only this much here: it is cut later rather than dropped.
   const longestText = length / 2
-  let excess = inSteps(lengthOf(prompt, longestText) - length, length / 8)
-  while (excess > 0 && turns.length > kept + 1)
-    excess -= lengthOf(turns.splice(kept, 1).flat(), longestText)
-  const messages = [...system, ...turns.flat()]
+  // A turn frees only what no other one has: a text goes on with the next prompt that repeats it.
+  const told = new Set<string>()
+  withoutCopies(turns.slice(0, kept).flat(), told)
+  const freed = turns.slice(kept).toReversed().map(turn => lengthOf(withoutCopies(turn, told), longestText))
+  let excess = inSteps(lengthOf(withoutCopies(prompt), longestText) - length, length / 8)
+  while (excess > 0 && turns.length > kept + 1) {
+    turns.splice(kept, 1)
+    excess -= freed.pop()!
+  }
+  const messages = withoutCopies([...system, ...turns.flat()])
   const textLength = roundedDown(commonLength(textLengths(messages), length - fixedLength(messages)))
   return messages.map(message => withChangedTexts(message, text => cutText(text, textLength)))
 }

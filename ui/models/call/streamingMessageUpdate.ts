@@ -21,6 +21,7 @@ export interface ResponseSource {
   id: string
   url?: string
   title?: string
+  siteName?: string
   providerMetadata?: unknown
 }
 

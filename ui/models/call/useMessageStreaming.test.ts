@@ -5,6 +5,7 @@ import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createGoogle } from '@ai-sdk/google'
+import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { createOpenRouter } from '@openrouter/ai-sdk-provider'
 import { tool } from 'ai'
@@ -224,6 +225,17 @@ describe('tools', () => {
     expect(JSON.stringify(server.requests.at(-1)!.body.messages.at(-1))).toContain('No network')
   })
 
+  it.each([
+    ['searching', {}],
+    ['failed', { type: 'error-text', value: '{"status":"failed"}' }],
+  ])('of the provider have failed only where it says so (%s)', async (status, output) => {
+    const send = (type: string, event: object) => `data: ${JSON.stringify({ type, output_index: 0, ...event })}\n\n`
+    const item = { type: 'web_search_call', id: 'ws_1', status, action: { type: 'search', query: 'sun' } }
+    const events = send('response.output_item.added', { item }) + send('response.output_item.done', { item }) + send('response.completed', { response: { usage: { input_tokens: 1, output_tokens: 1 } } })
+    await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(events)), 'key', createOpenAI)
+    expect((await run('m-ok')).at(-1)?.parts).toEqual([expect.objectContaining({ toolName: 'web_search', output })])
+  })
+
   it('keeps a record as the input of a call that the model wrote wrongly', async () => {
     const pieceOf = (delta: object, reason: string | null = null) => `data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta, finish_reason: reason }] })}\n\n`
     const call = { index: 0, id: 'a', type: 'function', function: { name: 'look_up', arguments: '{"query": sun' } }
@@ -341,6 +353,7 @@ describe('a one-off message', () => {
   it.each([
     ['length', /token limit/],
     ['model_length', /token limit/],
+    ['model_context_window_exceeded', /token limit/],
     ['content_filter', /withheld the rest/],
   ])('takes no half answer for a whole one, unless it may (%s)', async (reason, message) => {
     await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(`data: ${JSON.stringify({ id: '1', choices: [{ index: 0, delta: { content: 'Half' }, finish_reason: reason }] })}\n\ndata: [DONE]\n\n`)))

@@ -8,7 +8,7 @@ const REFUSALS = [
   /support image input|image_url is only supported by|at most 0 image/i,
   /unknown variant .?image_url/i,
   /not a multimodal model|requires multimodal|missing data required for image input/i,
-  /content must be a string|input should be a valid string/i,
+  /content must be a string|input should be a valid string|only 'text' content type/i,
   /content\.type\b.{1,40}\['text'\]/s,
 ]
 

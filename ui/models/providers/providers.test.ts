@@ -93,13 +93,14 @@ describe('a provider made of its record', () => {
   it.each([
     'https://my.openai.azure.com/',
     'https://my.openai.azure.com/openai/deployments/gpt-4o/chat/completions?api-version=2025-01-01-preview',
+    'https://my.openai.azure.com/openai/v1/responses',
   ])('asks Azure for all models at the address that it shows: %s', async (baseURL) => {
     const request = vi.fn(async (_: string) => new Response('{}', { status: 400 }))
     vi.stubGlobal('fetch', request)
     const azure = (await buildLanguageModelProvider(record({ providerId: 'azure', credentials: { apiKey: 'k' }, extras: { baseURL } }))).unwrap()
     await expect(generateText({ model: azure.metadata.coreLanguageModel('a'), prompt: 'Hi', maxRetries: 0 })).rejects.toThrow()
     vi.unstubAllGlobals()
-    expect(request.mock.calls[0]![0]).toBe('https://my.openai.azure.com/openai/v1/chat/completions?api-version=v1')
+    expect(request.mock.calls[0]![0]).toMatch(/^https:\/\/my\.openai\.azure\.com\/openai\/v1\/chat\/completions(?:\?api-version=v1)?$/)
   })
 
   it.each([

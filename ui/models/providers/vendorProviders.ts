@@ -138,7 +138,7 @@ async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): P
   const isDated = /^\d{4}-/.test(apiVersion ?? '')
   const given = textOf(extras.baseURL) ?? baseURL
   // The vendor's own pages show the address with the path of a single model, or without any.
-  const address = isDated ? given : given?.replace(/(?<=\.azure\.com\/openai)\/(?:deployments|responses).*/i, '')
+  const address = isDated ? given : given?.replace(/(?<=\.azure\.com\/openai(?:\/v1)?)\/(?:deployments|responses|chat).*/i, '')
   const isBare = /^https:\/\/[^/]+\.azure\.com\/?$/i.test(address ?? '')
   const settings = { baseURL: isBare ? withPath(address!, '/openai') : address, resourceName: textOf(extras.resourceName), apiKey, headers, fetch: withoutPictureFormat(fetch) }
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })

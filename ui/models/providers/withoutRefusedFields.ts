@@ -44,8 +44,7 @@ export function withoutRefusedFields(fetchFn: typeof fetch): typeof fetch {
         refused.set(kindOf(body), leftOut)
       if (response.status !== 400 && response.status !== 422)
         return response
-      const answer = tryParseJson(await response.clone().text()) as { message?: unknown } | null
-      const refusal = findExplanation(answer) ?? findExplanation(answer?.message) ?? ''
+      const refusal = findExplanation(tryParseJson(await response.clone().text())) ?? ''
       const next = FIELDS.find(field => !leftOut.includes(field) && isMeant(field, refusal) && has(body ??= readBody(), field))
       if (!next)
         return response
