@@ -43,19 +43,24 @@ async function run(request: GenerateTextOnceRequest, signal: AbortSignal): Promi
     onGenerate: ({ parts }) => onTextChunk?.(getMessageContentText(parts)),
   }), signal)
 
+  /** Nothing where the server refuses so high a limit, or runs out of time. */
+  async function askWithRoom() {
+    const reply = await ask(LEAST_FOR_THINKING).catch(() => abortSignal?.throwIfAborted())
+    return reply?.error ? undefined : reply
+  }
+
   const model = `${modelInfo.providerId}::${modelInfo.id}`
-  const limit = maxOutputTokens && foundThinking.has(model) ? Math.max(maxOutputTokens, LEAST_FOR_THINKING) : maxOutputTokens
-  const first = await ask(limit)
+  const isLow = maxOutputTokens !== undefined && maxOutputTokens < LEAST_FOR_THINKING
+  const known = isLow && foundThinking.has(model) ? await askWithRoom() : undefined
+  if (known)
+    return textAtEnd(known, takesPart)
+  const first = await ask(maxOutputTokens)
   const { finishReason, parts } = first
   const isFullOfThoughts = finishReason === 'length' && parts[0]?.type !== 'text' && !(takesPart && getMessageContentText(parts))
-  if (!isFullOfThoughts || !limit || limit >= LEAST_FOR_THINKING)
-    return textAtEnd(first, takesPart)
-  // Some servers refuse the higher limit, and slow ones run out of time: the first reply counts then.
-  const second = await ask(LEAST_FOR_THINKING).catch(() => abortSignal?.throwIfAborted())
-  if (!second || second.error)
-    return textAtEnd(first, takesPart)
-  foundThinking.add(model)
-  return textAtEnd(second, takesPart)
+  const second = isLow && isFullOfThoughts ? await askWithRoom() : undefined
+  if (second)
+    foundThinking.add(model)
+  return textAtEnd(second ?? first, takesPart)
 }
 
 /** Asks a model one question outside of any chat. Throws what went wrong; ends with the signal or when the time is over. */

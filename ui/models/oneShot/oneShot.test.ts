@@ -1,3 +1,4 @@
+import type { StandIn } from '#test/world/standIn.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
@@ -32,12 +33,14 @@ it('asks one question with its own parameters, and ends with the time or the cal
 it.each([
   ['and remembers that', 'm-thinks', 'A cat', [800, 8192, 8192]],
   ['unless its server refuses that', 'm-small', 'The reply was cut off', [800, 8192, 800, 8192]],
+  ['and less again where a longer question leaves none', 'm-full', 'A cat', [800, 8192, 8192, 800]],
 ])('gives a model more room whose thoughts fill the limit, %s', async (_, id, expected, limits) => {
   setActivePinia(createPinia())
   vi.spyOn(console, 'debug').mockImplementation(() => {})
-  const server = await startStandIn(({ body: { model, max_tokens: limit } }, response) => {
-    const [content, finish_reason] = limit < 8192 ? ['', 'length'] : ['A cat', 'stop']
-    return limit >= 8192 && model === 'm-small'
+  const server: StandIn = await startStandIn(({ body: { model, max_tokens: limit } }, response) => {
+    const isFull = model === 'm-full' && server.requests.length > 2
+    const [content, finish_reason] = limit < 8192 && !isFull ? ['', 'length'] : ['A cat', 'stop']
+    return limit >= 8192 && (model === 'm-small' || isFull)
       ? sendJson(response, { error: { message: 'max_tokens is too large' } }, 400)
       : sendJson(response, { id: '1', choices: [{ index: 0, message: { content, reasoning_content: 'Hm' }, finish_reason }] })
   })

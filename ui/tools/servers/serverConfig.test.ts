@@ -16,6 +16,11 @@ it('keeps a key that the tool has where a toolset leaves it blank', () => {
   expect(toServerConfig(tool, { env: { KEY: '', LANG: 'en' } }).serverConfig).toEqual({ toolId: 'a', command: 'npx', args: [], env: { KEY: 'secret', LANG: 'en' } })
 })
 
+it('sends a token as web pages show it, also one that was stored so', () => {
+  const auth = { type: 'bearer' as const, token: ' Bearer abc\n' }
+  expect(toServerConfig({ toolId: 'a', config: { transport: 'http', url: 'https://a.example', auth } }).serverConfig.auth).toEqual({ type: 'bearer', token: 'abc' })
+})
+
 it('leaves it to the server to fail when a stored tool is damaged', () => {
   expect(toServerConfig({ toolId: 'a', config: null as never })).toEqual({ serverConfig: { toolId: 'a', command: undefined, args: [], env: {} }, missingKeys: [] })
 })

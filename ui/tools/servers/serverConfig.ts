@@ -1,4 +1,4 @@
-import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
+import type { McpServerAuth, McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { ToolRow } from '#ui/data/schema/schema.ts'
 import type { ToolParameters } from '#ui/data/tools/tools.ts'
 
@@ -7,7 +7,10 @@ export type NamedServerConfig = McpServerConfig & { toolId: string }
 
 export const isHttpTool = (config?: McpServerConfig | null): boolean => config?.transport === 'http' || config?.type === 'http'
 
-export const buildHttpServerConfig = ({ toolId, config: { url, headers, auth } }: ToolServer): NamedServerConfig => ({ toolId, transport: 'http', url, headers, auth })
+/** Web pages show a token with the word "Bearer" before it, which is sent in any case. */
+const withPlainToken = (auth: McpServerAuth): McpServerAuth => auth.token ? { ...auth, token: String(auth.token).trim().replace(/^Bearer\s+/i, '') } : auth
+
+export const buildHttpServerConfig = ({ toolId, config: { url, headers, auth } }: ToolServer): NamedServerConfig => ({ toolId, transport: 'http', url, headers, auth: auth && withPlainToken(auth) })
 
 /** The name of the placeholder, if the whole argument is one, such as "{name}". What begins with `{"` is JSON. */
 export const parseToolArgPlaceholder = (argument: string): string | undefined => /^\{((?!\s*")[^{}]+)\}$/.exec(argument)?.[1]?.trim() || undefined

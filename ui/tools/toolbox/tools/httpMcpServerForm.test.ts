@@ -31,10 +31,8 @@ it('takes headers with name and value only, the later one of two', () => {
   expect(form.isValid.value).toBe(false)
 })
 
-it('takes a token as web pages show it, but no address without its beginning', () => {
+it('takes no address without its beginning', () => {
   const form = useHttpMcpServerForm()
-  Object.assign(form.state, { url, authType: 'bearer', bearerToken: ' Bearer abc\n' })
-  expect([form.buildConfig.value.auth, form.isValid.value]).toEqual([{ type: 'bearer', token: 'abc' }, true])
-  form.state.url = 'localhost:3000/mcp'
+  Object.assign(form.state, { url: 'localhost:3000/mcp', authType: 'none' })
   expect(form.isValid.value).toBe(false)
 })

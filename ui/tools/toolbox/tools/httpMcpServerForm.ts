@@ -20,9 +20,7 @@ export function useHttpMcpServerForm() {
   })
 
   function buildAuth(): McpServerAuth | undefined {
-    const { authType, oauthConfig } = state
-    // Web pages show the token with this word before it.
-    const bearerToken = state.bearerToken.trim().replace(/^Bearer\s+/i, '')
+    const { authType, bearerToken, oauthConfig } = state
     switch (authType) {
       case 'bearer': return bearerToken ? { type: 'bearer', token: bearerToken } : undefined
       case 'oauth-dynamic': return { type: 'oauth', mode: authType, dcrTokenEndpointAuthMethod: oauthConfig.dcrTokenEndpointAuthMethod, ...(oauthConfig.scope && { scope: oauthConfig.scope }) }
