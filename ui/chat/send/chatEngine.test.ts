@@ -128,6 +128,24 @@ it('goes on from the former reply after a new one that has not said a word', asy
   expect(world.chatRequests().at(-1).messages.map(({ content }: { content: string }) => content)).toEqual(['A', 'You said: A', 'B'])
 })
 
+it('stays at the failed reply that one looks at while another one is written', async () => {
+  const { split } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'A' })
+  await world.untilIdle(split)
+  const prompt = split.tree.messageTree!.children[0]!
+  const { resendMessage } = useEditedBranches(split)
+  await resendMessage(prompt)
+  await split.tree.updateMessageNode(prompt.children[0]!.id, { content: [], extras: { status: 'error', errorMessage: 'Long ago' } })
+  const notices = vi.spyOn(useAppToast(), 'add').mockImplementation(() => {})
+  onTestFinished(() => notices.mockRestore())
+  onTestFinished(openRoomForTest({ requestSteps: [{ id: 'look', order: 1, async collect(context) {
+    split.tree.setActiveLineagePathIndexForNode(prompt.id, 0)
+    return context
+  } }] }))
+  expect(await resendMessage(prompt)).toBe(true)
+  expect([split.leafNode!.id, notices.mock.calls]).toEqual([prompt.children[0]!.id, []])
+})
+
 it('keeps what had arrived when it is stopped, and takes the next prompt', async () => {
   const { split, splitId } = await world.openNewChat('m-slow')
   await split.submitAndSync({ prompt: 'Count' })

@@ -46,11 +46,12 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
   const findWriterOfAnswer = (prompt: MessageNode) => split.personas.findWriter(followedChild(prompt, tree.activeLineagePath))
 
   /** Goes back from a new reply without a word to the former one: the next prompt would follow on nothing. Answers the reply that is out of sight then. */
-  function leaveWordless(promptId: string, former: MessageNode | undefined): MessageNode | undefined {
+  function leaveWordless(promptId: string, newId: string | undefined, former: MessageNode | undefined): MessageNode | undefined {
     const prompt = tree.findNodeInTree(promptId)
     const reply = prompt && followedChild(prompt, tree.activeLineagePath)
     const kept = prompt?.children.find(({ id }) => id === former?.id)
-    if (!reply || reply.extras?.isStreaming || !isWordless(reply) || !kept || isWordless(kept))
+    // The user may have gone on to another reply meanwhile, also to an earlier one without a word.
+    if (!reply || reply.id !== newId || reply.extras?.isStreaming || !isWordless(reply) || !kept || isWordless(kept))
       return undefined
     tree.setActiveLineagePathIndexForNode(promptId, prompt.children.indexOf(kept))
     return reply
@@ -60,11 +61,13 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     const former = followedChild(userMessage, tree.activeLineagePath)
     const writer = await findWriterOfAnswer(userMessage)
     const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
+    let newId: string | undefined
+    const onStreamingNodeCreated = lifecycle ? lifecycle.onStreamingNodeCreated : (id: string) => void (newId = id)
     const answer = collected.isOk
-      ? await replies.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
+      ? await replies.resendUserMessage({ ...collected.value, parentMessageNode: userMessage, onStreamingNodeCreated })
       : collected
     // A turnstile looks itself at what its step has left.
-    const left = lifecycle ? undefined : leaveWordless(userMessage.id, former)
+    const left = lifecycle ? undefined : leaveWordless(userMessage.id, newId, former)
     if (left && left.extras?.status !== 'aborted')
       reportSendError(left.extras?.errorMessage || reasonOfEnd(left.extras ?? {}), SEND_ERROR_LIFE_MS)
     else if (!left && answer.isErr)
