@@ -12,6 +12,8 @@ export interface PooledAgent {
   usedAt: number
   /** A command that the agent has started may still run. */
   leavesSomething?: boolean
+  /** How often the agent's adapter had failed before this start. The same for all who wait for it, or one failure would count twice. */
+  earlierFailures?: number
   stopper: AbortController
 }
 

@@ -267,6 +267,17 @@ it('lets a stopped prompt\'s successor begin anew when the agent does not start,
   installAgent('opencode', 'silent')
 })
 
+it('ends a start that was stopped, also when a proxy has come meanwhile', async () => {
+  vi.stubEnv('https_proxy', undefined)
+  const { ask } = open()
+  const loaded = ask('agents:loadSession', { agentId: 'opencode', sessionId: 'old', workspacePath: project, startId: 'load' })
+  await wait(300)
+  vi.stubEnv('https_proxy', 'http://proxy.test:3128')
+  await ask('agents:stopStart', { startId: 'load' })
+  expect(await loaded).toMatchObject({ status: 499 })
+  vi.unstubAllEnvs()
+})
+
 it('ends no start for which an adapter may still be fetched', async () => {
   const starts = join(homedir(), 'starts')
   install('npx', `echo 1 >> '${starts}'\nsleep 1\nexec '${process.execPath}' '${agentProgram}' ''`)

@@ -149,8 +149,8 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     const workspacePath = await folderFor(request)
     const { localModels, start, startKey } = await findStart(request)
     const adapter = adapterOf(agentId)
-    const failures = adapter ? adapters.failuresOf(adapter) : 0
     const agent = pool.get(startKey, signal => startAgent(start, { workspacePath, adapters, guard, log, signal, ...events }))
+    const failures = agent.earlierFailures ??= adapter ? adapters.failuresOf(adapter) : 0
     let memory: SessionMemory | undefined
     try {
       return await pool.run(agent, async (client) => {
@@ -180,10 +180,13 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
 
   /** Ends an agent that does not start or begins no session. What npx fetches for it meanwhile is needed by the next start, too. */
   async function stopStart(request: CreateSessionRequest): Promise<void> {
-    const { startKey } = await findStart(request)
+    const { start } = await findStart(request)
     const adapter = adapterOf(request.agentId)
-    if (!adapter || adapters.isThere(adapter))
-      pool.stopStart(startKey)
+    if (adapter && !adapters.isThere(adapter))
+      return
+    // Since the start a proxy may have come or gone.
+    for (const hasProxy of [true, false])
+      pool.stopStart(startKeyOf(start, hasProxy))
   }
 
   async function closeOldest({ sessionIds }: PooledAgent, newId: string): Promise<void> {

@@ -19,9 +19,9 @@ interface AgentStart {
  * Gemini and local models take their model at the start; the others change it in a session.
  * Only whether there is a proxy counts: some networks name now this one, now that.
  */
-export function startKeyOf({ agentId, model, localProvider }: AgentStart): string {
+export function startKeyOf({ agentId, model, localProvider }: AgentStart, hasProxy = Boolean(process.env.https_proxy)): string {
   const isLocal = isLocalAgentId(agentId)
-  return JSON.stringify([agentId, ...agentId === 'gemini' || isLocal ? [model, localProvider?.endpointUrl] : [], !isLocal && Boolean(process.env.https_proxy)])
+  return JSON.stringify([agentId, ...agentId === 'gemini' || isLocal ? [model, localProvider?.endpointUrl] : [], !isLocal && hasProxy])
 }
 
 const programOf = (agentId: ACPAgentId) => isLocalAgentId(agentId) ? 'claude' : agentId

@@ -25,7 +25,7 @@ export interface ACPToolCallInfo {
   /** What the tool printed or answered; of a failed call, often why. */
   output?: string
   error?: unknown
-  /** The tool has left something behind, such as a command in the background, after which the agent goes on by itself. */
+  /** The tool has left something behind, such as a command in the background. Some agents go on by themselves after it. */
   mayGoOn?: true
 }
 

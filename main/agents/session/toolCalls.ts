@@ -96,6 +96,9 @@ function leavesSomething({ toolName, toolResponse }: Fields): boolean {
   return toolResponse !== undefined && (WAKING_TOOLS.includes(toolName) || fieldsOf(toolResponse).backgroundTaskId !== undefined)
 }
 
+/** Qwen tells it with the arguments. */
+const isInBackground = ({ status, toolArgs }: Partial<KeptCall>) => status === 'completed' && fieldsOf(toolArgs).is_background === true
+
 interface KeptCall extends ACPToolCallInfo {
   /** What the agent wants the tool to be called. */
   ownName?: string
@@ -151,6 +154,8 @@ export function createToolCalls() {
       error: update.error ?? last.error,
       mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || last.mayGoOn,
     }
+    if (isInBackground(call))
+      call.mayGoOn = true
     if (toolId)
       calls.set(toolId, call)
     return toInfo(call)
@@ -163,7 +168,12 @@ export function createToolCalls() {
     /** Ends the calls that are open at the end of a turn: the agent tells nothing more of them. What still runs after a turn that ended well was meant to, such as a server. */
     endOpenCalls(isTurnDone = false): ACPToolCallInfo[] {
       const open = [...calls.values()].filter(call => !hasEnded(call))
-      return open.map(({ toolId, status }) => update({ toolCallId: toolId, status: isTurnDone && status === 'executing' ? 'completed' : 'failed' }))
+      return open.map((call) => {
+        const isLeftRunning = isTurnDone && call.status === 'executing'
+        if (isLeftRunning)
+          call.mayGoOn = true
+        return update({ toolCallId: call.toolId, status: isLeftRunning ? 'completed' : 'failed' })
+      })
     },
     clear() {
       calls.forEach((_, id) => earlierIds.add(id))
