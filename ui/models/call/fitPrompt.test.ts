@@ -6,6 +6,7 @@ import { askAgainMiddleware } from './askAgain.ts'
 import { fitPrompt } from './fitPrompt.ts'
 import { CREW_GOES_ON, GO_ON, OPENING } from './ownPrompts.ts'
 import { shortenPrompt } from './shortenPrompt.ts'
+import { withoutCopies } from './withoutCopies.ts'
 import { withoutPictures } from './withoutPictures.ts'
 
 const user = (text: string): LanguageModelV4Prompt[number] => ({ role: 'user', content: [{ type: 'text', text }] })
@@ -133,6 +134,12 @@ describe('what is left of a long conversation', () => {
     await partsOf(wrapLanguageModel({ model, middleware: askAgainMiddleware([fitPrompt({ strategy: 'truncate-old', sendsCopies })]) }), questions)
     const withFile = asked.map(prompt => beginnings(prompt.filter(message => JSON.stringify(message).includes('Each party pays. '.repeat(99)))))
     expect(withFile).toEqual([first, ['Q3']])
+  })
+
+  it('tells two drafts apart that have the same name and beginning', () => {
+    const draft = (price: number) => user(`<FILE_NAME>\nContract.docx\n</FILE_NAME>\n<FILE_CONTENT>\n${'Each party pays. '.repeat(100)}${price}\n</FILE_CONTENT>`)
+    const sent = withoutCopies([draft(1), draft(1), draft(2), draft(2), draft(1)])
+    expect(sent.map(message => /\d(?=\n<)/.exec((message.content[0] as { text: string }).text)?.[0])).toEqual(['1', undefined, '2', undefined, '1'])
   })
 
   it('cuts the answers of tools, and neither calls nor pictures nor signed thoughts', () => {

@@ -130,7 +130,7 @@ export function shortenPrompt(prompt: LanguageModelV4Prompt, length: number, for
   // A longer text counts only this much here: it is cut later rather than dropped.
   const longestText = length / 2
   // A turn frees only what no other one has: a text goes on with the next prompt that repeats it.
-  const told = new Set<string>()
+  const told = new Map<string, string>()
   withoutCopies(turns.slice(0, kept).flat(), told)
   const freed = turns.slice(kept).toReversed().map(turn => lengthOf(withoutCopies(turn, told), longestText))
   let excess = inSteps(lengthOf(withoutCopies(prompt), longestText) - length, length / 8)
