@@ -6,25 +6,32 @@ export interface PictureFittingRequest {
   mostBytes: number
   /** The most pixels of the longer side. */
   maxSide?: number
+  /** The same, but not for the screenshot of a long page. */
+  photoSide?: number
 }
 export type PictureFittingAnswer = Blob | { error: string }
 
-/** Until a picture is small enough. A long page's screenshot keeps its size first: its text could not be read otherwise. */
-const JPEG_ATTEMPTS: { quality: number, maxSide?: number }[] = [
-  { quality: 0.9 },
-  { quality: 0.7 },
-  { quality: 0.7, maxSide: 8000 },
-  { quality: 0.9, maxSide: 4096 },
-  { quality: 0.9, maxSide: 2048 },
-  ...[1448, 1024, 724, 512, 362].map(maxSide => ({ quality: 0.7, maxSide })),
-]
+/** Until a picture is small enough. A long page's screenshot keeps its size first, and then much of it: its text could not be read otherwise. */
+function jpegAttempts(isLong: boolean): { quality: number, maxSide?: number }[] {
+  return [
+    { quality: 0.9 },
+    { quality: 0.7 },
+    ...isLong ? [{ quality: 0.7, maxSide: 8000 }] : [],
+    { quality: 0.9, maxSide: 4096 },
+    { quality: 0.9, maxSide: 2048 },
+    ...[1448, 1024, 724, 512, 362].map(maxSide => ({ quality: 0.7, maxSide })),
+  ]
+}
 
-async function fit({ picture, isPhoto, mostBytes, maxSide }: PictureFittingRequest): Promise<Blob> {
+async function fit({ picture, isPhoto, mostBytes, ...sides }: PictureFittingRequest): Promise<Blob> {
   const bitmap = await createImageBitmap(picture)
-  if (maxSide && Math.max(bitmap.width, bitmap.height) <= maxSide && picture.size <= mostBytes)
+  const longerSide = Math.max(bitmap.width, bitmap.height)
+  const isLong = longerSide > 2 * Math.min(bitmap.width, bitmap.height)
+  const maxSide = sides.maxSide ?? (isLong ? undefined : sides.photoSide)
+  if (maxSide && longerSide <= maxSide && picture.size <= mostBytes)
     return picture
   let drawn = isPhoto ? undefined : await drawBitmap(bitmap, { type: 'image/png', maxSide })
-  for (const attempt of JPEG_ATTEMPTS) {
+  for (const attempt of jpegAttempts(isLong)) {
     if (drawn && drawn.size <= mostBytes)
       break
     if (!maxSide || !attempt.maxSide || attempt.maxSide < maxSide)

@@ -1,19 +1,30 @@
 import type { FileContent } from './opfsFiles.ts'
+import pLimit from 'p-limit'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { normalizeNativeBinaryPayload } from '../database/binaryPayload.ts'
 
+const ask = (path: string) => requireDesktopApi().sendAndReceive('workspaceStorage:fileRead', { path })
+
+/** The browser has six connections to the desktop process. Files from a slow disk must leave some to prompts, which are sent the same way. */
+const fourAtOnce = pLimit(4)
+
+async function fetchFile(path: string, address: string): Promise<Blob> {
+  let file = await fetch(address)
+  if (file.status === 404) {
+    // The address has expired while the file waited for its turn.
+    const answer = await ask(path)
+    file = 'address' in answer ? await fetch(answer.address) : file
+  }
+  if (!file.ok)
+    throw new Error(`The file cannot be read (${file.status})`)
+  return file.blob()
+}
+
 /** Files that the desktop process keeps, by their logical paths. A large one need not fit into memory. */
 export async function readNativeFile(path: string): Promise<Blob | Uint8Array<ArrayBuffer>> {
-  const answer = await requireDesktopApi().sendAndReceive('workspaceStorage:fileRead', { path })
-  if ('address' in answer) {
-    const file = await fetch(answer.address)
-    // The address has expired: the browser fetches only a few files at once, and the others wait.
-    if (file.status === 404)
-      return readNativeFile(path)
-    if (!file.ok)
-      throw new Error(`The file cannot be read (${file.status})`)
-    return file.blob()
-  }
+  const answer = await ask(path)
+  if ('address' in answer)
+    return fourAtOnce(() => fetchFile(path, answer.address))
   return normalizeNativeBinaryPayload('data' in answer ? answer.data : undefined)
 }
 

@@ -14,7 +14,7 @@ it('draws a photo once for all chats that ask for it, also when the first one is
   const photo = new Blob(['x'.repeat(2000)], { type: 'image/jpeg' })
   const ask = (source: string, signal?: AbortSignal) => fitPicture(photo, { source, isPhoto: true, mostBytes: 1000 }, signal)
   expect(new Set(await Promise.all([ask('a'), ask('a'), ask('a')])).size).toBe(1)
-  expect(requests).toMatchObject([{ mostBytes: 1000, maxSide: 2000 }])
+  expect(requests).toMatchObject([{ mostBytes: 1000, photoSide: 2000 }])
 
   const stopper = new AbortController()
   const stopped = ask('b', stopper.signal)

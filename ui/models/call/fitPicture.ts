@@ -71,9 +71,10 @@ const beingDrawn = new Map<string, Promise<Blob>>()
 
 /** The picture as one sees it, with no more bytes and pixels than these. */
 export async function fitPicture(picture: Blob, { isPhoto, ...fitting }: Fitting & { isPhoto: boolean }, signal?: AbortSignal): Promise<Blob> {
-  const { source, mostBytes, maxSide = sideFor(picture, mostBytes) } = fitting
-  const inTurn = maxSide && maxSide <= SMALL_SIDE ? fourAtOnce : oneByOne
-  const drawInTurn = () => inTurn(() => draw({ picture, isPhoto, mostBytes, maxSide }, signal))
+  const { source, mostBytes, maxSide } = fitting
+  const photoSide = sideFor(picture, mostBytes)
+  const inTurn = (maxSide ?? photoSide ?? Infinity) <= SMALL_SIDE ? fourAtOnce : oneByOne
+  const drawInTurn = () => inTurn(() => draw({ picture, isPhoto, mostBytes, maxSide, photoSide }, signal))
   if (!source)
     return drawInTurn()
   const key = keyOf(fitting)
