@@ -3,7 +3,7 @@ import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.
 import type { ReplyContext } from '#ui/chat/send/replyRun.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
+import type { StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
 import { runRequestMiddlewares } from '#ui/chat/request/runRequestMiddlewares.ts'
 import { askModel } from '#ui/chat/send/askModel.ts'
 import { copyRecord } from '#ui/core/json.ts'

@@ -1,7 +1,7 @@
 import type { SplitOneOffRequest } from '../split/splitServices.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { Result } from '#ui/core/result.ts'
-import { readingAll } from '#ui/models/call/modelParams.ts'
+import { readingAll } from '#ui/models/call/request/modelParams.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { contextShieldScopedMessages } from '../request/contextShieldScopedMessages.ts'
 import { inTurns } from '../request/inTurns.ts'

@@ -1,6 +1,6 @@
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import { flattenMessageContentToText } from '#ui/data/conversations/messageContent.ts'
-import { CREW_GOES_ON } from '#ui/models/call/ownPrompts.ts'
+import { CREW_GOES_ON } from '#ui/models/call/request/ownPrompts.ts'
 import { isUserPrompt } from '../tree/messageNode.ts'
 
 type LineageNode = Pick<ConversationTextMessageRow, 'role' | 'content' | 'extras'>

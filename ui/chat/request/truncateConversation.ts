@@ -1,5 +1,5 @@
 import type { ModelMessage } from 'ai'
-import { CUT_MARK } from '#ui/models/call/shortenPrompt.ts'
+import { CUT_MARK } from '#ui/models/call/refusals/shortenPrompt.ts'
 
 type TruncationStrategy = 'truncate-middle' | 'truncate-old' | 'none'
 

@@ -4,7 +4,7 @@ import { parseYouTubeVideoId } from '#ui/core/texts/youTubeLinks.ts'
 import { fetchAttachmentsOfType } from '#ui/data/attachments/attachments.ts'
 import { findWebReader } from '#ui/data/attachments/webReaders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { untilAborted } from '#ui/core/untilAborted.ts'
 import { addTranscript, checkPage, saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
 
 const TIMEOUT_MS = 90_000

@@ -1,4 +1,4 @@
-import { fitPicture, MOST_BYTES } from '#ui/models/call/fitPicture.ts'
+import { fitPicture, MOST_BYTES } from '#ui/models/call/refusals/fitPicture.ts'
 import { HEAD_LENGTH, sniffMimeType } from '../reading/fileKind.ts'
 import { readBytes } from '../reading/unreadableFile.ts'
 

@@ -1,5 +1,5 @@
 import type { KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
-import type { ModelCallError } from '#ui/models/call/describeModelError.ts'
+import type { ModelCallError } from '#ui/models/call/refusals/describeModelError.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'

@@ -1,5 +1,5 @@
-import type { ModelCallError } from '#ui/models/call/describeModelError.ts'
-import { reasonOfRefusal } from '#ui/models/call/describeModelError.ts'
+import type { ModelCallError } from '#ui/models/call/refusals/describeModelError.ts'
+import { reasonOfRefusal } from '#ui/models/call/refusals/describeModelError.ts'
 
 const USED_UP = /per ?day|daily/i
 

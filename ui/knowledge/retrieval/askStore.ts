@@ -3,7 +3,7 @@ import type { KnowledgeStoreRequests } from '#shared/channels/knowledgeStore.ts'
 import { CLASSIC_EXTRAS, CLASSIC_READS, CLASSIC_WRITES } from '#shared/channels/knowledgeClassic.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { untilAborted } from '#ui/core/untilAborted.ts'
 import { isInClassicStore } from '../records/knowledgeStacks.ts'
 
 type NameOf<Channel> = Channel extends `knowledgeStackV2SqliteVec:${infer Name}` ? Name : never

@@ -1,12 +1,12 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { MessageStreamingExtras, StreamingMessageUpdate } from '#ui/models/call/streamingMessageUpdate.ts'
+import type { MessageStreamingExtras, StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
 import type { MediaOutcome, MediaRequest } from './mediaRequest.ts'
 import { fetchSavedCallSettings } from '#ui/chat/split/callSettings.ts'
 import { extractMarkdownImageFiles } from '#ui/context/sending/generatedFiles.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { parseProviderOptions } from '#ui/models/call/modelParams.ts'
+import { parseProviderOptions } from '#ui/models/call/request/modelParams.ts'
 
 /** What one paid call has given. */
 interface CallResult { files: readonly unknown[], text?: string, error?: Error, isAborted?: boolean }

@@ -1,6 +1,6 @@
 import type { VideoPictures, VideoService } from './makeVideo.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { findExplanation } from '#ui/models/call/describeModelError.ts'
+import { findExplanation } from '#ui/models/call/refusals/describeModelError.ts'
 import { downloadVideo } from './downloadVideo.ts'
 import { ownAddress, requestJson, untilMade } from './videoJob.ts'
 

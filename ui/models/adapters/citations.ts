@@ -1,6 +1,6 @@
 import type { MetadataExtractor } from '@ai-sdk/openai-compatible'
 import type { JSONObject, JSONValue } from '@ai-sdk/provider'
-import type { ResponseSource } from '../call/streamingMessageUpdate.ts'
+import type { ResponseSource } from '../call/reply/streamingMessageUpdate.ts'
 import { isRecord } from '#shared/isRecord.ts'
 import { domainFromURL } from '#ui/core/texts/webAddresses.ts'
 

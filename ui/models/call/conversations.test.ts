@@ -1,7 +1,7 @@
 import type { AssistantContent, ModelMessage } from 'ai'
 import type { StandIn } from '#test/world/standIn.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
-import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import type { StreamingMessageUpdate } from './reply/streamingMessageUpdate.ts'
 import { tool } from 'ai'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'

@@ -1,7 +1,7 @@
 import type { ModelMessage } from 'ai'
-import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import type { StreamingMessageUpdate } from './reply/streamingMessageUpdate.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
-import { isFinalStreamStatus } from './streamingMessageUpdate.ts'
+import { isFinalStreamStatus } from './reply/streamingMessageUpdate.ts'
 import { useMessageStreaming } from './useMessageStreaming.ts'
 
 /** Asks a model outside of any message and answers the report with which its run ended. Fails with the reason of the signal. */

@@ -1,4 +1,4 @@
-import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import type { StreamingMessageUpdate } from './reply/streamingMessageUpdate.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'

@@ -1,7 +1,7 @@
 import type { Answer, StandIn } from '#test/world/standIn.ts'
 import type { LocalEngines, ModelServer } from '../discovery/localEngines.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
-import type { StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import type { StreamingMessageUpdate } from './reply/streamingMessageUpdate.ts'
 import type { MessageStreamingOptions } from './useMessageStreaming.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createGoogle } from '@ai-sdk/google'

@@ -1,15 +1,15 @@
 import type { ModelMessage, Tool } from 'ai'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { Report } from './modelRun.ts'
-import type { MessageStreamingExtras, StreamingMessageUpdate } from './streamingMessageUpdate.ts'
+import type { Report } from './reply/modelRun.ts'
+import type { MessageStreamingExtras, StreamingMessageUpdate } from './reply/streamingMessageUpdate.ts'
 import { shallowReadonly, shallowRef } from 'vue'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { generateId } from '#ui/core/generateId.ts'
-import { describeModelError } from './describeModelError.ts'
-import { createReplyParts } from './replyParts.ts'
-import { isFinalStreamStatus } from './streamingMessageUpdate.ts'
-import { untilAborted } from './untilAborted.ts'
+import { describeModelError } from './refusals/describeModelError.ts'
+import { createReplyParts } from './reply/replyParts.ts'
+import { isFinalStreamStatus } from './reply/streamingMessageUpdate.ts'
+import { untilAborted } from '#ui/core/untilAborted.ts'
 
 export interface MessageStreamingOptions<Extras extends MessageStreamingExtras = MessageStreamingExtras> {
   modelInfo: ModelInfo

@@ -5,7 +5,7 @@ import { logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { lastReportOf } from './lastReportOf.ts'
-import { textAtEnd } from './replyEnd.ts'
+import { textAtEnd } from './reply/replyEnd.ts'
 
 interface OneOffMessageRequest {
   messages: ModelMessage[]

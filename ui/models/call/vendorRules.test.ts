@@ -24,7 +24,7 @@ vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
   }),
 }))
 /** As many bytes as the picture may have. Where its pixels count, the picture consists of their number. */
-vi.mock('./fitPicture.ts', async importOriginal => ({
+vi.mock('./refusals/fitPicture.ts', async importOriginal => ({
   ...await importOriginal<object>(),
   fitPicture: async (picture: Blob, { mostBytes, maxSide }: { mostBytes: number, maxSide?: number }) => maxSide ? new Blob([String(maxSide)], { type: 'image/jpeg' }) : picture.slice(0, mostBytes, 'image/jpeg'),
 }))

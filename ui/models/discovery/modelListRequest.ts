@@ -4,7 +4,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { withPermissionHint } from '#ui/core/network/localNetworkPermission.ts'
-import { looksLikeWebPage } from '../call/describeModelError.ts'
+import { looksLikeWebPage } from '../call/refusals/describeModelError.ts'
 
 export interface ModelListRequest {
   /** The vendor's base address. */

@@ -1,6 +1,6 @@
 import type { Answer, StandIn } from '#test/world/standIn.ts'
 import type { ModelPurposes } from '#ui/data/schema/modelInfo.ts'
-import type { StreamingMessageUpdate } from '../call/streamingMessageUpdate.ts'
+import type { StreamingMessageUpdate } from '../call/reply/streamingMessageUpdate.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { ImageGenerationOptions } from './useImageGeneration.ts'
 import { once } from 'node:events'

@@ -1,4 +1,4 @@
-import type { ModelCallError, RefusalReason } from '../call/describeModelError.ts'
+import type { ModelCallError, RefusalReason } from '../call/refusals/describeModelError.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 

@@ -3,7 +3,7 @@ import type { ModelCallSettings } from '#ui/data/schema/modelInfo.ts'
 import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
-import { normalizeModelParams } from '../call/modelParams.ts'
+import { normalizeModelParams } from '../call/request/modelParams.ts'
 
 const PARTS = { modelParams: 'model params', advancedModelParams: 'model advanced params', providerOptions: 'provider options', thinkingConfig: 'thinking config' }
 

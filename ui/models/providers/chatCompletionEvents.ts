@@ -1,5 +1,5 @@
 import { tryParseJson } from '#ui/core/json.ts'
-import { findExplanation } from '../call/describeModelError.ts'
+import { findExplanation } from '../call/refusals/describeModelError.ts'
 
 /** Events without `choices` that match tell of an error; the others only report progress. */
 const TELLS_OF_ERROR = /error|"(?:code|detail)":/i

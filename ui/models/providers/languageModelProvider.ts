@@ -1,6 +1,6 @@
 import type { ImageModel, LanguageModel, ModelMessage } from 'ai'
 import type { ModelPurposes, ProviderCredentials } from '#ui/data/schema/modelInfo.ts'
-import type { CallParams } from '../call/modelParams.ts'
+import type { CallParams } from '../call/request/modelParams.ts'
 import type { VendorProvider } from './vendorProviders.ts'
 
 /** A model as screens and sends know it. `providerId` is the id of the provider's record. */

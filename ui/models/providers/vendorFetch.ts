@@ -1,7 +1,7 @@
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { withPermissionHint } from '#ui/core/network/localNetworkPermission.ts'
-import { isHeldBack } from '../call/describeModelError.ts'
+import { isHeldBack } from '../call/refusals/describeModelError.ts'
 import { endReplyAtLastWord } from './endReplyAtLastWord.ts'
 
 const ERROR_BODY = /^\s*\{\s*"error"\s*:\s*["{]/

@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-import { findExplanation } from '../call/describeModelError.ts'
+import { findExplanation } from '../call/refusals/describeModelError.ts'
 
 type Body = Record<string, unknown>
 

@@ -5,7 +5,7 @@ import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { untilAborted } from '#ui/models/call/untilAborted.ts'
+import { untilAborted } from '#ui/core/untilAborted.ts'
 import { useImportsStore } from './importsStore.ts'
 import { pickModel } from './pickModel.ts'
 

@@ -1,7 +1,7 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { onScopeDispose, reactive, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { readingAll } from '#ui/models/call/modelParams.ts'
+import { readingAll } from '#ui/models/call/request/modelParams.ts'
 import { generateTextOnce, LEAST_FOR_THINKING } from '#ui/models/oneShot/generateTextOnce.ts'
 import { formatModelErrorMessage } from '#ui/models/oneShot/modelErrorMessages.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'

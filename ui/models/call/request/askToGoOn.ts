@@ -1,7 +1,7 @@
 import type { ModelMessage } from 'ai'
-import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
-import { runsOwnModels } from '../providers/isCloseBy.ts'
-import { isOllamaCompatibleProvider } from '../providers/providerKinds.ts'
+import type { LanguageModelProvider } from '../../providers/languageModelProvider.ts'
+import { runsOwnModels } from '../../providers/isCloseBy.ts'
+import { isOllamaCompatibleProvider } from '../../providers/providerKinds.ts'
 import { GO_ON } from './ownPrompts.ts'
 
 const ENGINES = ['llamacpp', 'mlx', 'mlxRemote', 'lmStudio']

@@ -2,7 +2,7 @@ import type { LanguageModelV4StreamPart } from '@ai-sdk/provider'
 import type { LanguageModelMiddleware } from 'ai'
 import { TypeValidationError } from '@ai-sdk/provider'
 import { logWarn } from '#ui/core/log/log.ts'
-import { findExplanation } from './describeModelError.ts'
+import { findExplanation } from '../refusals/describeModelError.ts'
 
 const isUnknownPiece = (part: LanguageModelV4StreamPart) => part.type === 'error' && TypeValidationError.isInstance(part.error) && !findExplanation(part.error.value)
 

@@ -1,5 +1,5 @@
 import type { LanguageModelV4Message, LanguageModelV4Prompt, LanguageModelV4ToolResultOutput } from '@ai-sdk/provider'
-import { isOwnPrompt } from './ownPrompts.ts'
+import { isOwnPrompt } from '../request/ownPrompts.ts'
 import { ATTACHED_TEXT, withoutCopies } from './withoutCopies.ts'
 
 export const CUT_MARK = '\n\n[... content truncated ...]\n\n'

@@ -1,11 +1,11 @@
 import type { TokenUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { TokenCost } from '../usage/useTokenCost.ts'
-import type { PreparedModelCall } from './prepareModelCall.ts'
+import type { TokenCost } from '../../usage/useTokenCost.ts'
+import type { PreparedModelCall } from '../prepareModelCall.ts'
 import type { ReplyParts } from './replyParts.ts'
 import type { ResponseTiming, StreamingMessageUpdate, StreamStatus } from './streamingMessageUpdate.ts'
-import { useInsightsLanguageModelUsageStore } from '../usage/insightsLanguageModelUsageStore.ts'
-import { useTokenCost } from '../usage/useTokenCost.ts'
+import { useInsightsLanguageModelUsageStore } from '../../usage/insightsLanguageModelUsageStore.ts'
+import { useTokenCost } from '../../usage/useTokenCost.ts'
 
 type UpdateDetails = Partial<Omit<StreamingMessageUpdate, 'refId' | 'status' | 'parts' | 'extras' | 'stop'>>
 export type Report = (status: StreamStatus, details?: UpdateDetails) => void

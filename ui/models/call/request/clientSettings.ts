@@ -1,6 +1,6 @@
 import type { CallParams } from './modelParams.ts'
-import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../providers/providerKinds.ts'
-import { extraParameterHeaders } from '../providers/vendorFetch.ts'
+import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../../providers/providerKinds.ts'
+import { extraParameterHeaders } from '../../providers/vendorFetch.ts'
 import { parseProviderOptions } from './modelParams.ts'
 
 const CLIENT_SETTINGS = ['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'stopSequences', 'seed', 'maxRetries', 'providerOptions']

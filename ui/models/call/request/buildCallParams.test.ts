@@ -2,7 +2,7 @@ import type { ModelInfo, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import { describe, expect, it } from 'vitest'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { buildCallParams } from './buildCallParams.ts'
-import { normalizeTokenUsage } from './normalizeTokenUsage.ts'
+import { normalizeTokenUsage } from '../reply/normalizeTokenUsage.ts'
 
 const encrypted = 'reasoning.encrypted_content'
 

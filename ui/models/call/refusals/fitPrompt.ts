@@ -1,6 +1,6 @@
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { Mend } from './askAgain.ts'
-import { isOverContext } from '../oneShot/modelErrorMessages.ts'
+import { isOverContext } from '../../oneShot/modelErrorMessages.ts'
 import { lengthOf, roundedDown, shortenPrompt } from './shortenPrompt.ts'
 import { withoutCopies } from './withoutCopies.ts'
 

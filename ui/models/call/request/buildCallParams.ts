@@ -1,9 +1,9 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import type { LanguageModelProvider } from '../../providers/languageModelProvider.ts'
 import type { CallParams } from './modelParams.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
-import { fetchAnthropicAdaptiveThinkingSupport } from '../thinking/anthropicAdaptiveThinking.ts'
-import { applyThinkingConfig } from '../thinking/applyThinkingConfig.ts'
+import { fetchAnthropicAdaptiveThinkingSupport } from '../../thinking/anthropicAdaptiveThinking.ts'
+import { applyThinkingConfig } from '../../thinking/applyThinkingConfig.ts'
 import { adjustServerParams } from './adjustServerParams.ts'
 import { normalizeModelParams, parseProviderOptions, providerOptionsKeyFor } from './modelParams.ts'
 

@@ -18,7 +18,7 @@ export function mostBytesEach(sizes: readonly number[], mostTogether = MOST_TOGE
 /** Encoding a photo takes a second, in which the page would stand still. */
 async function draw(request: PictureFittingRequest, signal?: AbortSignal): Promise<Blob> {
   signal?.throwIfAborted()
-  const worker = new Worker(new URL('../../../workers/pictureFittingWorker.ts', import.meta.url), { type: 'module' })
+  const worker = new Worker(new URL('../../../../workers/pictureFittingWorker.ts', import.meta.url), { type: 'module' })
   const answer = await askWorker<PictureFittingAnswer>(worker, request, signal)
   if ('error' in answer)
     throw new Error(answer.error)
