@@ -6,7 +6,7 @@ import { useAgentModeStore } from '#ui/agent/session/useAgentModeStore.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { cleanupSplitState } from '#ui/chat/session/splitState.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
-import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/conversations/conversationTypes.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { startChatWorld } from './chatWorld.ts'
 

@@ -1,7 +1,7 @@
 import type { ModelPurpose, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
-import { findModelLogo } from '#ui/core/constants/modelLogos.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
+import { findModelLogo } from '#ui/models/avatar/modelLogos.ts'
 import { purposesOfRecord } from '#ui/models/purposes/modelPurposes.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 

@@ -1,5 +1,5 @@
 import type { Room } from '#ui/core/room.ts'
-import { CONVERSATION_TEXT_TYPE_IMAGE_STUDIO } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_IMAGE_STUDIO } from '#ui/core/conversations/conversationTypes.ts'
 import { mediaHolder } from './session/mediaHolder.ts'
 
 /** Pictures and videos that models make from prompts and from each other. */

@@ -1,5 +1,5 @@
 import type { Room } from '#ui/core/room.ts'
-import { CONVERSATION_TEXT_TYPE_CREW, CONVERSATION_TEXT_TYPE_PERSONA } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_CREW, CONVERSATION_TEXT_TYPE_PERSONA } from '#ui/core/conversations/conversationTypes.ts'
 import { fetchPersonaTagNames } from '#ui/data/tags/tags.ts'
 import { personaHolder } from './library/personaHolder.ts'
 import { memoryMenu } from './users/memories/memoryMenu.ts'

@@ -1,5 +1,5 @@
 import type { SplitPresetTemplate } from '#ui/data/schema/splitPresets.ts'
-import { SYNC_ENTITIES } from '#ui/core/constants/splitOptions.ts'
+import { SYNC_ENTITIES } from '#ui/chat/split/splitOptions.ts'
 import { copyRecord } from '#ui/core/json.ts'
 
 export type SyncEntity = typeof SYNC_ENTITIES[keyof typeof SYNC_ENTITIES]['value']

@@ -1,6 +1,6 @@
 import type { Room } from '#ui/core/room.ts'
-import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
 import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/conversations/conversationTypes.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { showDeferredToasts } from '#ui/core/notices/deferredToast.ts'

@@ -1,11 +1,11 @@
 import type { SearchInfo } from './searchInfo.ts'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { RTD_SEARCH_PROVIDERS } from '#ui/core/constants/searchProviders.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { RTD_SEARCH_PROVIDERS } from './searchProviders.ts'
 import { isOfThisBuild } from './services/searchServices.ts'
 
 /** Where new splits search, as it is stored. */

@@ -1,6 +1,6 @@
 import type { RtdInfo } from '#ui/data/schema/selections.ts'
 import { clamp } from '@vueuse/core'
-import { RTD_RESULTS_MAX, RTD_RESULTS_MIN } from '#ui/core/constants/searchProviders.ts'
+import { RTD_RESULTS_MAX, RTD_RESULTS_MIN } from './searchProviders.ts'
 
 /** How a split searches the web. Every service reads its own members. */
 export interface SearchInfo extends RtdInfo {

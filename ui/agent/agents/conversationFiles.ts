@@ -1,7 +1,7 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { eq } from 'drizzle-orm'
-import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/conversations/conversationTypes.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { fileManagerActionLabel, revealPathInFileManager } from '#ui/core/system/fileManager.ts'

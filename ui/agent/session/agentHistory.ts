@@ -1,7 +1,7 @@
 import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 import type { NewMessage } from '#ui/data/conversations/messages.ts'
 import type { AgentModeMessageData } from './turnEvents.ts'
-import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'

@@ -14,7 +14,7 @@ import { cleanupSplitState, lastingSplitIds } from '#ui/chat/session/splitState.
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { runJob } from '#ui/core/background/jobs.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'

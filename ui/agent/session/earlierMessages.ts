@@ -1,7 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { isHiddenMessage } from '#ui/chat/messages/useShownMessages.ts'
-import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 
 const MOST_CHARACTERS = 60_000

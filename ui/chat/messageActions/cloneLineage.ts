@@ -1,6 +1,6 @@
 import type { ConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
 import type { ConversationTextChatSplitRow, ConversationTextMessageRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'

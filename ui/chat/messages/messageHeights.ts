@@ -1,5 +1,5 @@
 import type { MessageNode } from '../tree/messageNode.ts'
-import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { messagesWithOpenCode } from './content/openCode.ts'

@@ -1,7 +1,7 @@
 import type { MessageNode } from '../tree/messageNode.ts'
 import { computed } from 'vue'
 import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
-import { findModelLogo } from '#ui/core/constants/modelLogos.ts'
+import { findModelLogo } from '#ui/models/avatar/modelLogos.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 
 type Reply = Partial<Pick<MessageNode, 'modelInfo'>>

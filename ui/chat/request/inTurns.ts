@@ -1,5 +1,5 @@
 import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai'
-import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { OPENING } from '#ui/models/call/request/ownPrompts.ts'
 
 const partsOf = ({ content }: UserModelMessage) => typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content

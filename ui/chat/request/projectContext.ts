@@ -1,9 +1,9 @@
 import type { ImagePart, ModelMessage } from 'ai'
 import type { MiddlewareContext, ProjectContext, UserPersonaContext } from './requestContext.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
-import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { USER_PERSONA_MEMORY_TOOL } from '#ui/models/call/internalToolNames.ts'
 
 const PROJECT_INSTRUCTIONS = 'Use the following project specific context to help the assistant understand the context of the conversation. Do not mention project context directly in the output. Only use it to understand the context of the conversation.'
 const ATTACHMENT_INSTRUCTIONS = 'Use the following attachment context to help the assistant understand the context of the conversation. Do not mention attachments directly in the output. Only use them to understand the context of the conversation.'

@@ -1,6 +1,6 @@
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { ExtraContext } from './requestContext.ts'
-import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { isUserPrompt } from '../tree/messageNode.ts'
 

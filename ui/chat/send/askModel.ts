@@ -2,7 +2,7 @@ import type { ModelMessage } from 'ai'
 import type { ModelCallError } from '#ui/models/call/refusals/describeModelError.ts'
 import type { MessageStreamingOptions, useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import type { ReplyContext } from './replyRun.ts'
-import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
+import { USER_PERSONA_MEMORY_TOOL } from '#ui/models/call/internalToolNames.ts'
 import { withMemoryDetails } from '../request/projectContext.ts'
 
 interface ModelRequest extends MessageStreamingOptions<ReplyContext> {

@@ -1,5 +1,5 @@
 import { and, eq, ne } from 'drizzle-orm'
-import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/conversations/conversationTypes.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { deleteConversations } from '#ui/data/conversations/deleteConversations.ts'

@@ -3,9 +3,9 @@ import type { FeatureChatHandoff } from '#ui/core/conversations/featureChatHando
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ChatSplit } from './chatSplit.ts'
 import { computed, nextTick, reactive, ref, shallowRef } from 'vue'
-import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { flagsOfKind, kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/data/folders.ts'
 import { cleanupSplitState } from './splitState.ts'
 
 export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow, 'id' | 'title'>, Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>> {

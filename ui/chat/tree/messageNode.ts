@@ -3,7 +3,7 @@ import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { StoredTextContent } from '#ui/data/schema/messageRecords.ts'
 import type { ConversationTextMessageRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, SystemPrompt } from '#ui/data/schema/selections.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 
 /** One message of a split's tree. The root stands for the split's system prompt and is never stored. */
 export interface MessageNode extends Omit<ConversationTextMessageRow, 'content' | 'extras' | 'attachments' | 'updatedAt'> {

@@ -1,7 +1,7 @@
 import type { MessageNode } from './messageNode.ts'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
+import { ROOT_NODE_PREFIX } from '#ui/core/conversations/messageRoles.ts'
 import { clearKeyedState } from '#ui/core/keyedState.ts'
 import { findConversationTextChatSplitWithMessagesById, saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'

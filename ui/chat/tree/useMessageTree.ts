@@ -5,7 +5,7 @@ import type { ConversationTextChatSplitRow, ConversationTextMessageRow } from '#
 import type { AttachmentReference, ContextShieldInfo, SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { ActiveLineagePath, MessageNode } from './messageNode.ts'
 import { computed, shallowReadonly, toRaw, toValue } from 'vue'
-import { ROOT_NODE_PREFIX, SYSTEM_ROLE } from '#ui/core/constants/messages.ts'
+import { ROOT_NODE_PREFIX, SYSTEM_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'

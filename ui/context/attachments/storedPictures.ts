@@ -1,7 +1,7 @@
 import type { Ref } from 'vue'
 import { onScopeDispose, ref, watch } from 'vue'
-import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { getWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
+import { fullAttachmentPath } from '#ui/data/workspaces/workspacePaths.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { getSmallPicture } from './smallPictures.ts'
 

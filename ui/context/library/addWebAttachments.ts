@@ -1,10 +1,10 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { parseYouTubeVideoId } from '#ui/core/texts/youTubeLinks.ts'
+import { untilAborted } from '#ui/core/untilAborted.ts'
 import { fetchAttachmentsOfType } from '#ui/data/attachments/attachments.ts'
 import { findWebReader } from '#ui/data/attachments/webReaders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { addTranscript, checkPage, saveWebpageAttachments, saveYouTubeAttachments } from './webAttachments.ts'
 
 const TIMEOUT_MS = 90_000

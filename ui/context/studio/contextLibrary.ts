@@ -1,12 +1,12 @@
 import type { AttachmentRow, AttachmentsStudioFolderRow } from '#ui/data/schema/schema.ts'
 import { useThrottleFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { fetchAttachmentsStudioFolders, flattenAttachmentFolders } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchNewestAttachments } from '#ui/data/attachments/attachments.ts'
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/data/folders.ts'
 
 export type LibraryFolder = AttachmentsStudioFolderRow
 /** Changed attachments by id; undefined for deleted ones. */

@@ -1,9 +1,9 @@
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { StudioNode, StudioNodeLook } from '#ui/kit/studio/StudioTree.vue'
 import type { LibraryFolder } from './contextLibrary.ts'
-import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { compareNames } from '#ui/core/texts/compareNames.ts'
 import { folderName } from '#ui/core/texts/folderName.ts'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/data/folders.ts'
 import { ATTACHMENT_KINDS } from '../attachments/attachmentKinds.ts'
 
 export interface FolderDisplay {

@@ -1,10 +1,10 @@
 import type { WorkspaceDbHandle } from '../database/workspaceDb.ts'
 import { eq } from 'drizzle-orm'
-import { fullAttachmentPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { getActiveWorkspaceDbHandle } from '../database/workspaceDb.ts'
 import { deleteWorkspaceFile, listWorkspaceDirectory, writeWorkspaceFile } from '../files/workspaceFiles.ts'
 import { schemaAttachments } from '../schema/schema.ts'
+import { fullAttachmentPath, fullWorkspacePath } from '../workspaces/workspacePaths.ts'
 
 type FileContent = Parameters<typeof writeWorkspaceFile>[1]
 

@@ -1,9 +1,9 @@
 import type { AttachmentRow, AttachmentsStudioFolderRow } from '../schema/schema.ts'
 import { desc, eq, inArray } from 'drizzle-orm'
-import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '../folders.ts'
 import { assertParent, foldersBelow } from '../folderTree.ts'
 import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '../schema/schema.ts'
 

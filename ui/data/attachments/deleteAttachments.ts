@@ -1,12 +1,12 @@
 import type { AttachmentRow } from '../schema/schema.ts'
 import { and, inArray, notInArray } from 'drizzle-orm'
-import { fullAttachmentPath, fullWorkspaceAttachmentsPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
 import { deleteWorkspaceFile, listWorkspaceDirectory } from '../files/workspaceFiles.ts'
 import { schemaAttachments as attachments } from '../schema/schema.ts'
+import { fullAttachmentPath, fullWorkspaceAttachmentsPath } from '../workspaces/workspacePaths.ts'
 import { fileOfTextCache, markAsGoing } from './textCaches.ts'
 
 function ignoreMissing(error: DOMException) {

@@ -1,6 +1,6 @@
 import type { MessagePart } from '../schema/messageParts.ts'
 import type { StoredTextContent } from '../schema/messageRecords.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { splitReasoningFromText } from './reasoningText.ts'
 
 /** A list of parts, the older text form, or a system prompt: all that is read here is the text. */

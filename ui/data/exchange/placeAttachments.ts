@@ -1,10 +1,10 @@
 import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { AttachmentRow } from '../schema/schema.ts'
 import { inArray } from 'drizzle-orm'
-import { fullAttachmentPath } from '#ui/core/constants/workspaces.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyWorkspaceFile, deleteWorkspaceFile, getWorkspaceFile, workspaceFileExists } from '../files/workspaceFiles.ts'
 import { schemaAttachments } from '../schema/schema.ts'
+import { fullAttachmentPath } from '../workspaces/workspacePaths.ts'
 import { isPlainFileName } from './fileNames.ts'
 
 /** Where the files of the attachments come from. */

@@ -1,5 +1,5 @@
 import type { ConversationTextChatSplitRow, ConversationTextMessageRow } from '../schema/schema.ts'
-import { ROOT_NODE_PREFIX } from '#ui/core/constants/messages.ts'
+import { ROOT_NODE_PREFIX } from '#ui/core/conversations/messageRoles.ts'
 
 /** The branch of a chat that is on screen, told without ids, which mean nothing in another workspace. */
 

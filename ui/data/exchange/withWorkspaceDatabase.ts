@@ -1,7 +1,7 @@
 import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { WorkspaceRow } from '../schema/schema.ts'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { getMasterWorkspaceDb, MASTER_DB_PATH, openWorkspaceClient } from '../database/workspaceDb.ts'
+import { fullWorkspaceDbPath } from '../workspaces/workspacePaths.ts'
 
 export type WorkspaceTarget = Pick<WorkspaceRow, 'name' | 'slug'>
 

@@ -1,7 +1,7 @@
 import type { WorkspaceStorageMode } from '../database/databaseBackend.ts'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { isNativeWorkspaceStorageAvailable } from '../database/nativeDatabase.ts'
 import { resolveWorkspaceStorageMode } from '../database/openDatabaseBackend.ts'
+import { fullWorkspaceDbPath } from '../workspaces/workspacePaths.ts'
 
 /** One form for every way to write a path below the storage root: no ".", "..", empty or backslash. */
 export function splitStoragePath(path: string): string[] {

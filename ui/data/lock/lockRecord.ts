@@ -2,11 +2,11 @@ import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { EncryptedEnvelope } from '../schema/modelInfo.ts'
 import { eq } from 'drizzle-orm'
 import { z } from 'zod'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
 import { WorkspaceDatabaseClient } from '../database/workspaceDatabaseClient.ts'
 import { getMasterWorkspaceDb, MASTER_DB_PATH } from '../database/workspaceDb.ts'
 import { schemaSettings } from '../schema/schema.ts'
+import { fullWorkspaceDbPath } from '../workspaces/workspacePaths.ts'
 import { decryptSecretValue, encryptSecretValue, isEncryptedEnvelope } from './secretValues.ts'
 
 /** How a key is made from a workspace's passphrase. A lock record keeps the iterations it was made with. */

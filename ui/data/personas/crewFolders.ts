@@ -1,10 +1,10 @@
 import type { CrewFolderRow } from '../schema/schema.ts'
 import { desc, eq } from 'drizzle-orm'
 import { createInsertSchema } from 'drizzle-zod'
-import { DEFAULT_CREW_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { DEFAULT_CREW_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { schemaCrews as crews, schemaCrewFolders as folders } from '../schema/schema.ts'
 
 export type NewCrewFolder = typeof folders.$inferInsert

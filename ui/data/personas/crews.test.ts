@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { DEFAULT_CREW_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { DEFAULT_CREW_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { deleteCrewFolder, saveCrewFolder } from './crewFolders.ts'
 import { parseCrewMentions } from './crewMentions.ts'
 import { addPersonaToCrew, createCrew, fetchCrews, orderCrewMembers } from './crews.ts'

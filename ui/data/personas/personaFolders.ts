@@ -1,10 +1,10 @@
 import type { PersonaFolderRow } from '../schema/schema.ts'
 import { desc, eq, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
-import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID, DEFAULT_USER_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID, DEFAULT_USER_PERSONA_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { assertParent } from '../folderTree.ts'
 import { schemaPersonaFolders as folders, schemaPersonas as personas } from '../schema/schema.ts'
 

@@ -1,7 +1,7 @@
 import type { UserPersonaContent } from './userPersonas.ts'
 import { beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { DEFAULT_USER_PERSONA_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { DEFAULT_USER_PERSONA_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { savePersonaFolder } from './personaFolders.ts'
 import { addUserPersona, addUserPersonaMemory, addUserPersonaVersion, deleteUserPersonaVersion, listUserPersonas, listUserPersonaVersions, setActiveUserPersonaVersion, updateUserPersonaVersion } from './userPersonas.ts'
 

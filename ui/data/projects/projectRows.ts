@@ -1,11 +1,11 @@
 import type { ConversationTextProjectRow, ConversationTextRow } from '../schema/schema.ts'
 import { and, eq, isNull, sql } from 'drizzle-orm'
-import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
 import { announceDeletion } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { announceDeletedConversations, deleteConversations, selectSplitsOf } from '../conversations/deleteConversations.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '../folders.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '../schema/schema.ts'
 
 export type NewProject = typeof projects.$inferInsert

@@ -1,11 +1,11 @@
 import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
 import type { ConversationTextProjectRow, ConversationTextRow } from '../schema/schema.ts'
 import { and, desc, isNull, ne, notInArray, or } from 'drizzle-orm'
-import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/constants/conversationTypes.ts'
-import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/core/constants/folders.ts'
+import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/conversations/conversationTypes.ts'
 import { folderName } from '#ui/core/texts/folderName.ts'
 import { collectTreeLineage } from '#ui/kit/tree/treeNodes.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { DEFAULT_ORPHANAGE_PROJECT_ID } from '../folders.ts'
 import { schemaConversationTexts as conversations, schemaConversationTextProjects as projects } from '../schema/schema.ts'
 import { ensureProject } from './projectRows.ts'
 

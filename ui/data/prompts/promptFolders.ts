@@ -1,11 +1,11 @@
 import type { PromptsLibraryFolderRow } from '../schema/schema.ts'
 import { desc, eq, inArray, sql } from 'drizzle-orm'
 import { createInsertSchema, createUpdateSchema } from 'drizzle-zod'
-import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { DEFAULT_OOTB_FOLDER_ID, DEFAULT_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { assertParent, foldersBelow } from '../folderTree.ts'
 import { schemaPromptsLibraryFolders as folders, schemaPromptsLibraryPrompts as prompts } from '../schema/schema.ts'
 

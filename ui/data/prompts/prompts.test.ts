@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { DEFAULT_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { schemaPromptsLibraryFolders as folders, schemaPromptsLibraryPrompts as prompts } from '../schema/schema.ts'
 import { deletePromptsLibraryFolder, fetchPromptsLibraryFolders, savePromptsLibraryFolder, updatePromptsLibraryFolder } from './promptFolders.ts'
 import { deletePromptsLibraryPrompts, fetchPromptsLibraryPrompts, fetchResolvedPromptsLibraryPrompt, saveNewPromptsLibraryPrompt, upsertPromptByTitle } from './prompts.ts'

@@ -1,8 +1,8 @@
 import { addressOf } from '#shared/addresses.ts'
-import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 import { readOpfsFile, writeOpfsFile } from '../files/opfsFiles.ts'
 
 export interface RemoteAsset { data: unknown, etag: string | null, notModified: boolean }

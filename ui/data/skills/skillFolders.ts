@@ -1,8 +1,8 @@
 import type { SkillFolderRow } from '../schema/schema.ts'
 import { eq } from 'drizzle-orm'
-import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { schemaSkillFolders as folders } from '../schema/schema.ts'
 
 export type SkillFolderValues = Pick<typeof folders.$inferInsert, 'name' | 'colorIcon' | 'isExpanded'>

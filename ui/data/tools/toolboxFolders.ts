@@ -1,9 +1,9 @@
 import type { ToolFolderRow } from '../schema/schema.ts'
 import type { ColorIcon } from '../schema/selections.ts'
 import { eq, inArray, isNull, notInArray, or } from 'drizzle-orm'
-import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID, DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { DEFAULT_LIVE_CONTEXT_OOTB_FOLDER_ID, DEFAULT_LIVE_CONTEXT_ORPHANAGE_FOLDER_ID, DEFAULT_TOOL_OOTB_FOLDER_ID, DEFAULT_TOOL_ORPHANAGE_FOLDER_ID, DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { schemaLiveContextFolders, schemaLiveContexts, schemaToolFolders, schemaTools, schemaToolsetFolders, schemaToolsets } from '../schema/schema.ts'
 
 /** Tools, toolsets and live contexts have folders with the same columns. */

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { DEFAULT_TOOL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { DEFAULT_TOOL_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { importOOTBTools, importOOTBToolsets } from './builtInTools.ts'
 import { cloneTool } from './cloneTool.ts'
 import { toolFolders } from './toolboxFolders.ts'

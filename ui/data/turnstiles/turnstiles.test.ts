@@ -1,7 +1,7 @@
 import type { TurnstileEntry } from '../schema/turnstileEntries.ts'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
+import { DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { fetchTurnstilesUsingAttachment, removeAttachmentFromTurnstile, removeAttachmentsFromTurnstiles } from './turnstileAttachments.ts'
 import { fetchTurnstileFolders } from './turnstileFolders.ts'
 import { addTurnstile, fetchTurnstiles, installOOTBTurnstiles, updateTurnstileById } from './turnstiles.ts'

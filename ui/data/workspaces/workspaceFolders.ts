@@ -1,6 +1,5 @@
 import type { NewWorkspaceRow } from './workspaceRows.ts'
 import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
-import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
@@ -13,6 +12,7 @@ import { moveWorkspaceDatabase } from '../database/workspaceDb.ts'
 import { opfsDirectoryExists } from '../files/opfsFiles.ts'
 import { readWorkspaceTextFile, writeWorkspaceFile } from '../files/workspaceFiles.ts'
 import { workspaceInsert } from '../schema/rowSchemas.ts'
+import { fullWorkspaceDbPath, fullWorkspacePath } from './workspacePaths.ts'
 
 const workspaceMarker = workspaceInsert.pick({ name: true, slug: true, colorIcon: true, extras: true })
 export type WorkspaceMarker = Pick<NewWorkspaceRow, 'name' | 'slug' | 'colorIcon' | 'extras'>

@@ -1,5 +1,5 @@
 import type { Room } from '#ui/core/room.ts'
-import { CONVERSATION_TEXT_TYPE_FORGE_CANVAS } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_FORGE_CANVAS } from '#ui/core/conversations/conversationTypes.ts'
 import { commitOpenDocuments } from './document/openDocuments.ts'
 
 /** Replies as documents that are written and rewritten together with a model. */

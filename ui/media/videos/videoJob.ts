@@ -3,8 +3,8 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { reasonOfRefusal, waitOf } from '#ui/models/call/refusals/describeModelError.ts'
 import { untilAborted } from '#ui/core/untilAborted.ts'
+import { reasonOfRefusal, waitOf } from '#ui/models/call/refusals/describeModelError.ts'
 
 /** Videos can take an hour. Tests make these times short. */
 export const videoTimes = { limit: 2 * 3_600_000, firstPause: 2000, longestPause: 15_000 }

@@ -3,8 +3,8 @@ import type { ModelServer } from '../discovery/localEngines.ts'
 import { APICallError } from '@ai-sdk/provider'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-import { findExplanation } from './refusals/describeModelError.ts'
 import { untilAborted } from '#ui/core/untilAborted.ts'
+import { findExplanation } from './refusals/describeModelError.ts'
 
 /** Waits while the engine starts. If a restart cuts off the call, the new server is asked again. */
 export async function askSettledServer<T>(untilSettled: ModelServer['untilSettled'], ask: () => PromiseLike<T>, signal?: AbortSignal): Promise<T> {

@@ -1,10 +1,10 @@
-import type { ModelRun } from './reply/modelRun.ts'
 import type { ModelCallRequest } from './prepareModelCall.ts'
+import type { ModelRun } from './reply/modelRun.ts'
+import { untilAborted } from '#ui/core/untilAborted.ts'
 import { untilUnlocked } from '../registry/untilUnlocked.ts'
 import { prepareModelCall } from './prepareModelCall.ts'
 import { readModelStream } from './reply/readModelStream.ts'
 import { requestWholeReply } from './reply/requestWholeReply.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 
 /** Asks the model in the way that it answers. Everything that needs the client library lies behind this file. */
 export async function runModelCall(request: ModelCallRequest, run: Omit<ModelRun, 'call'>): Promise<void> {

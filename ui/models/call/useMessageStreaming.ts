@@ -6,10 +6,10 @@ import type { MessageStreamingExtras, StreamingMessageUpdate } from './reply/str
 import { shallowReadonly, shallowRef } from 'vue'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { untilAborted } from '#ui/core/untilAborted.ts'
 import { describeModelError } from './refusals/describeModelError.ts'
 import { createReplyParts } from './reply/replyParts.ts'
 import { isFinalStreamStatus } from './reply/streamingMessageUpdate.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 
 export interface MessageStreamingOptions<Extras extends MessageStreamingExtras = MessageStreamingExtras> {
   modelInfo: ModelInfo

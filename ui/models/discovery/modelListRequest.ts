@@ -1,9 +1,9 @@
 import type { ProviderCredentials, ProviderModelEntry } from '#ui/data/schema/modelInfo.ts'
-import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { withPermissionHint } from '#ui/core/network/localNetworkPermission.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 import { looksLikeWebPage } from '../call/refusals/describeModelError.ts'
 
 export interface ModelListRequest {

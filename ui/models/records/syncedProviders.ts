@@ -3,11 +3,11 @@ import type { WithWorkspaceDatabase, WorkspaceTarget } from '#ui/data/exchange/w
 import type { ProviderRecord } from './providerRecord.ts'
 import type { SecretsLock } from './providerSecrets.ts'
 import { eq, inArray } from 'drizzle-orm'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { withWorkspaceDatabase } from '#ui/data/exchange/withWorkspaceDatabase.ts'
 import { schemaLanguageModelsProviders as providers } from '#ui/data/schema/schema.ts'
+import { fullWorkspaceDbPath } from '#ui/data/workspaces/workspacePaths.ts'
 import { decryptProviderSecrets, encryptProviderSecrets, readSecretsLock } from './providerSecrets.ts'
 
 interface ProviderOrigin { originProviderId: string, originWorkspaceId: string }

@@ -2,11 +2,11 @@ import type { DatabaseDescription, LostWorkspaceFile } from '#shared/channels/wo
 import type { DatabaseBackend } from '#ui/data/database/databaseBackend.ts'
 import type { FoundFile } from './lostWorkspaces.ts'
 import { decodeBytes, hasSqliteHeader, hasVornWorkspaceMarkers } from '#shared/sqliteFiles.ts'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { normalizeNativeBinaryPayload } from '#ui/data/database/binaryPayload.ts'
 import { openBrowserDatabase } from '#ui/data/database/browserDatabase.ts'
 import { describeBrowserDatabase } from '#ui/data/workspaces/archives/browserArchives.ts'
+import { fullWorkspaceDbPath } from '#ui/data/workspaces/workspacePaths.ts'
 
 const HEAD = 65_536
 const SCRATCH_PATH = 'lost-found/inspection.db'

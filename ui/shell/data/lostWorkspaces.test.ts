@@ -1,6 +1,6 @@
 import type { FoundFile } from './lostWorkspaces.ts'
 import { expect, it } from 'vitest'
-import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/core/constants/workspaces.ts'
+import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/data/workspaces/workspacePaths.ts'
 import { listLostWorkspaces } from './lostWorkspaces.ts'
 
 const file = (path: string, mtimeMs: number, ...ids: string[]): FoundFile => ({ path, mtimeMs, size: 1, hasVornMarkers: true, workspaces: ids.map(id => ({ id, name: id, slug: id })), loadBytes: async () => new Uint8Array() })

@@ -1,5 +1,5 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
-import { MAX_NAME_LENGTH } from '#ui/core/constants/names.ts'
+import { MAX_NAME_LENGTH } from '#ui/core/texts/names.ts'
 
 const RESERVED = 'default'
 

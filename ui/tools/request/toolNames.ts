@@ -1,6 +1,6 @@
 import type { McpServerCatalog } from '#shared/channels/tools.ts'
 import type { LinkedTool } from './linkedTools.ts'
-import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
+import { isVornInternalToolName } from '#ui/models/call/internalToolNames.ts'
 
 /** Model vendors take no longer names. */
 const LONGEST_NAME = 64

@@ -7,8 +7,8 @@ import { promiseTimeout } from '@vueuse/core'
 import { contentOf } from '#shared/tools/contentOf.ts'
 import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
-import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 
 /** The web build has no desktop process and speaks to HTTP servers itself. */
 interface Connection { client: Client, transport: StreamableHTTPClientTransport, configHash: string, catalog?: McpServerCatalog }

@@ -1,7 +1,7 @@
 import type { SearchInfo } from '../searchInfo.ts'
 import type { Credentials } from '../services/credentials.ts'
-import { RTD_RESULTS_MAX, RTD_RESULTS_MIN, RTD_SEARCH_PROVIDERS } from '#ui/core/constants/searchProviders.ts'
 import { OLLAMA_RESULTS_MAX, TAVILY_RESULTS_MAX } from '../searchInfo.ts'
+import { RTD_RESULTS_MAX, RTD_RESULTS_MIN, RTD_SEARCH_PROVIDERS } from '../searchProviders.ts'
 
 /** One entry of a search service's form. Its texts are message keys. */
 export interface SearchField {

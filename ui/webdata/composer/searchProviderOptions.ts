@@ -1,9 +1,9 @@
 import type { SearchInfo } from '../searchInfo.ts'
 import { computed } from 'vue'
-import { RTD_SEARCH_PROVIDERS } from '#ui/core/constants/searchProviders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { resolveIcon } from '#ui/kit/icons/iconComponents.ts'
 import { usableSearchProviders } from '../searchDefaultsStore.ts'
+import { RTD_SEARCH_PROVIDERS } from '../searchProviders.ts'
 import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'
 
 /** What the picker offers; `value` tells a team's service from the user's own. */

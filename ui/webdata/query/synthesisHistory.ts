@@ -5,7 +5,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
 import { inTurns } from '#ui/chat/request/inTurns.ts'
 import { toPlainChatMessages } from '#ui/chat/request/toPlainChatMessages.ts'
-import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 
 /** What a query is written from. */
 export interface SynthesisRequest {

@@ -1,11 +1,11 @@
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import type { SearchService } from './searchService.ts'
-import { RTD_SEARCH_PROVIDERS } from '#ui/core/constants/searchProviders.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
 import { companion } from '#ui/core/system/companion.ts'
+import { RTD_SEARCH_PROVIDERS } from '../searchProviders.ts'
 import { useTeamSearchProvidersStore } from './teamSearchProviders.ts'
 
 /** By the `provider` that a split keeps. */

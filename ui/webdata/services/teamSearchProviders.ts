@@ -2,10 +2,10 @@ import type { Result } from '#ui/core/result.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
-import { TEAM_RTD_PROVIDER_IDS } from '#ui/core/constants/searchProviders.ts'
 import { isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { teamProviders } from '#ui/models/registry/teamProviders.ts'
+import { TEAM_RTD_PROVIDER_IDS } from '../searchProviders.ts'
 
 /** A search service with the key of a team, and options that come before those of its members. */
 interface ManagedSearchProvider {

@@ -1,5 +1,5 @@
 import type { MessageNode } from '../../tree/messageNode.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { sourcesIn, withCitedSources } from '../../citations/citedSources.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'

@@ -1,4 +1,4 @@
-import { ASSISTANT_ROLE } from '#ui/core/constants/messages.ts'
+import { ASSISTANT_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { sourcesIn, withCitedSources } from '../../citations/citedSources.ts'
 import { stripSourceMarkersFromText } from '../../citations/sourceMarkers.ts'

@@ -1,5 +1,5 @@
 import type { ActiveLineagePath, MessageNode } from '../../tree/messageNode.ts'
-import { USER_ROLE } from '#ui/core/constants/messages.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { excerptOfMarkdown } from '../../messages/content/excerptOfMarkdown.ts'
 import { readableMarkdown } from '../../messages/content/messageTexts.ts'
 import { isHiddenMessage } from '../../messages/useShownMessages.ts'

@@ -2,7 +2,7 @@ import type { Tool } from 'ai'
 import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
 import type { UserPersonaContext } from '../../request/requestContext.ts'
 import { z } from 'zod'
-import { USER_PERSONA_MEMORY_TOOL } from '#ui/core/constants/toolNames.ts'
+import { USER_PERSONA_MEMORY_TOOL } from '#ui/models/call/internalToolNames.ts'
 
 const LISTED_IDS = 20
 

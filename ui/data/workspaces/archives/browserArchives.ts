@@ -1,13 +1,13 @@
 import type { DatabaseDescription } from '#shared/channels/workspaceArchives.ts'
 import type { ArchiveStorage, OpenedArchive, PackRequest } from './archiveStorage.ts'
 import { DATABASE_FILE_NAME, WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
-import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { downloadBlobAsFile } from '#ui/core/system/downloads.ts'
 import { openBrowserDatabase, withoutWriteAheadLog } from '../../database/browserDatabase.ts'
 import { holdUnfinished, newImportFolder, replaceBrowserFolders } from '../../database/browserMoves.ts'
 import { packFiles, unzipToOpfsDirectory } from '../../files/fileArchives.ts'
 import { readOpfsDirectory, readOpfsFile, removeOpfsDirectory, walkOpfsFiles, writeOpfsFile } from '../../files/opfsFiles.ts'
+import { fullWorkspaceDbPath, fullWorkspacePath } from '../workspacePaths.ts'
 
 const SCRATCH_PATH = 'lost-found/packed.db'
 

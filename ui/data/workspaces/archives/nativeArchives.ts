@@ -1,11 +1,11 @@
 import type { ArchiveStorage, OpenedArchive, PackRequest } from './archiveStorage.ts'
-import { fullWorkspaceDbPath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { downloadFromAddress } from '#ui/core/system/downloads.ts'
 import { resolveWorkspaceStorageMode } from '../../database/openDatabaseBackend.ts'
 import { writeNativeFileBytes } from '../../files/nativeFiles.ts'
+import { fullWorkspaceDbPath } from '../workspacePaths.ts'
 import { listBrowserWorkspaces, readBrowserWorkspace, removeBrowserWorkspaces } from './browserArchives.ts'
 
 const ask: NonNullable<typeof globalThis.desktopApi>['sendAndReceive'] = (channel, ...args) => requireDesktopApi().sendAndReceive(channel, ...args)

@@ -1,5 +1,4 @@
 import type { WorkspaceRow } from '../../schema/schema.ts'
-import { fullWorkspaceDbPath, fullWorkspacePath } from '#ui/core/constants/workspaces.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -7,6 +6,7 @@ import { holdDatabase } from '../../database/databaseLocation.ts'
 import { isNativeWorkspaceStorageAvailable } from '../../database/nativeDatabase.ts'
 import { getActiveWorkspaceDbHandle } from '../../database/workspaceDb.ts'
 import { writeNativeFileBytes } from '../../files/nativeFiles.ts'
+import { fullWorkspaceDbPath, fullWorkspacePath } from '../workspacePaths.ts'
 import { readBrowserWorkspace } from './browserArchives.ts'
 
 /** Takes a workspace over from the browser's storage, where its copy stays. Its queries wait meanwhile and then go to the new place. */

@@ -1,7 +1,7 @@
 import type { WorkspaceDatabase } from '../../database/workspaceDatabase.ts'
 import { eq } from 'drizzle-orm'
 import { ASK_MODE_ID } from '#shared/agents/sessionModes.ts'
-import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/constants/conversationTypes.ts'
+import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/conversations/conversationTypes.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { folderOfCopy, withoutAgentSession } from '../../exchange/conversationBundle.ts'

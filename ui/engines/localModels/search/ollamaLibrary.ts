@@ -1,7 +1,7 @@
 import type { PublicModel } from './publicModels.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 
 const MULTIPLES: Record<string, number> = { K: 1e3, M: 1e6, B: 1e9 }
 

@@ -2,8 +2,8 @@ import type { LocalEngine } from '../../localEngine.ts'
 import { z } from 'zod'
 import { addressOf } from '#shared/addresses.ts'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
-import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 
 const MAX_RESULTS = 50
 

@@ -1,6 +1,6 @@
 import type { MessagePart, ReasoningPart, TextPart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
-import { isVornInternalToolName } from '#ui/core/constants/toolNames.ts'
 import { tryStringifyJson } from '#ui/core/json.ts'
+import { isVornInternalToolName } from '../internalToolNames.ts'
 import { sanitizeModelText } from './sanitizeModelText.ts'
 
 interface ToolEvent {

@@ -1,8 +1,8 @@
 import type { ModelInfo, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import { describe, expect, it } from 'vitest'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
-import { buildCallParams } from './buildCallParams.ts'
 import { normalizeTokenUsage } from '../reply/normalizeTokenUsage.ts'
+import { buildCallParams } from './buildCallParams.ts'
 
 const encrypted = 'reasoning.encrypted_content'
 

@@ -1,7 +1,7 @@
 import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
 import { isRecord } from '#shared/isRecord.ts'
-import { PROMPT_MODES } from '#ui/core/constants/splitOptions.ts'
+import { PROMPT_MODES } from '#ui/chat/split/splitOptions.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { normalizeTagList } from '#ui/kit/search/tagList.ts'
 import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'

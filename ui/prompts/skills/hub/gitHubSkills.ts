@@ -4,10 +4,10 @@ import { z } from 'zod'
 import { addressOf } from '#shared/addresses.ts'
 import { buildRawGitHubUrl, buildRepoSkillId } from '#shared/skills/repoSkills.ts'
 import { parseSkillFrontmatter } from '#shared/skills/skillMd.ts'
-import { DEFAULT_TIMEOUT_MS } from '#ui/core/constants/timeouts.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatDate, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 
 export interface SkillRepo {
   /** "owner/name". */

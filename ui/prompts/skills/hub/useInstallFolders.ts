@@ -1,8 +1,8 @@
 import type { ComputedRef } from 'vue'
 import { computed } from 'vue'
-import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { folderName } from '#ui/core/texts/folderName.ts'
+import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
 import { useSkillsStore } from '../store/skillsStore.ts'
 
 /** The folders that skills can be installed into. "Misc" is offered before it exists, too. */

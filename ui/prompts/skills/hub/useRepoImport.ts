@@ -1,7 +1,7 @@
 import type { RepoSkillEntry } from './gitHubSkills.ts'
 import { computed, ref, shallowRef } from 'vue'
-import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
 import { usePromptStudioNotifications } from '../../notifications.ts'
 import { discoverRepoSkills, parseGitHubRepoInput } from './gitHubSkills.ts'
 import { showInstallCounts } from './installToast.ts'

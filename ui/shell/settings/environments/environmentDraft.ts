@@ -1,7 +1,7 @@
 import type { Environment, EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
 import { holdsWords } from '#shared/searchWords.ts'
-import { MAX_NAME_LENGTH } from '#ui/core/constants/names.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { MAX_NAME_LENGTH } from '#ui/core/texts/names.ts'
 
 export interface VariableRow extends EnvironmentVariable { id: string }
 

@@ -1,7 +1,7 @@
 import type { Result } from '#ui/core/result.ts'
 import type { ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
-import { DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/core/constants/folders.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
+import { DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
 import { countToolsOfToolsets } from '#ui/data/tools/toolsets.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
 

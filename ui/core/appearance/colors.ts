@@ -1,4 +1,4 @@
-import { COLOR_NAMES } from '../appearance/colorNames.ts'
+import { COLOR_NAMES } from './colorNames.ts'
 
 export interface PaletteColor {
   /** Catalogue key of the colour's name. */

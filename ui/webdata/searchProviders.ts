@@ -1,4 +1,4 @@
-import { isRunningAsApp } from '../desktop.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 
 export type SearchOption = 'limitByDomain' | 'extraOperators' | 'dateRange'
 
