@@ -96,9 +96,6 @@ function leavesSomething({ toolName, toolResponse }: Fields): boolean {
   return toolResponse !== undefined && (WAKING_TOOLS.includes(toolName) || fieldsOf(toolResponse).backgroundTaskId !== undefined)
 }
 
-/** Qwen tells it with the arguments. */
-const isInBackground = ({ status, toolArgs }: Partial<KeptCall>) => status === 'completed' && fieldsOf(toolArgs).is_background === true
-
 interface KeptCall extends ACPToolCallInfo {
   /** What the agent wants the tool to be called. */
   ownName?: string
@@ -140,6 +137,9 @@ export function createToolCalls() {
     const piece = fieldsOf(meta.terminal_output_delta).data
     // Before a call runs, its text only describes it.
     const output = status === 'pending' ? undefined : piece ? (last.output ?? '') + piece : outputOf(update)
+    const allArgs = toolArgs ?? last.toolArgs
+    // Qwen tells with the arguments of a command that it runs on.
+    const isInBackground = status === 'completed' && fieldsOf(allArgs).is_background === true
     const call: KeptCall = {
       toolId,
       toolName: ownName ?? firstName(kind, functionName, title) ?? nameFromId(toolId) ?? 'Tool',
@@ -147,15 +147,13 @@ export function createToolCalls() {
       functionName,
       title,
       kind,
-      toolArgs: toolArgs ?? last.toolArgs ?? pathOf(update),
+      toolArgs: allArgs ?? pathOf(update),
       status,
       diffs: fullerDiffs(diffsOf(update), last.diffs),
       output: endOf(output) ?? last.output,
       error: update.error ?? last.error,
-      mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || last.mayGoOn,
+      mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || isInBackground || last.mayGoOn,
     }
-    if (isInBackground(call))
-      call.mayGoOn = true
     if (toolId)
       calls.set(toolId, call)
     return toInfo(call)
@@ -168,12 +166,9 @@ export function createToolCalls() {
     /** Ends the calls that are open at the end of a turn: the agent tells nothing more of them. What still runs after a turn that ended well was meant to, such as a server. */
     endOpenCalls(isTurnDone = false): ACPToolCallInfo[] {
       const open = [...calls.values()].filter(call => !hasEnded(call))
-      return open.map((call) => {
-        const isLeftRunning = isTurnDone && call.status === 'executing'
-        if (isLeftRunning)
-          call.mayGoOn = true
-        return update({ toolCallId: call.toolId, status: isLeftRunning ? 'completed' : 'failed' })
-      })
+      return open.map(({ toolId, status }) => isTurnDone && status === 'executing'
+        ? { ...update({ toolCallId: toolId, status: 'completed' }), mayGoOn: true }
+        : update({ toolCallId: toolId, status: 'failed' }))
     },
     clear() {
       calls.forEach((_, id) => earlierIds.add(id))
