@@ -71,7 +71,7 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
       const session = sessions.get(update.sessionId)
       if (session)
         session.usedAt = session.agent.usedAt = Date.now()
-      if (session && update.type === 'tool_call' && update.toolCall.mayGoOn)
+      if (session && update.type === 'tool_call' && (update.toolCall.mayGoOn || update.toolCall.isLeftRunning))
         session.leavesSomething = session.agent.leavesSomething = true
       onUpdate(update)
     },
@@ -202,10 +202,11 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
 
   /** Whether a session can take all that is chosen for it, or must be loaded into another program. */
   async function fits(sessionId: string, request: CreateSessionRequest): Promise<boolean> {
-    const { startKey } = await findStart(request)
+    const { start, startKey } = await findStart(request)
     const session = sessions.get(sessionId)
-    // What still runs, such as a development server, would end with the program. Only another local model needs a new one all the same.
-    return session?.startKey === startKey || (session?.leavesSomething === true && !session.localModels)
+    // What still runs, such as a development server, would end with the program: then it does not count whether a proxy has come or gone.
+    const fitting = session?.leavesSomething ? [true, false].map(hasProxy => startKeyOf(start, hasProxy)) : [startKey]
+    return session !== undefined && fitting.includes(session.startKey)
   }
 
   /** Sets the user's mode and model, which the agent would otherwise choose itself, also in an old session. */

@@ -25,8 +25,10 @@ export interface ACPToolCallInfo {
   /** What the tool printed or answered; of a failed call, often why. */
   output?: string
   error?: unknown
-  /** The tool has left something behind, such as a command in the background. Some agents go on by themselves after it. */
+  /** The tool has left something behind, such as a command in the background, after which the agent goes on by itself. */
   mayGoOn?: true
+  /** The call has ended, but a command that it has started may still run. */
+  isLeftRunning?: true
 }
 
 export interface ACPAvailableCommand { name: string, description?: string, inputHint?: string }

@@ -68,12 +68,12 @@ it.each([
   const calls = createToolCalls()
   calls.update({ toolCallId: 'asked', status: 'pending' })
   calls.update({ toolCallId: 'server', status: 'in_progress' })
-  expect(calls.endOpenCalls(isTurnDone)).toMatchObject(statuses.map(status => ({ status, ...status === 'completed' && { mayGoOn: true } })))
+  expect(calls.endOpenCalls(isTurnDone)).toMatchObject(statuses.map(status => ({ status, ...status === 'completed' && { isLeftRunning: true } })))
 })
 
 it('knows a command that Qwen runs in the background', () => {
   const calls = createToolCalls()
-  const update = (status: string, isBackground: boolean) => calls.update({ toolCallId: String(isBackground), status, rawInput: { command: 'serve', is_background: isBackground } }).mayGoOn
+  const update = (status: string, isBackground: boolean) => calls.update({ toolCallId: String(isBackground), status, rawInput: { command: 'serve', is_background: isBackground } }).isLeftRunning
   expect([update('pending', true), update('completed', true), update('completed', false)]).toEqual([undefined, true, undefined])
 })
 

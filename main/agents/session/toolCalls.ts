@@ -138,8 +138,6 @@ export function createToolCalls() {
     // Before a call runs, its text only describes it.
     const output = status === 'pending' ? undefined : piece ? (last.output ?? '') + piece : outputOf(update)
     const allArgs = toolArgs ?? last.toolArgs
-    // Qwen tells with the arguments of a command that it runs on.
-    const isInBackground = status === 'completed' && fieldsOf(allArgs).is_background === true
     const call: KeptCall = {
       toolId,
       toolName: ownName ?? firstName(kind, functionName, title) ?? nameFromId(toolId) ?? 'Tool',
@@ -152,7 +150,9 @@ export function createToolCalls() {
       diffs: fullerDiffs(diffsOf(update), last.diffs),
       output: endOf(output) ?? last.output,
       error: update.error ?? last.error,
-      mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || isInBackground || last.mayGoOn,
+      mayGoOn: leavesSomething(fieldsOf(meta.claudeCode)) || last.mayGoOn,
+      // Qwen tells it with the arguments.
+      isLeftRunning: (status === 'completed' && fieldsOf(allArgs).is_background === true) || undefined,
     }
     if (toolId)
       calls.set(toolId, call)
@@ -167,7 +167,7 @@ export function createToolCalls() {
     endOpenCalls(isTurnDone = false): ACPToolCallInfo[] {
       const open = [...calls.values()].filter(call => !hasEnded(call))
       return open.map(({ toolId, status }) => isTurnDone && status === 'executing'
-        ? { ...update({ toolCallId: toolId, status: 'completed' }), mayGoOn: true }
+        ? { ...update({ toolCallId: toolId, status: 'completed' }), isLeftRunning: true }
         : update({ toolCallId: toolId, status: 'failed' }))
     },
     clear() {
