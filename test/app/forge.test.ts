@@ -73,6 +73,7 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
 
   await rewriteWord(page, 'closed')
   await document.getByText('You said: Simplify the following').waitFor()
+  expect(await document.textContent()).not.toContain('here it is')
   const question = (provider.requests.at(-1)!.body as { messages: { content: string }[] }).messages.at(-1)!.content
   expect(question).toMatch(/^Simplify the following selected content .*\nSelected text:\n(\*\*)?closed(\*\*)?$/)
   // A rewrite can still be undone after a look at another conversation.
@@ -171,6 +172,7 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await page.getByRole('button', { name: 'Forge', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Make Shorter' }).click()
   await document.getByText('You said: Make the previous').waitFor()
+  expect(await document.textContent()).not.toContain('here it is')
   await expect.poll(hasFocus).toBe(true)
   await page.keyboard.press('Control+z')
   await document.getByText('Badge').waitFor()

@@ -64,18 +64,30 @@ const replies: Record<string, (request: ReplyRequest) => Reply> = {
 export const modelIds = Object.keys(replies)
 
 /** The program asks for a title of each new conversation, which follows the instructions. */
-const TITLE_REQUEST = /\btitle\b[\s\S]*\n# INPUT:\s*([\s\S]+)/
+const TITLE_REQUEST = /\btitle\b[\s\S]*\n# INPUT:([\s\S]+?)(?=\n# OUTPUT:|$)/
+
+const TAGS = '<output></output>'
+/** The sentence about the tags says how to answer, so that no model repeats it. */
+const TAGS_SENTENCE = /[^.\n]*<output><\/output>[^.\n]*\.?/
+
+/** As real models do, each puts a remark before what it was asked to put inside tags. */
+function insideTags(pieces: ReplyPiece[]): ReplyPiece[] {
+  const start = pieces.findIndex(({ type }) => type === 'text')
+  return start < 0 ? pieces : [...pieces.slice(0, start), { type: 'text', text: 'Sure, here it is:\n<output>' }, ...pieces.slice(start), { type: 'text', text: '</output>' }]
+}
 
 function replyTo(request: ReplyRequest): Reply {
   const conversation = TITLE_REQUEST.exec(request.prompt)?.[1]
   if (conversation)
     return { pieces: words(conversation).slice(0, 6), pauseMs: 5 }
-  return (replies[request.modelId] ?? replies['m-ok']!)(request)
+  const answer = replies[request.modelId] ?? replies['m-ok']!
+  return answer({ ...request, prompt: request.prompt.includes(TAGS) ? request.prompt.replace(TAGS_SENTENCE, '') : request.prompt })
 }
 
 /** What the model says, piece by piece, in its own time. An unknown model speaks as `m-ok`. */
 export async function* speak(request: ReplyRequest): AsyncGenerator<ReplyPiece> {
-  const { pieces, pauseMs } = replyTo(request)
+  const { pieces: answer, pauseMs } = replyTo(request)
+  const pieces = request.prompt.includes(TAGS) ? insideTags(answer) : answer
   const start = performance.now()
   for (const [index, piece] of pieces.entries()) {
     yield piece

@@ -31,7 +31,7 @@ import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { useStickyPromptStore } from '../split/stickyPromptStore.ts'
 import { useSplitSync } from '../split/useSplitSync.ts'
-import { generateConversationTitle } from './conversationTitle.ts'
+import { generateConversationTitle, nameUntitledConversation } from './conversationTitle.ts'
 import { useEditedBranches } from './editedBranches.ts'
 import { editDraftKey } from './editedContent.ts'
 import { isFragment } from './replyOutcome.ts'
@@ -370,6 +370,15 @@ it('leaves a title alone that the user has given, before or while a model is ask
   expect(world.titleRequests()).toEqual([])
   expect(await generateConversationTitle({ conversationId: id, chatSplitId: splitId, messages: [{ role: 'user', text: 'Hello' }], modelInfo: split.leafNode!.modelInfo!, provisionalTitle: 'Count' })).toBe(true)
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Mine' }])
+})
+
+it('asks no more for a title that no model gives after the third prompt', async () => {
+  const { session, splitId } = await world.openNewChat()
+  await session.saveActiveConversation({ titleHint: 'One' })
+  const findModel = vi.fn(async () => ({ id: 'm-gone', providerId: 'gone' }))
+  for (const prompts of [['One'], ['One', 'Two'], ['One', 'Two', 'Three'], ['One', 'Two', 'Three', 'Four']])
+    await nameUntitledConversation({ conversationId: session.activeConversation.id, chatSplitId: splitId, prompts, messages: [], findModel })
+  expect(findModel).toHaveBeenCalledTimes(3)
 })
 
 it.each([

@@ -8,6 +8,8 @@ it.each([
   ['Meaning of "Saudade"', 'Meaning of "Saudade"'],
   ['"Foo" and "Bar"', '"Foo" and "Bar"'],
   ['What `**kwargs` does in C#', 'What `**kwargs` does in C#'],
+  ['Here is a title:\n\nWeekend', 'Weekend'],
+  ['I cannot help with that.', ''],
 ])('makes of %j the title %j', (answer, title) => {
   expect(cleanTitle(answer)).toBe(title)
 })

@@ -13,6 +13,7 @@ import { fetchConversationTextById, updateConversationText } from '#ui/data/conv
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
+import { readTaggedLine, USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { walkTree } from '../tree/searchTree.ts'
@@ -32,18 +33,12 @@ const LONGEST_TITLE = 120
 /** The beginning of a message says what it is about; the rest would only cost time and money. */
 const LONGEST_EXCERPT = 4000
 
-/** Signs around the whole title; others are its own. */
-const WRAPPED = /^(\*+|`+|["'])((?:(?!\1).)+)\1$|^“([^”]+)”$/
+/** Stands after the conversation, with which some models would go on, and not in the template, since users write their own. */
+const OUTPUT = `# OUTPUT:
+The conversation ends here. Name it, and do not go on with it.
+${USE_TAGS}`
 
-/** Models like to decorate a title, or to go on after it. */
-export function cleanTitle(text: string): string {
-  let title = text.replace(/<(think\w*)>[\s\S]*?<\/\1>/g, '').trim().split('\n')[0]!.trim()
-  for (let before; before !== title;) {
-    before = title
-    title = title.replace(WRAPPED, '$2$3').replace(/^(?:#+\s+|\**title:\**\s*)/i, '').trim()
-  }
-  return beginningOf(title, LONGEST_TITLE)
-}
+export const cleanTitle = (text: string): string => beginningOf(readTaggedLine(text.replace(/<(think\w*)>[\s\S]*?<\/\1>/g, '')), LONGEST_TITLE)
 
 /** Fires when the conversation is deleted, or when its split goes. */
 function endOf({ conversationId, chatSplitId }: Pick<TitleRequest, 'conversationId' | 'chatSplitId'>) {
@@ -60,7 +55,8 @@ async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, pr
   logInfo(`Generating title for conversation using ${modelInfo.id}`)
   const excerpts = messages.filter(({ role, text }) => role !== 'system' && role !== 'tool' && text.trim()).map(({ text }) => text.slice(0, LONGEST_EXCERPT))
   const { streamOneOffMessage } = useOneOffMessageStreaming({ conversationId, chatSplitId })
-  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content: await buildTitleGenerationPrompt(excerpts.join('\n\n')) }], modelInfo, abortSignal, takesPart: true })
+  const content = `${await buildTitleGenerationPrompt(excerpts.join('\n\n'))}\n\n${OUTPUT}`
+  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content }], modelInfo, abortSignal, takesPart: true })
   if (abortSignal.aborted)
     return false
   if (answer.isErr) {
@@ -116,7 +112,7 @@ function isProvisional(title: string, prompts: readonly string[]): boolean {
     .some(prompt => title === beginningOf(firstLineOf(prompt), FIRST_TITLE_LENGTH) || (cut !== undefined && prompt.startsWith(cut)))
 }
 
-/** Conversations that a model has named, or is just naming. */
+/** Conversations that a model has named, is just naming, or could not name in several tries. */
 const named = new Set<string>()
 
 export const promptsOf = (root: MessageNode): string[] => [...walkTree(toRaw(root))].filter(({ role }) => role === USER_ROLE).map(({ content }) => getMessageContentText(content))
@@ -136,6 +132,7 @@ export async function nameUntitledConversation({ prompts, findModel, ...request 
   const stored = await fetchConversationTextById(conversationId)
   const title = stored.isOk ? stored.value?.title : undefined
   const titleModel = title !== undefined && isProvisional(title, prompts) ? await findModel() : undefined
-  if (!titleModel || !await generateConversationTitle({ ...request, modelInfo: titleModel, provisionalTitle: title }))
+  // Some models never give a title, and would be asked and paid after each reply.
+  if (!titleModel || (!await generateConversationTitle({ ...request, modelInfo: titleModel, provisionalTitle: title }) && prompts.length < 3))
     named.delete(conversationId)
 }

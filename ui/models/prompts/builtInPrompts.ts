@@ -17,7 +17,7 @@ You are an expert content summariser. You turn a conversation into a simple, suc
 
 # OUTPUT INSTRUCTIONS
 - Output plain text only: no special characters and no Markdown. This is very important.
-- Output nothing but the title: no additional information, no wrapping tags or blocks, no quotes.
+- Output nothing but the title: no additional information, no quotes.
 
 # INPUT:
 
@@ -85,7 +85,7 @@ Answer with the query alone, on one line.`
 
 const KNOWLEDGE_QUERY = `Write the one search query that finds what is needed to answer the user request in a collection of the user's own documents. The query must stand on its own: replace words such as "it" or "there" by what they mean in the conversation. Answer with the query alone, on one line.`
 
-const STRUCTURED_QUERY = `Answer with these five values:
+const STRUCTURED_QUERY = `Answer with one JSON object that has these five keys:
 1. synthesizedQuery: a search query that suits a collection of documents.
 2. userQueryKeywords: the 6 to 8 main keywords of the user's query.
 3. synthesizedQueryKeywords: the 6 to 8 main keywords of your own query.

@@ -51,6 +51,7 @@ it('keeps one model a task, and tells a removed one from none', async () => {
 
 it.each([
   [' tabler:folder\n', 'tabler:folder', null],
+  ['Here: **tabler:folder|Folder**', 'tabler:folder', null],
   ['a folder', null, 'Invalid icon returned'],
 ])('takes the answer "%s" for the icon %s', async (text, icon, problem) => {
   answer = text

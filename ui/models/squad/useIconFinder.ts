@@ -58,7 +58,8 @@ export function useIconFinder() {
             logError('Failed to find icon', failure)
             return fail(failure instanceof Error ? failure : 'Failed to find icon')
           }
-          const answer = getMessageContentText(parts).trim()
+          const text = getMessageContentText(parts).trim()
+          const answer = text.match(/[\w-]+:[\w-]+/g)?.find(isKnownIcon) ?? text
           if (isKnownIcon(answer))
             selectedIcon.value = answer
           if (status !== 'finishedStreaming' && status !== 'finishedGenerating')

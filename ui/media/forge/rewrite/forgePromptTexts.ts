@@ -1,3 +1,5 @@
+import { USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
+
 export const FORGE_REWRITES = ['simplify', 'fixSpellingAndGrammar', 'makeShorter', 'makeLonger', 'tldr', 'emojify'] as const
 export const FORGE_TONES = ['academic', 'business', 'casual', 'childFriendly', 'conversational', 'emotional', 'humorous', 'informative', 'inspirational', 'professional', 'narrative', 'objective', 'persuasive', 'poetic'] as const
 
@@ -24,7 +26,7 @@ const only = (result: string) => `Do not include anything else but only the ${re
 
 export function selectionPrompt(id: ForgePromptId, selected: string): string {
   const [task, result] = taskOf(id)
-  return `${task('the following selected content')} using the context from the previous messages. ${only(result)}\nSelected text:\n${selected}`
+  return `${task('the following selected content')} using the context from the previous messages. ${only(result)} ${USE_TAGS}\nSelected text:\n${selected}`
 }
 
 export function documentPrompt(id: ForgePromptId): string {

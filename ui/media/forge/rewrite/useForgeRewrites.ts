@@ -8,6 +8,7 @@ import { onScopeDispose, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { readTagged, USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 import { documentToMarkdownNow, markdownToDocument } from '../document/documentHtml.ts'
 import { rewrittenRange, setRewrittenRange } from '../editor/rewrittenRange.ts'
 import { selectionPrompt } from './forgePromptTexts.ts'
@@ -47,10 +48,10 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
       return undefined
     if (result.isErr)
       logError('Failed to apply prompt', result.error)
-    const text = result.isOk ? result.value.message : ''
-    if (!text.trim())
+    const text = result.isOk ? readTagged(result.value.message) : ''
+    if (!text)
       report(t('forge.rewriteFailed'), result.isErr ? result.error.message : t('forge.rewriteEmpty'))
-    return text.trim() ? markdownToDocument(text) : undefined
+    return text ? markdownToDocument(text) : undefined
   }
 
   /** Buttons that are replaced by Stop, and back, lose the focus: the text gets it. */
@@ -122,7 +123,7 @@ export function useForgeRewrites(editor: () => Editor | undefined, ask: AskForge
     rewriteDocument: (prompt: string): Promise<boolean> => whileBusy(async (own) => {
       // Locks the text, which is about to be replaced.
       editor()!.setEditable(false, false)
-      const html = await run(prompt, own, text => preview.value = text)
+      const html = await run(`${prompt}\n\n${USE_TAGS}`, own, text => preview.value = readTagged(text) || preview.value)
       if (html === undefined || own.signal.aborted)
         return false
       return editor()!.commands.setContent(html, { emitUpdate: true })

@@ -5,7 +5,8 @@ import { toSkillName } from '../page/skillForm.ts'
 
 /** The skill file in a model's reply, with or without words and a fence around it; nothing when there is none. */
 export function readSkillReply(reply: string): SkillDraft | undefined {
-  const start = reply.search(/^---[ \t]*$/m)
+  // Another such line may only separate a remark. The head may begin with a comment.
+  const start = reply.search(/^---\s+(?=(?:#[^\n]*\n\s*)*[\w-]+:)/m)
   if (start < 0)
     return undefined
   const [, fence] = /(`{3,})[^\n`]*\n$/.exec(reply.slice(0, start)) ?? []
