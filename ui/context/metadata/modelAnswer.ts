@@ -9,7 +9,7 @@ type Answer = Partial<Record<typeof KEYS[number], unknown>>
 
 const looksLikeJson = (text: string) => /^\s*[{[]|"(?:shortDescription|longDescription|tags)"\s*:/.test(text)
 
-const readAnswer = (text: string) => extractJsonFromModelText(text, KEYS, { recoverStringKeys: ['shortDescription', 'longDescription'] }) as Answer | undefined
+const readAnswer = (text: string) => extractJsonFromModelText(text, KEYS) as Answer | undefined
 
 const scoreOf = (answer: Answer) => KEYS.filter(key => typeof answer[key] === 'string' ? !looksLikeJson(answer[key]) && answer[key].trim() : Array.isArray(answer[key])).length
 

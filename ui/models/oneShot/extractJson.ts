@@ -1,6 +1,7 @@
+import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-
-type FoundRecord = Record<string, unknown>
+import { isObjectAt } from './jsonText.ts'
+import { mendJson } from './mendJson.ts'
 
 /** The text from the bracket at `start` to the one that closes it. */
 function extractBalancedJsonAt(text: string, start: number): string | undefined {
@@ -23,64 +24,85 @@ function extractBalancedJsonAt(text: string, start: number): string | undefined 
 }
 
 /** How many letters all tries together may read. Some models end up repeating a bracket, and trying each one would block the page for minutes. */
-const MOST_READ = 50_000_000
+const MOST_READ = 2_000_000
+/** What fails takes its time, however short it is. */
+const LEAST_READ = 100
 
-const keyPattern = (key: string, next = '') => new RegExp(`"${RegExp.escape(key)}"\\s*:\\s*${next}`)
+const countKeys = (value: unknown, keys: readonly string[]): number => keys.filter(key => [value].flat().some(item => isRecord(item) && key in item)).length
+const hasFirst = (value: unknown, [first]: readonly string[]): boolean => isRecord(value) && first !== undefined && first in value
 
-/** Where the next of the other keys begins, for texts that are never closed. */
-function nextKeyIn(text: string, key: string, preferredKeys: readonly string[]): number {
-  const starts = preferredKeys.filter(other => other !== key).map(other => text.search(keyPattern(other))).filter(start => start >= 0)
-  return Math.min(text.length, ...starts)
+/** Models like to put the object that they were asked for into a list, or under a name of its own. */
+function unwrap(value: unknown, keys: readonly string[]): unknown {
+  if (typeof value !== 'object' || value === null || hasFirst(value, keys))
+    return value
+  const inner = Object.values(value)
+  return Array.isArray(value) || inner.length === 1 ? inner.find(item => hasFirst(item, keys)) ?? value : value
 }
 
-const unescape = (text: string) => tryParseJson(`"${text}"`) as string | null ?? text
-
-interface Recovery { text: string, key: string, preferredKeys: readonly string[] }
-
-function recoverStringListForKey({ text, key, preferredKeys }: Recovery): string[] {
-  const match = keyPattern(key, '\\[').exec(text)
-  if (!match)
+/** Objects that may be the answer instead of the one around them, which holds remarks of the model, too. */
+function findInner(value: unknown, keys: readonly string[]): unknown[] {
+  if (!isRecord(value) || hasFirst(value, keys))
     return []
-  const rest = text.slice(match.index + match[0].length)
-  const end = rest.indexOf(']')
-  const list = rest.slice(0, Math.min(end < 0 ? rest.length : end, nextKeyIn(rest, key, preferredKeys)))
-  const items = [...list.matchAll(/"((?:[^"\\]|\\.)*)"/g)].map(([, item]) => unescape(item!).trim()).filter(Boolean)
-  return items.filter((item, index) => items.findIndex(other => other.toLowerCase() === item.toLowerCase()) === index)
+  return Object.values(value).flatMap(inner => Array.isArray(inner) ? inner.filter(item => hasFirst(item, keys)) : isRecord(inner) ? [inner] : [])
 }
 
-function recoverStringValueForKey({ text, key, preferredKeys }: Recovery): string | undefined {
-  const match = keyPattern(key, '"').exec(text)
-  if (!match)
-    return undefined
-  const rest = text.slice(match.index + match[0].length)
-  const value = rest.slice(0, nextKeyIn(rest, key, preferredKeys)).replace(/(?<![\s,}])[\s,}]+$/, '').replace(/"$/, '')
-  return unescape(value.replace(/(?<!\\)"/g, '\\"').replace(/\n/g, '\\n')).trim() || undefined
+/** Whether only blanks stand before it on its line, or a tag or the mark of a fence. */
+function beginsLine(text: string, start: number): boolean {
+  let end = start
+  while (end > 0 && text[end - 1] !== '\n' && !text[end - 1]!.trim())
+    end--
+  return end === 0 || '\n>'.includes(text[end - 1]!) || /```\w*$/.test(text.slice(Math.max(0, end - 20), end))
 }
 
-function recoverPreferredKeys(text: string, preferredKeys: readonly string[], recoverStringKeys: readonly string[]): FoundRecord | undefined {
-  const found = preferredKeys.flatMap((key): [string, unknown][] => {
-    const list = recoverStringListForKey({ text, key, preferredKeys })
-    const value = list.length > 0 ? list : recoverStringKeys.includes(key) ? recoverStringValueForKey({ text, key, preferredKeys }) : undefined
-    return value === undefined ? [] : [[key, value]]
-  })
-  return found.length > 0 ? Object.fromEntries(found) : undefined
+interface Found { value: unknown, length: number }
+
+/** Objects, and lists of them, one behind the other. What had to be mended may be an example in a text, and counts only where an answer would stand. */
+function* findJson(text: string, keys: readonly string[]): Generator<Found> {
+  // Models like to begin a fence with a file's name, as a remark.
+  const marks = /```(\w*)\s*(?:\/\/.*\n\s*)?|[{[]/g
+  /** Where the text of each open fence begins. */
+  const fences: number[] = []
+  for (let mark = marks.exec(text), read = 0; mark && read < MOST_READ; mark = marks.exec(text)) {
+    const [{ index: start }, language] = [mark, mark[1]]
+    if (language !== undefined) {
+      language || fences.length === 0 ? fences.push(marks.lastIndex) : fences.pop()
+      continue
+    }
+    if (!isObjectAt(text, start))
+      continue
+    const sound = extractBalancedJsonAt(text, start)
+    read += sound?.length ?? text.length - start
+    const value = tryParseJson(sound)
+    if (sound && value) {
+      yield { value: unwrap(value, keys), length: sound.length }
+      yield* findInner(value, keys).map(inner => ({ value: inner, length: 0 }))
+      marks.lastIndex = start + sound.length
+      continue
+    }
+    if (read + text.length - start > MOST_READ)
+      return
+    const mended = mendJson(text, start)
+    read += mended.end - start + LEAST_READ
+    const answer = unwrap(mended.value, keys)
+    const isAsked = countKeys(answer, keys) > 0
+    if (isAsked && beginsLine(text, start) && (fences.length === 0 || fences[0] === start))
+      yield { value: answer, length: mended.end - start }
+    // What is never closed may be no object at all.
+    if (mended.isClosed || isAsked)
+      marks.lastIndex = mended.end
+  }
 }
 
-/** What a model was asked to answer as JSON, also out of a text around it or from an answer that was cut off. */
-export function extractJsonFromModelText(text: string, preferredKeys: readonly string[] = [], { recoverStringKeys = [] }: { recoverStringKeys?: readonly string[] } = {}): unknown {
+/** What a model was asked to answer as JSON, also out of a text around it, or with the mistakes that models make. */
+export function extractJsonFromModelText(text: string, preferredKeys: readonly string[] = []): unknown {
   const whole = tryParseJson(text.trim() || null)
   if (whole !== null)
-    return whole
-  let best: { value: FoundRecord, score: number, length: number } | undefined
-  for (let start = text.indexOf('{'), read = 0; start >= 0 && read < MOST_READ; start = text.indexOf('{', start + 1)) {
-    const candidate = extractBalancedJsonAt(text, start)
-    read += candidate?.length ?? text.length - start
-    const value = tryParseJson(candidate) as FoundRecord | null
-    if (!candidate || !value)
-      continue
-    const score = preferredKeys.filter(key => key in value).length
-    if (!best || score > best.score || (score === best.score && candidate.length > best.length))
-      best = { value, score, length: candidate.length }
+    return unwrap(whole, preferredKeys)
+  let best: Found & { score: number } | undefined
+  for (const found of findJson(text, preferredKeys)) {
+    const score = countKeys(found.value, preferredKeys)
+    if (!best || score > best.score || (score === best.score && found.length > best.length))
+      best = { ...found, score }
   }
-  return best?.value ?? recoverPreferredKeys(text, preferredKeys, recoverStringKeys)
+  return best?.value
 }

@@ -54,16 +54,30 @@ it.each([
 })
 
 describe('answers that should be JSON', () => {
+  const text = 'You are Ada.\nBe "kind", and answer as {"name": "x", "tags": ["y"]}.'
   it.each([
     ['all of it', '{"other": 1}', { other: 1 }],
     ['the object with more of the keys', 'One {"tags": 1} or {"tags": 2, "name": "a } \\" b"} or {"x": [1, 2, 3, 4, 5, 6, 7, 8, 9]}', { tags: 2, name: 'a } " b' }],
-    ['a list that never ends', '{"tags": ["Alpha", "alpha", " ", "b\\n"', { tags: ['Alpha', 'b'] }],
-    ['a text with quotes that nobody escaped', '{"name": "a "real"\none", "tags": oops}', { name: 'a "real"\none' }],
+    ['a list that never ends', '{"tags": ["Alpha", "alpha", " ", "b\\n"', { tags: ['Alpha', 'alpha', ' ', 'b\n'] }],
+    ['a list whose last item is cut off', '{"name": "a", "tags": [{"b": "c"}, {"b": "d', { name: 'a', tags: [{ b: 'c' }] }],
+    ['a text with quotes that nobody escaped', '{"name": "a "real"\none", "tags": oops}', { name: 'a "real"\none', tags: 'oops' }],
+    ['a text that holds an example, and an object behind it', `Sure!\n\`\`\`json\n{"name": "${text}", "tags": {"a": true}}\n\`\`\`\nIt's done.`, { name: text, tags: { a: true } }],
+    ['other quotes, remarks and commas too many', '{\n  // it\'s {new}\n  \'name\': \'Don\'t\', /* "x" */\n  “tags”: [“a”, “b”,],\n}', { name: 'Don\'t', tags: ['a', 'b'] }],
+    ['backslashes that escape nothing', '{"name": "\\d in C:\\Users, \\frac{a}{b}", "tags": "\\"a\\"\\tb"}', { name: '\\d in C:\\Users, \\frac{a}{b}', tags: '"a"\tb' }],
+    ['an object in a list', '[{"tags": 1}]', { tags: 1 }],
+    ['an object under a name, with a line break', '{"persona": {"tags": "a\nb"}}', { tags: 'a\nb' }],
+    ['no example in a prompt', 'Here is it:\n```\nYou write {{name:titles}} as in\n{ name: "…", tags: "…" }\n```\nUse {tags: [a]}, too.', undefined],
     ['nothing', 'no', undefined],
     ['behind many pages of formulas', `${'\\frac{a}{b}, as was shown above. '.repeat(3000)}{"name": "a", "size": 2}`, { name: 'a', size: 2 }],
     ['nothing but one sign, as some models end', '{'.repeat(100_000), undefined],
   ])('%s', (_, text, expected) => {
-    expect(extractJsonFromModelText(text, ['tags', 'name'], { recoverStringKeys: ['name'] })).toEqual(expected)
+    expect(extractJsonFromModelText(text, ['tags', 'name'])).toEqual(expected)
+  })
+
+  it.each(['{"a":', '[{"a":', '{a: 1}\n', '"a": "b"\n', '"a": "b{", ', '"a", ', ' \n', '\\'])('come to an end where a model repeats %j', (part) => {
+    const start = performance.now()
+    extractJsonFromModelText(`{"name": "a", ${part.repeat(10_000)}`, ['tags', 'name'])
+    expect(performance.now() - start).toBeLessThan(10_000)
   })
 })
 

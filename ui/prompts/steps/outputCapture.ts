@@ -1,24 +1,32 @@
 import type { TurnstileEntry, TurnstileOutputTransformer } from '#ui/data/schema/turnstileEntries.ts'
 import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
+import { tryParseJson } from '#ui/core/json.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
 import { searchPattern } from './searchPattern.ts'
 
 /** Keys are separated by dots and brackets: data.items[0].name */
-function readJsonPath(output: string, path: string): string | undefined {
-  let value: unknown
-  try {
-    value = JSON.parse(output)
-  }
-  catch {
-    logWarn(`Failed to parse JSON or extract path: ${path}`)
-    return output
-  }
+function followPath(value: unknown, path: string): string | undefined {
   for (const key of path.split(/[.[\]]+/).filter(Boolean)) {
     if (value === null || value === undefined)
       break
     value = typeof value === 'object' && Object.hasOwn(value, key) ? (value as Record<string, unknown>)[key] : undefined
   }
   return typeof value === 'string' ? value : JSON.stringify(value)
+}
+
+/** What stands in the first fence, where most models put their JSON. */
+const fencedIn = (output: string) => output.split(/^[ \t]*```/m, 2)[1]?.replace(/^\w+/, '')
+
+function readJsonPath(output: string, path: string): string | undefined {
+  try {
+    return followPath(JSON.parse(output), path)
+  }
+  catch {
+    const found = path ? followPath(tryParseJson(fencedIn(output)) ?? undefined, path) : undefined
+    if (found === undefined)
+      logWarn(`Failed to parse JSON or extract path: ${path}`)
+    return found ?? output
+  }
 }
 
 async function findPattern(output: string, pattern: string): Promise<string> {

@@ -99,6 +99,8 @@ it.each([
   ['jsonPath', 'none.more', json, 'null'],
   ['jsonPath', 'missing.key', json, undefined],
   ['jsonPath', 'a', 'not json', 'not json'],
+  ['jsonPath', 'items[1].id', `Sure:\n\`\`\`json\n${json}\n\`\`\`\nDone.`, 'x'],
+  ['jsonPath', 'missing', `\`\`\`\n${json}\n\`\`\``, `\`\`\`\n${json}\n\`\`\``],
   ['regex', 'total: (\\d+)', 'total: 42', '42'],
   ['regex', '\\d+', 'none', 'none'],
   ['slice', '-3:', 'abcdefgh', 'fgh'],

@@ -40,6 +40,8 @@ it('reads personas and examples in the shapes in which models write them', () =>
     suggestedTags: ['work'],
   })
   expect(readImprovedPersona('I would need to know more.')).toBeUndefined()
+  expect(readImprovedPersona('{"systemPrompt": "You are Ada.\nBe kind.", "extras": {"autoResponder": true}}')).toMatchObject({ systemPrompt: 'You are Ada.\nBe kind.', extras: { autoResponder: true } })
+  expect(readFewShots('```json\n[{"user":"Q","assistant":"A"},{"user":"R","assistant":"B"},]\n```')).toHaveLength(4)
   const messages = [{ role: 'user', content: 'Q' }, { role: 'assistant', content: 'A' }, { type: 'assistant', text: 'alone' }]
   expect([readExamples(messages), readFewShots(JSON.stringify({ fewShotPrompts: messages }))]).toEqual(Array.from({ length: 2 }, () => [{ type: 'user', text: 'Q' }, { type: 'assistant', text: 'A' }]))
 })

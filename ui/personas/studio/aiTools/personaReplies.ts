@@ -40,7 +40,7 @@ export function readExamples(value: unknown): FewShotPrompt[] {
 }
 
 function readPersona(reply: string) {
-  const value = extractJsonFromModelText(reply, ['systemPrompt', 'systemPromptMode', 'name', 'description', 'extras', 'fewShotPrompts', 'suggestedTags'], { recoverStringKeys: ['systemPrompt', 'name', 'description'] })
+  const value = extractJsonFromModelText(reply, ['systemPrompt', 'prompt', 'systemPromptMode', 'name', 'description', 'extras', 'fewShotPrompts', 'suggestedTags'])
   const record = isRecord(value) ? value : {}
   const systemPrompt = extractTextFromValue(record.systemPrompt ?? record.prompt, { isWhole: true })
   const mode = PROMPT_MODES.find(({ value }) => value === record.systemPromptMode)?.value as SystemPrompt['mode']
@@ -55,7 +55,7 @@ export function readGeneratedPersona(reply: string): GeneratedPersona | undefine
 }
 
 export function readFewShots(reply: string): FewShotPrompt[] | undefined {
-  const value = extractJsonFromModelText(reply, ['fewShotPrompts'])
+  const value = extractJsonFromModelText(reply, ['fewShotPrompts', 'examples', 'user', 'assistant'])
   const found = readExamples(isRecord(value) ? value.fewShotPrompts ?? value.examples ?? value : value)
   return found.length > 0 ? found : undefined
 }

@@ -19,11 +19,11 @@ const answer = z.object({
   detail: text,
   pairs: z.array(z.object({ key: z.coerce.string(), value: z.coerce.string() })).nullish(),
 })
-const TEXT_KEYS = ['type', 'title', 'summary', 'detail']
+const KEYS = Object.keys(answer.shape)
 
 /** What a model wrote, also when it was cut off or stands among other text. */
 export function readMemoryAnswer(reply: string): MemoryDraft | undefined {
-  const { data } = answer.safeParse(extractJsonFromModelText(reply, [...TEXT_KEYS, 'pairs'], { recoverStringKeys: TEXT_KEYS }))
+  const { data } = answer.safeParse(extractJsonFromModelText(reply, KEYS))
   return data && toMemoryDraft({ ...data, pairs: data.pairs?.map(pair => ({ id: generateId(), ...pair })) })
 }
 

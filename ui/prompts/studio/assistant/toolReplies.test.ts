@@ -9,6 +9,7 @@ describe('a generated prompt', () => {
     ['in sections with names', '{"IDENTITY":"You are X","TASK":"Do it"}', { text: 'IDENTITY:\nYou are X\n\nTASK:\nDo it' }],
     ['not taken for a scrap of JSON in it', 'Name the capital of Italy. Answer as {"city": "Rome"}', undefined],
     ['in a fence', 'Here is your prompt:\n```\nHi {{name}}\n```\nEnjoy!', { text: 'Hi {{name}}' }],
+    ['in a fence, with a list as an example', 'Here is your prompt:\n```\nAnswer as [{"title": "Rome"}]\n```', { text: 'Answer as [{"title": "Rome"}]', title: 'a greeting' }],
     ['with an end that is missing', '{"title": "T", "text": "Say "hello"\nnow', { title: 'T', text: 'Say "hello"\nnow' }],
     ['a list', '[1]', undefined],
     ['only words', 'I would need to know more.', undefined],
@@ -33,6 +34,7 @@ describe('suggested tags', () => {
   it.each([
     ['without known ones', 'Sure: {"primary":["Coding","Review","review"],"secondary":["qa"],"category":"Development"}', { primary: ['Review'], secondary: ['qa'], category: 'Development' }],
     ['as a plain list', '["a", "b, c"]', { primary: ['a', 'b', 'c'], secondary: [] }],
+    ['as a plain list in a fence', '```json\n["a", "b"]\n```', { primary: ['a', 'b'], secondary: [] }],
     ['in words', '**Primary tags:** notes, work\n- meeting\nSecondary: team\nCategory: Business', { primary: ['notes', 'work', 'meeting'], secondary: [], category: 'Business' }],
     ['none', 'No idea', undefined],
     ['none, in a sentence', 'That depends on what you write about, I think', undefined],

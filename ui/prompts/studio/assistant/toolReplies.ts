@@ -101,7 +101,7 @@ export function looksLikeRefusal(reply: string): boolean {
   return REFUSALS.some(start => text.startsWith(start)) || (APOLOGIES.some(start => text.startsWith(start)) && DENIALS.some(word => text.includes(word)))
 }
 
-const cleanTag = (tag: string): string => tag.trim().replace(/^[-*•#"'`\s]+|["'`.\s]+$/g, '')
+const cleanTag = (tag: string): string => tag.trim().replace(/^[-*•#"'`[\s]+|["'`.\]\s]+$/g, '')
 
 /** Tags from a list, or from a text that separates them; each once, whatever its case. */
 export function readTags(value: unknown): string[] {
@@ -151,9 +151,7 @@ function parseTagsFromText(reply: string): TagSuggestion | undefined {
 }
 
 export function readGeneratedPrompt(reply: string, description: string): GeneratedPrompt | undefined {
-  const value = extractJsonFromModelText(reply, ['text', 'title', 'description', 'variables', 'suggestedTags'], { recoverStringKeys: ['text', 'title', 'description'] })
-  if (value !== undefined && !isRecord(value))
-    return undefined
+  const value = [extractJsonFromModelText(reply, ['text', 'prompt', 'title', 'description', 'variables', 'suggestedTags'])].find(isRecord)
   const text = (value && isAnswer(reply, value) ? extractTextFromValue(value) : undefined) ?? extractPromptFromFence(reply)
   if (!text)
     return undefined
@@ -168,14 +166,14 @@ export function readGeneratedPrompt(reply: string, description: string): Generat
 }
 
 export function readImprovedPrompt(reply: string): ImprovedPrompt | undefined {
-  const value = extractJsonFromModelText(reply, ['improvedText', 'changes'], { recoverStringKeys: ['improvedText'] })
+  const value = extractJsonFromModelText(reply, ['improvedText', 'changes'])
   const record = isRecord(value) ? value : {}
   const improvedText = extractTextFromValue(record.improvedText, { isWhole: true }) ?? (record.improvedText == null ? extractPromptFromFence(reply) : undefined)
   return improvedText ? { improvedText, changes: [record.changes].flat().flatMap(change => extractTextFromValue(change) ?? []) } : undefined
 }
 
 export function readSuggestedTags(reply: string, { existing, maxTags }: { existing: readonly string[], maxTags: number }): TagSuggestion | undefined {
-  const value = extractJsonFromModelText(reply, ['primary', 'secondary', 'primaryTags', 'secondaryTags', 'tags', 'suggestedTags', 'category'], { recoverStringKeys: ['category'] })
+  const value = extractJsonFromModelText(reply, ['primary', 'secondary', 'primaryTags', 'secondaryTags', 'tags', 'suggestedTags', 'category'])
   const found = tagsFromParsedValue(value) ?? (value === undefined ? parseTagsFromText(reply) : undefined)
   if (!found)
     return undefined
