@@ -4,6 +4,7 @@ import mermaid from 'mermaid'
 import rehypeParse from 'rehype-parse'
 import { unified } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
+import { quoteLabels } from './quoteLabels.ts'
 
 const settings: MermaidConfig = {
   startOnLoad: false,
@@ -25,7 +26,10 @@ let count = 0
 /** A diagram as the page can show it. Throws when its text cannot be read. */
 export async function drawDiagram(text: string, { isDark = false, fontFamily }: { isDark?: boolean, fontFamily?: string }): Promise<Element> {
   mermaid.initialize({ ...settings, theme: isDark ? 'dark' : 'default', fontFamily })
-  const { svg } = await mermaid.render(`diagram-${++count}`, text)
+  const id = `diagram-${++count}`
+  const { svg } = await mermaid.render(id, text).catch(error => mermaid.render(id, quoteLabels(text)).catch(() => {
+    throw error
+  }))
   const drawing: Root = parser.parse(svg)
   visit(drawing, 'element', (node, index, parent) => {
     for (const [name, value] of Object.entries(node.properties)) {

@@ -262,6 +262,14 @@ it('fetches no picture from elsewhere by itself', async () => {
   expect(block.querySelector('img, image, source, [srcset], [fill*="url"]')).toBeNull()
 })
 
+it('draws a flowchart whose labels lack their quotes, and keeps its text', async () => {
+  const diagram = 'graph TD\n  A[User (browser)] -->|GET (all)| B[/api/users] // first\n  B --> C[Say "hi"]'
+  const drawing = (await render(`\`\`\`mermaid\n${diagram}\n\`\`\``)).querySelector('.diagram')
+  const labels = [...drawing?.querySelectorAll('text') ?? []].map(({ textContent }) => textContent?.trim())
+  expect(labels).toEqual(['GET (all)', 'User (browser)', '/api/users', 'Say "hi"'])
+  expect(drawing?.getAttribute('aria-description')?.trim()).toBe(diagram)
+})
+
 it('shows a formula that stands in a fence', async () => {
   const block = await render('```math\nx^2\n```')
   expect([block.querySelectorAll('.katex-display').length, block.querySelector('pre')]).toEqual([1, null])
