@@ -38,6 +38,7 @@ export const webdata: Room = {
     order: 40,
     group: 'data',
     defaultVisible: false,
+    title: 'rtd.title',
     button: () => import('./composer/WebSearchButton.vue'),
     picker: () => import('./composer/RTDSelector.vue'),
     status: () => import('./composer/WebSearchStatus.vue'),

@@ -16,6 +16,8 @@ export interface ComposerAddOn {
   button: Lazy<Component>
   /** Stands for the button in the menu of a narrow composer: message key and icon. Without an entry the button stays. */
   menuEntry?: { label: string, icon: string }
+  /** Message key of its name in the settings, where no menu entry gives one. */
+  title?: string
   /** Shown in a popover beside the button, or beside what hides it. Also gets `tab`; its event `close` closes it. */
   picker?: Lazy<Component>
   /** Instead of a picker: something with a window of its own, over the split or the page. Gets `v-model:visible`. */

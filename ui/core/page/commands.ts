@@ -15,7 +15,7 @@ export interface CommandContext {
   activeConversationId?: string
 }
 
-export const COMMAND_SECTIONS = ['create', 'navigation', 'settings', 'conversations', 'messages', 'desktop'] as const
+export const COMMAND_SECTIONS = ['create', 'navigation', 'settings', 'conversations', 'messages', 'desktop', 'more'] as const
 export type CommandSection = typeof COMMAND_SECTIONS[number]
 
 /** An entry of the command palette. */
@@ -31,6 +31,8 @@ export interface CommandPaletteCommand {
   section: CommandSection
   /** Further words by which it is found. */
   keywords: string[]
+  /** What people may call it who come from elsewhere. For these it is listed last, in the section "more". */
+  otherWords?: string[]
   shortcutId?: string
   /** Listed only once something is typed. */
   requiresQuery?: boolean

@@ -40,7 +40,16 @@ export const useCommandPaletteStore = defineStore('commandPaletteStore', () => {
 
   // A closed palette computes nothing.
   const results = computed(() => isOpen.value
-    ? rankCommands({ commands: page.value?.children ?? [...commands.value, ...hitCommands()], context: context.value, query: query.value, recentIds: recentCommandIds.value, shortcutLabelOf }).slice(0, page.value ? MOST_CHOICES : undefined)
+    ? rankCommands({
+        commands: page.value?.children ?? [...commands.value, ...hitCommands()],
+        context: context.value,
+        query: query.value,
+        recentIds: recentCommandIds.value,
+        shortcutLabelOf,
+      })
+        // The last section waits for the search: as the only result it would be selected, and stay so below the chats that are found.
+        .filter(({ command }) => command.section !== 'more' || !isStillSearching.value)
+        .slice(0, page.value ? MOST_CHOICES : undefined)
     : [])
   const isListed = (id?: string) => results.value.some(({ command }) => command.id === id)
   const selectedCommand = computed(() => (results.value.find(({ command }) => command.id === selectedId.value) ?? results.value[0])?.command)

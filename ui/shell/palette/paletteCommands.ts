@@ -7,8 +7,12 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { hasPage } from '#ui/core/page/routes.ts'
 import { useUiFlags } from '#ui/core/page/uiFlags.ts'
 import { additions } from '#ui/core/room.ts'
+import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { ensureProject } from '#ui/data/projects/projectRows.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
+import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { settingsSearchItems } from '../settings/settingsSections.ts'
+import { findProjectForNewConversation } from '../sidebar/findProjectForNewConversation.ts'
 import { useNewItemMenu } from '../sidebar/useNewItemMenu.ts'
 import { useWorkspaceSwitch } from '../sidebar/useWorkspaceSwitch.ts'
 import { appearanceCommands, textsOfCommand } from './appearanceCommands.ts'
@@ -24,11 +28,32 @@ const KIND_TEXTS: Record<string, string> = {
   media: 'createMediaSession',
 }
 
+const USER_PERSONAS_PAGE = '/persona-studio/users'
+
+/** Commands that people also look for by other words, and the names of the texts with these words. */
+const OTHER_WORDS: Record<string, string> = {
+  'newSplit': 'newSplit',
+  'enterVaporMode': 'enterVaporMode',
+  'openContextStudio': 'openContextStudio',
+  'openKnowledgeStack': 'openKnowledgeStack',
+  'openInsights': 'openInsights',
+  'userPersonas': 'userPersonas',
+  'editProject': 'editProject',
+  'settings-item.appearance.font-size': 'fontSize',
+  'settings-item.rtd-providers.rtd-providers': 'webSearch',
+}
+
+function withOtherWords(command: CommandPaletteCommand): CommandPaletteCommand {
+  const name = OTHER_WORDS[command.id.replace('command-palette.', '')]
+  return name ? { ...command, otherWords: t(`commandPalette.otherWords.${name}`).split(', ') } : command
+}
+
 /** All that the palette offers besides what a search finds: the rooms' commands, new conversations, settings, looks and workspaces. */
 export function usePaletteCommands() {
   const router = useRouter()
   const flags = useUiFlags()
   const workspaces = useWorkspacesStore()
+  const projects = useConversationTextProjectsStore()
   const { switchToWorkspace } = useWorkspaceSwitch()
   const { kinds, startConversation } = useNewItemMenu()
 
@@ -105,7 +130,42 @@ export function usePaletteCommands() {
         }]
   }
 
-  const parts = [newConversations, () => additions('commands').flatMap(ofRoom), settingsItems, appearanceCommands, workspaceSwitch].map(part => computed(part))
+  async function editProjectOfNewConversations(): Promise<void> {
+    flags.closeCommandPaletteNavigableSurfaces()
+    const id = await findProjectForNewConversation()
+    const findProject = () => findTreeNode(id, projects.treeData, 'project')
+    // "Misc" is made with the first conversation.
+    if (!findProject()) {
+      (await ensureProject(id)).unwrap()
+      await projects.forceLoadProjects()
+    }
+    flags.openShellProjectEditor({ originPath: router.currentRoute.value.fullPath, editProjectInFlight: findProject()?.data })
+  }
+
+  /** What all conversations should know. Each has a place elsewhere, where few look for it. */
+  function standingInstructions(): CommandPaletteCommand[] {
+    const shared = { section: 'more' as const, keywords: [], requiresQuery: true, isVisible: isPageFree }
+    const userPersonas: CommandPaletteCommand = {
+      ...shared,
+      id: 'command-palette.userPersonas',
+      label: t('userPersonas.title', {}, 2),
+      description: t('userPersonas.emptyHint'),
+      icon: 'tabler:user-circle',
+      execute: () => openPage(USER_PERSONAS_PAGE),
+    }
+    const editProject: CommandPaletteCommand = {
+      ...shared,
+      id: 'command-palette.editProject',
+      label: t('project.projectForm.editProject'),
+      description: t('project.projectForm.systemPromptPlaceholder'),
+      icon: 'tabler:pencil',
+      execute: editProjectOfNewConversations,
+    }
+    return hasPage(router, USER_PERSONAS_PAGE) ? [userPersonas, editProject] : [editProject]
+  }
+
+  const parts = [newConversations, () => additions('commands').flatMap(ofRoom), settingsItems, appearanceCommands, workspaceSwitch, standingInstructions]
+    .map(part => computed(() => part().map(withOtherWords)))
   // Prepares the commands in idle moments: their texts take longer to read than the palette may take to open.
   for (const part of parts)
     requestIdleCallback(() => void part.value)

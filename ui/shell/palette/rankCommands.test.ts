@@ -17,6 +17,7 @@ const commands = [
   command('More', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes', isLast: true }),
   command('Zoo', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes' }),
   command('Older', { section: 'messages', requiresQuery: true, foundFor: 'zebra stripes' }),
+  command('Pattern', { section: 'create', requiresQuery: true, otherWords: ['Zebra stripes'] }),
 ]
 
 it.each<[query: string, ids: string[], recentIds?: string[]]>([
@@ -31,7 +32,7 @@ it.each<[query: string, ids: string[], recentIds?: string[]]>([
   ['ctrl+n', ['New Conversation']],
   ['theme', ['Theme']],
   // The search found these messages by texts that their labels do not show, the newest first.
-  ['zebra stripes', ['Zoo', 'Older', 'More']],
+  ['zebra stripes', ['Zoo', 'Older', 'More', 'Pattern']],
 ])('%s finds %j', (query, ids, recentIds) => {
   const results = rankCommands({ commands, context, query, recentIds, shortcutLabelOf: id => id === 'new' ? 'Ctrl+N' : undefined })
   expect(results.map(result => result.command.id)).toEqual(ids)

@@ -8,7 +8,7 @@ export interface CommandPaletteResult {
   shortcutLabel?: string
 }
 
-interface Texts { label: string, description: string, keywords: string[], shortcut: string }
+interface Texts { label: string, description: string, keywords: string[], otherWords: string[], shortcut: string }
 
 /** Neither case nor accents nor doubled spaces matter. */
 const normalize = (text: string): string => text.normalize('NFKD').replace(/\p{M}+/gu, '').toLowerCase().replace(/\s+/g, ' ').trim()
@@ -17,7 +17,12 @@ const normalize = (text: string): string => text.normalize('NFKD').replace(/\p{M
 const normalized = new WeakMap<CommandPaletteCommand, Omit<Texts, 'shortcut'>>()
 
 function textsOf(command: CommandPaletteCommand, shortcutLabel: string): Texts {
-  const texts = normalized.get(command) ?? { label: normalize(command.label), description: normalize(command.description), keywords: command.keywords.map(normalize) }
+  const texts = normalized.get(command) ?? {
+    label: normalize(command.label),
+    description: normalize(command.description),
+    keywords: command.keywords.map(normalize),
+    otherWords: command.otherWords?.map(normalize) ?? [],
+  }
   normalized.set(command, texts)
   return { ...texts, shortcut: normalize(shortcutLabel) }
 }
@@ -61,10 +66,14 @@ export function rankCommands({ commands, context, query, recentIds = [], shortcu
     if ((command.requiresQuery && !wanted) || command.isVisible?.(context) === false)
       return []
     const shortcutLabel = command.shortcutId && shortcutLabelOf(command.shortcutId)
-    const score = scoreTexts(wanted, textsOf(command, shortcutLabel ?? '')) || Number(command.foundFor === query.trim())
+    const texts = textsOf(command, shortcutLabel ?? '')
+    const score = scoreTexts(wanted, texts) || Number(command.foundFor === query.trim())
+    if (!score && !texts.otherWords.some(word => word.startsWith(wanted)))
+      return []
     const place = recentIds.indexOf(command.id)
     const bonus = place < 0 ? 0 : Math.max(20 - 3 * place, 5)
-    return score ? [{ command, score, rank: score + bonus, shortcutLabel }] : []
+    // Other words take no place from a command that fits by its own texts.
+    return [{ command: score ? command : { ...command, section: 'more' as const }, score, rank: score + bonus, shortcutLabel }]
   })
   return results
     .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section)

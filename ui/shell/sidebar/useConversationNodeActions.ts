@@ -126,7 +126,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     const titles = new Map(openFirst.map(({ id, title }) => [id, title || t('conversation.title')]))
     const ids = [...titles.keys()]
     const dialogFor = (name: string) => t(`studio3.conversation.dialogs.${name}`, { count: ids.length }, ids.length)
-    const message = formatSentences([dialogFor('deleteConversationMessage'), await hasFiles(ids) && dialogFor('filesStay')])
+    const message = formatSentences([dialogFor('deleteConversationMessage'), dialogFor('isFinal'), await hasFiles(ids) && dialogFor('filesStay')])
     await confirmDelete({
       header: dialogFor('deleteConversationTitle'),
       message: ids.length > 1 ? message : withTitle(titles.get(ids[0]!)!, message),

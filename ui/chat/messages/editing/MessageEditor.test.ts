@@ -2,22 +2,50 @@
 import { mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import MessageEditor from './MessageEditor.vue'
 
-const save = vi.hoisted(() => vi.fn())
-vi.mock('./useMessageSave.ts', () => ({ useMessageSave: () => ({ saveInPlace: save }) }))
+const { save, saveAsBranch } = vi.hoisted(() => ({ save: vi.fn(), saveAsBranch: vi.fn() }))
+vi.mock('./useMessageSave.ts', () => ({ useMessageSave: () => ({ saveInPlace: save, saveAsBranch }) }))
 
-const node = { id: 'a', content: [{ type: 'text', text: 'Old' }] }
-
-it('takes no letters of the next prompt while it saves, and the focus again if it could not', async () => {
+function openEditor(role = 'user', { isBranch = false, isCrewSession = false } = {}) {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
   setActivePinia(createPinia())
+  useActiveTextConversationSession().activeConversation.isCrewSession = isCrewSession
+  const node = { id: 'a', role, content: [{ type: 'text', text: 'Old' }] }
+  const global = { mocks: { $t: String }, stubs: { ButtonCustom: true } }
+  const editor = mount(MessageEditor, { attachTo: document.body, props: { node: node as never, isBranch }, global })
+  onTestFinished(() => editor.unmount())
+  return editor
+}
+
+it.each<[string, ...Parameters<typeof openEditor>]>([
+  ['cancel composer.send save', 'user'],
+  ['cancel save', 'assistant'],
+  ['cancel save', 'user', { isCrewSession: true }],
+  ['cancel message.saveAsBranch', 'user', { isBranch: true }],
+])('offers "%s" for a message of the role %s %j', (labels, ...edited) => {
+  expect(openEditor(...edited).findAll('button-custom-stub').map(button => button.attributes('label')).join(' ')).toBe(labels)
+})
+
+it('asks a corrected question beside the old one, once, but only by its button', async () => {
+  const editor = openEditor()
+  const send = editor.get('[label="composer.send"]')
+  saveAsBranch.mockResolvedValue(true)
+  await Promise.all([send.trigger('click'), send.trigger('click')])
+  expect(saveAsBranch).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(editor.emitted('close')).toHaveLength(1))
+
+  save.mockResolvedValueOnce(true)
+  await editor.get('form').trigger('submit')
+  expect(save).toHaveBeenCalledOnce()
+  expect(saveAsBranch).toHaveBeenCalledOnce()
+})
+
+it('takes no letters of the next prompt while it saves, and the focus again if it could not', async () => {
   const composer = document.body.appendChild(document.createElement('textarea'))
-  const editor = mount(MessageEditor, { attachTo: document.body, props: { node: node as never, isBranch: false }, global: { mocks: { $t: String }, stubs: { ButtonCustom: true } } })
-  onTestFinished(() => {
-    editor.unmount()
-    composer.remove()
-  })
+  onTestFinished(() => composer.remove())
+  const editor = openEditor()
   const field = editor.get('textarea')
   const pressSave = async () => {
     const { promise, resolve } = Promise.withResolvers<boolean>()
