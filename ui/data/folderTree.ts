@@ -16,6 +16,15 @@ export function assertParent({ id, folderParentId }: { id?: string | null, folde
   }
 }
 
+/** The folder with this id and all above it, the nearest first. None comes twice where folders lie in a circle. */
+export function foldersAbove<F extends Folder>(id: string | null | undefined, all: readonly F[]): F[] {
+  const above = new Set<F>()
+  const find = (id: string | null | undefined) => all.find(folder => folder.id === id)
+  for (let folder = find(id); folder && !above.has(folder); folder = find(folder.folderParentId))
+    above.add(folder)
+  return [...above]
+}
+
 /** The given folders and all below them, however deep. */
 export function foldersBelow(ids: Iterable<string>, all: readonly Folder[]): Set<string> {
   const below = new Set(ids)

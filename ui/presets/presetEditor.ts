@@ -137,7 +137,10 @@ export const usePresetEditor = defineScopedStore((formId) => {
     const before = kept?.before && read(kept.before)
     // Splits of a new preset, and of very old ones, get their ids anew each time.
     const isComparable = before?.templates.some(({ id }) => stored.value.templates.some(template => template.id === id))
+    // The name can be typed while the model of a new preset is still looked for.
+    const typedName = name.value
     show(typed && before && isComparable ? mergeContent(toContent(stored.value), typed, before) : typed ?? stored.value)
+    name.value = typedName || name.value
     isLoaded.value = true
     missing.value = await findMissingParts(templates.value)
   }
@@ -189,6 +192,8 @@ export const usePresetEditor = defineScopedStore((formId) => {
       if (isDirty.value)
         useDraft(() => `splitPreset:${saved.value.id}`).value = JSON.stringify(current.value)
       isLoaded.value = false
+      // The next new preset would begin with it.
+      name.value = ''
       unsaved.value = undefined
     }
     return saved.value

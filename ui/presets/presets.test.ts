@@ -14,6 +14,7 @@ import { openRoomForTest } from '#ui/core/room.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { addPersona } from '#ui/data/personas/personas.ts'
 import { createShadowPersonaRecord } from '#ui/data/personas/shadowPersonas.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { restoreUserPersona } from '#ui/personas/users/chat/splitUserPersona.ts'
 import { useUserPersonasStore } from '#ui/personas/users/userPersonasStore.ts'
 import { startTurnstile } from '#ui/prompts/turnstiles/queue/keptQueue.ts'
@@ -168,6 +169,23 @@ describe('a preset', () => {
     expect([last.name, ...last.templates.map(template => [template.id, template.splitSize])]).toEqual(['Trio', ['b', 70], ['a', undefined], ['d', undefined]])
     last.discard()
     expect([last.name, last.isDirty]).toEqual(['Pair', false])
+  })
+
+  it('has the name that was typed while its model was still looked for, and the next one begins without', async () => {
+    const { promise: modelFound, resolve: findModel } = Promise.withResolvers<void>()
+    vi.spyOn(useLanguageModelsRegistryStore(), 'loadActiveModel').mockReturnValue(modelFound)
+    const editor = usePresetEditor(formIdOf())
+    editor.isShown = true
+    const loading = editor.load()
+    editor.name = 'Pair'
+    findModel()
+    await loading
+    expect([editor.name, editor.isDirty]).toEqual(['Pair', true])
+    editor.change(editor.templates[0]!.id, { modelInfo: { id: 'm-ok', providerId: 'p' } })
+    expect(await editor.save()).toMatchObject({ name: 'Pair' })
+    await editor.load()
+    expect([editor.name, editor.isDirty]).toEqual(['', false])
+    await editor.leave()
   })
 
   it('shows and keeps the folders into which the model may look', async () => {

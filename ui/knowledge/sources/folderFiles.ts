@@ -4,6 +4,7 @@ import type { KnowledgeStackFile, KnowledgeStackFolderItem } from '#ui/data/sche
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logWarn } from '#ui/core/log/log.ts'
+import { foldersAbove } from '#ui/data/folderTree.ts'
 import { fetchKnowledgeStackFolders } from '../records/knowledgeStacks.ts'
 import { DEFAULT_IGNORE_RULES } from './defaultIgnoreRules.ts'
 
@@ -108,13 +109,6 @@ export function planFolder<Member extends KnowledgeStackFile & { isArchived?: bo
 
 /** The rules of the nearest folder of stacks that has any. */
 export async function findIgnoreRules(stackFolderId: string | null): Promise<string> {
-  const folders = new Map((await fetchKnowledgeStackFolders()).map(folder => [folder.id, folder]))
-  const seen = new Set<string>()
-  for (let id = stackFolderId; id && !seen.has(id); id = folders.get(id)?.folderParentId ?? null) {
-    seen.add(id)
-    const rules = folders.get(id)?.ignoreRules
-    if (rules)
-      return rules
-  }
-  return DEFAULT_IGNORE_RULES
+  const folders = foldersAbove(stackFolderId, await fetchKnowledgeStackFolders())
+  return folders.find(({ ignoreRules }) => ignoreRules)?.ignoreRules ?? DEFAULT_IGNORE_RULES
 }

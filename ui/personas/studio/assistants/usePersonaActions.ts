@@ -4,6 +4,7 @@ import type { EditedFolder, SidebarActions } from '../sidebarTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { folderName } from '#ui/core/texts/folderName.ts'
+import { foldersAbove } from '#ui/data/folderTree.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useStartFeatureChat } from '#ui/kit/studio/useStartFeatureChat.ts'
 import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
@@ -71,15 +72,8 @@ export function usePersonaActions({ open, editFolder, onDeleted }: PersonaAction
 
   /** A folder whose parent moves too stays in it. The first failure ends it. */
   async function moveFolders(ids: string[], parentId: string | null): Promise<void> {
-    const isBelowMoved = (folder: PersonaFolderRow) => {
-      const seen = new Set([folder.id])
-      for (let above = folder.folderParentId; above && !seen.has(above); above = folders.findFolder(above)?.folderParentId ?? null) {
-        if (ids.includes(above))
-          return true
-        seen.add(above)
-      }
-      return false
-    }
+    // The first one is the folder itself.
+    const isBelowMoved = (folder: PersonaFolderRow) => foldersAbove(folder.id, folders.folders).slice(1).some(({ id }) => ids.includes(id))
     for (const folder of folders.folders.filter(({ id, folderParentId }) => ids.includes(id) && folderParentId !== parentId)) {
       const moved = isBelowMoved(folder) ? undefined : await folders.updateFolder(folder.id, { folderParentId: parentId })
       if (moved?.isErr)
