@@ -5,10 +5,28 @@ export interface CaptionFile { events?: { tStartMs?: number, dDurationMs?: numbe
 
 interface CaptionTrack { language_code: string, kind?: string }
 
-/** What a person has written in the language that is spoken, else what a machine has heard. */
-export function chooseCaptions<Track extends CaptionTrack>(tracks: readonly Track[]): Track | undefined {
-  const heard = tracks.find(({ kind }) => kind === 'asr')
-  return tracks.find(({ kind, language_code }) => kind !== 'asr' && (!heard || language_code === heard.language_code)) ?? heard
+/** The voices of a video. The id of each is its language with a number, such as "en-US.4". */
+interface Voices {
+  audio_tracks?: { audio_track_id?: string, default_caption_track_index?: number }[]
+  default_audio_track_index?: number
+}
+
+const ORIGINAL_VOICE = '.4'
+
+/** Without the region. */
+const languageOf = (code?: string) => code?.split(/[-.]/)[0]
+
+/** What a person has written in the language that is spoken, else what a machine has heard. Of a dubbed video, the machine hears each voice. */
+export function chooseCaptions<Track extends CaptionTrack>(tracks: readonly Track[], voices: Voices = {}): Track | undefined {
+  const tracksLike = (code?: string) => tracks.filter(({ language_code }) => languageOf(language_code) === languageOf(code))
+  const heard = tracks.filter(({ kind }) => kind === 'asr')
+  const isHeardInOne = new Set(heard.map(({ language_code }) => languageOf(language_code))).size === 1
+  const { audio_tracks: all = [], default_audio_track_index: usual = -1 } = voices
+  const voice = all.find(({ audio_track_id: id }) => id?.endsWith(ORIGINAL_VOICE)) ?? all[usual]
+  let fitting = tracksLike(isHeardInOne ? heard[0]!.language_code : voice?.audio_track_id)
+  if (fitting.length === 0)
+    fitting = tracksLike((tracks[voice?.default_caption_track_index ?? -1] ?? heard[0] ?? tracks[0])?.language_code)
+  return fitting.find(({ kind }) => kind !== 'asr') ?? fitting[0]
 }
 
 /** What is said, each piece with its time. */

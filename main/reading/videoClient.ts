@@ -25,7 +25,7 @@ async function findTranscript(client: Innertube, videoId: string, log: Pick<Thre
   for (const phone of PHONES) {
     try {
       const { captions } = await client.getBasicInfo(videoId, { client: phone })
-      const track = chooseCaptions(captions?.caption_tracks ?? [])
+      const track = chooseCaptions(captions?.caption_tracks ?? [], captions)
       if (!track)
         continue
       const address = new URL(track.base_url, 'https://www.youtube.com')

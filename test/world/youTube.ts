@@ -15,8 +15,15 @@ const player = {
 }
 
 const trackOf = (languageCode: string, kind?: string) => ({ baseUrl: `https://www.youtube.com/api/timedtext?lang=${languageCode}${kind ?? ''}`, name: { simpleText: languageCode }, vssId: `.${languageCode}`, languageCode, kind, isTranslatable: true })
-/** Only phones learn where the captions lie. */
-const playerOfPhone = { ...player, captions: { playerCaptionsTracklistRenderer: { captionTracks: [trackOf('fr'), trackOf('en', 'asr'), trackOf('en')], audioTracks: [], translationLanguages: [] } } }
+const voiceOf = (audioTrackId: string) => ({ audioTrackId, hasDefaultTrack: false, captionTrackIndices: [0, 1, 2, 3] })
+/** Only phones learn where the captions lie. The video is dubbed, and listeners get another voice than the original. */
+const playerCaptionsTracklistRenderer = {
+  captionTracks: [trackOf('ar', 'asr'), trackOf('fr'), trackOf('en', 'asr'), trackOf('en')],
+  audioTracks: [voiceOf('ar.10'), voiceOf('en-US.4')],
+  defaultAudioTrackIndex: 0,
+  translationLanguages: [],
+}
+const playerOfPhone = { ...player, captions: { playerCaptionsTracklistRenderer } }
 
 /**
  * A video service. The id decides what it knows: "quokka-0001" all, "plain-00001" no player, so that only
