@@ -12,12 +12,15 @@ const LOCK_FILES = ['~$*', '.~lock.*#']
 /** What systems keep at the top of a disk: most of it is closed to users, and one closed folder ends a listing. The rest is rubbish. */
 const DISK_FOLDERS = ['lost+found', '.Trash-*', '.Trashes', '.Spotlight-V100', '.fseventsd', '.DocumentRevisions-V100', '.TemporaryItems', '$RECYCLE.BIN', 'System Volume Information'].map(name => `/${name}/`)
 
+/** Programs for notes and synced folders keep deleted files and earlier versions in these, at any depth. */
+const FORMER_FILES = ['.trash/', '.stversions/', '.dropbox.cache/', '**/logseq/bak/', '**/logseq/.recycle/']
+
 /** A workspace's database changes with each compose, which would begin the next compose. */
 const WORKSPACE_FILES = [`${DATABASE_FILE_NAME}*`, WORKSPACE_MARKER_FILE_NAME]
 
 /** Makes the test from rules in the syntax of .gitignore. Without rules, only what is never a source is left out. */
 export function createIgnore(rules = ''): IgnoreTest {
-  const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES).add(DISK_FOLDERS).add(WORKSPACE_FILES)
+  const matcher = ignore().add(withoutSlowRules(rules)).add(LOCK_FILES).add(DISK_FOLDERS).add(FORMER_FILES).add(WORKSPACE_FILES)
   return (path, isFolder) => isTooDeep(path) || matcher.ignores(isFolder ? `${path}/` : path)
 }
 

@@ -138,6 +138,9 @@ describe('a folder\'s contents', () => {
     put('home/chapters/attachments/map.md')
     put('home/title.md')
     put('home.md')
+    put('vault/.trash/old.md')
+    put('vault/logseq/bak/page.md')
+    put('vault/bak/page.md')
     put('data/secrets.json')
     symlinkSync(folder, join(folder, 'again'))
     const nodes = await knowledge.call('knowledgeStackV2:getFolderContents', folder, '*.log\nnode_modules/\n')
@@ -155,6 +158,10 @@ describe('a folder\'s contents', () => {
       '+home/chapters/one.md',
       '+home/title.md',
       '+logs',
+      '+vault',
+      '+vault/bak',
+      '+vault/bak/page.md',
+      '+vault/logseq',
       '+web',
       '+web/.gitignore',
       '+web/build',
@@ -170,6 +177,8 @@ describe('a folder\'s contents', () => {
       '-logs/app.log',
       '-lost+found',
       '-node_modules',
+      '-vault/.trash',
+      '-vault/logseq/bak',
       '-web/cache',
     ])
   })
