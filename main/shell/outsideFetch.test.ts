@@ -1,8 +1,9 @@
 import type { LookupAddress } from 'node:dns'
-import type { IncomingMessage } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { assertMayLead, outsideFetch } from './outsideFetch.ts'
 
@@ -22,6 +23,8 @@ const REBOUND = 'rebound.example'
 vi.mock('node:dns', () => ({
   lookup: (host: string, _options: object, done: LookupCallback) => done(null, [...host === 'liar.example' ? [{ address: '240.0.0.1', family: 4 }] : [], { address: '127.0.0.1', family: 4 }]),
 }))
+const networks = vi.hoisted(() => vi.fn())
+vi.mock('node:os', async original => ({ ...await original<object>(), networkInterfaces: networks }))
 let inside: string
 const asked: string[] = []
 
@@ -93,6 +96,31 @@ it('takes the way that is right where the machine is now, and that of a script f
   vi.stubEnv('http_proxy', proxy)
   expect(await (await outsideFetch('http://near.example/')).text()).toBe('answer')
   serveScript.close()
+})
+
+it('uses no connection of a former network again, but lets replies go on that are under way', async () => {
+  const connections: IncomingMessage['socket'][] = []
+  const reply = Promise.withResolvers<ServerResponse>()
+  const ownServer = createServer(({ url, socket }, response) => {
+    connections.push(socket)
+    if (url !== '/reply')
+      return void response.end('answer')
+    response.write('first')
+    reply.resolve(response)
+  }).listen(0, '127.0.0.1')
+  await once(ownServer, 'listening')
+  const ask = (path: string) => outsideFetch(`http://127.0.0.1:${(ownServer.address() as AddressInfo).port}${path}`)
+  const underWay = await ask('/reply')
+  await (await ask('/')).text()
+  // The client keeps the connection for the next request only now.
+  await sleep(50)
+  networks.mockReturnValue({})
+  await (await ask('/')).text()
+  expect(new Set(connections).size).toBe(3)
+  ;(await reply.promise).end(', last')
+  expect(await underWay.text()).toBe('first, last')
+  ownServer.close()
+  ownServer.closeAllConnections()
 })
 
 it('keeps a key to the server that it is for', async () => {

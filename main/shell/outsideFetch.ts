@@ -1,5 +1,6 @@
 import type { LookupFunction } from 'node:net'
 import type { Agent, Dispatcher, ProxyAgent, RequestInit, Response } from 'undici'
+import { networkInterfaces } from 'node:os'
 import { isDeepStrictEqual } from 'node:util'
 import { applicationName, applicationVersion } from './identity.ts'
 import { belongsToOwnNetwork, isOnOwnNetwork, lookUpAnywhere, lookUpOutside, noteOutsider } from './ownNetwork.ts'
@@ -22,6 +23,8 @@ interface ProxySettings {
   noProxy: string
   /** Where a script lies that chooses the proxy for each address. */
   script?: string
+  /** In another network, open connections may lead nowhere: they are not used again. Replies under way keep theirs. */
+  network: string
 }
 
 let known: { ways: Ways, settings: ProxySettings } | undefined
@@ -41,6 +44,7 @@ async function loadClient() {
     httpsProxy: proxyAddress(env.https_proxy || env.HTTPS_PROXY),
     noProxy: env.no_proxy || env.NO_PROXY || '',
     script: env.ZIDEZAREZI_PROXY_SCRIPT,
+    network: JSON.stringify(networkInterfaces()),
   }
   if (!known || !isDeepStrictEqual(known.settings, settings))
     known = { settings, ways: createWays(settings, Agent, ProxyAgent) }
