@@ -35,6 +35,7 @@ import { useKnowledgeStackV2Store } from '../store/knowledgeStacksStore.ts'
 import { useKnowledgeStackV2ProcessingStore } from '../store/processingStore.ts'
 import { collectTexts } from './itemDocument.ts'
 import { listProjectMembers } from './projectMembers.ts'
+import { runKnowledgeStackCompose } from './runCompose.ts'
 
 const embed = vi.hoisted(() => vi.fn())
 vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed }))
@@ -541,6 +542,28 @@ it('keeps all pages of a PDF that has changed until the model has answered', asy
   read('The ferry leaves at nine.', 'The pier is narrow.')
   await stack.compose()
   expect(await stack.documents()).toEqual({ 'deed.pdf': 2 })
+})
+
+it('tells how far the long PDFs of a folder have come, and takes nothing back when one of them fails', async () => {
+  for (const name of ['deed.pdf', 'log.pdf'])
+    await writeFile(join(folder, name), '%PDF')
+  const pages = [1, 2, 3, 4].map(pageNumber => ({ content: `The ferry leaves at ${pageNumber}.`, pageNumber, totalPages: 4 }))
+  readPieces.mockReturnValueOnce(pages).mockImplementationOnce(async function* () {
+    yield* pages.slice(0, 3)
+    throw new Error('damaged')
+  })
+  const { id } = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  const told: number[] = []
+  await runKnowledgeStackCompose({
+    knowledgeStackId: id,
+    abortSignal: new AbortController().signal,
+    getInterruptStatus: () => undefined,
+    onProgress: ({ status, progress }) => status === 'processing' && told.push(progress),
+    onBusy: () => {},
+    hasItem: () => true,
+  })
+  expect(new Set(told)).toEqual(new Set([0, 12.5, 25, 37.5, 50, 62.5, 75]))
+  expect(told).toEqual(told.toSorted((a, b) => a - b))
 })
 
 it('takes in the conversations of a project and of those below it, but not of others that are called alike', async () => {

@@ -10,6 +10,7 @@ import { itemsOf } from '../records/indexState.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { askStore } from '../retrieval/askStore.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest, writeFolderManifest } from '../sources/folderFiles.ts'
+import { isResumable } from '../sources/readItem.ts'
 import { isFileStitchable } from '../sources/stackFiles.ts'
 import { composeFresh } from './composeFresh.ts'
 import { deleteItemChunks } from './composeItem.ts'
@@ -60,19 +61,33 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   await writeFolderManifest(place, manifest)
   const failedFiles: FileFailure[] = []
   let done = total - toCompose.length
+  /** The sum of the parts that are done of unfinished files. */
+  let underWay = 0
+  /** A file that fails, or begins anew with smaller chunks, takes nothing back of what was told. */
+  let percent = 0
   let nextWrite = performance.now() + MANIFEST_EVERY_MS
 
   async function composeMember(member: Member): Promise<void> {
     if (!run.hasItem(owner.id))
       return
-    run.tell(owner.id, 'processing', Math.min(99, Math.round(done / total * 100)), { message: member.name, current: done, total })
+    let part = 0
+    function tellPart(next: number): void {
+      underWay += next - part
+      part = next
+      percent = Math.max(percent, Math.min(99, (done + underWay) / total * 100))
+      run.tell(owner.id, 'processing', percent, { message: member.name, current: done, total })
+    }
+    tellPart(0)
     const entry = { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt! }
     const before = manifest.completed[member.path]
     const item = toItem(member)
+    /** Of all else, and of files that become one chunk, nearly all the work is still to come when they have been read. */
+    const isStoredByPage = isResumable(item) && run.settings.chunkingMethod !== 'file'
     try {
       await composeFresh(run, item, {
         earlierId: earlier.get(member.path)?.[0]?.itemId,
         lastCompletedPage: before?.size === entry.size && before.modifiedAt === entry.modifiedAt ? before.lastCompletedPage : undefined,
+        onProgress: ({ progress }) => isStoredByPage && progress < 99 && tellPart(progress / 100),
         onPageStored(lastCompletedPage) {
           if (lastCompletedPage)
             manifest.completed[member.path] = { ...entry, lastCompletedPage }
@@ -99,6 +114,9 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
       failedFiles.push({ path: member.path, name: member.name, message, timestamp, context, source: entry })
       if (!manifest.completed[member.path]?.lastCompletedPage)
         delete manifest.completed[member.path]
+    }
+    finally {
+      underWay -= part
     }
     await writeManifestWhenDue()
   }
