@@ -120,6 +120,25 @@ it('sends photos as one sees them, and in a size that no vendor refuses', async 
   expect(pageErrors).toEqual([])
 })
 
+it('shows the list of files again when others were dragged over it and away', async () => {
+  const { page } = await openTalk()
+  await dropFiles(page, { 'notes.txt': new TextEncoder().encode('Ducks eat grass') })
+  await page.getByRole('list', { name: 'Attachments' }).getByRole('button', { name: 'notes.txt', exact: true }).click()
+  const picker = page.getByRole('region', { name: 'Context Studio' })
+  const [item, hint] = [picker.getByText('notes.txt'), picker.getByText('Drop Them!')]
+  const browser = await page.context().newCDPSession(page)
+  const { x, y } = (await item.boundingBox())!
+  const data = { items: [], files: ['/other.txt'], dragOperationsMask: 1 }
+  const dragTo = (type: 'dragEnter' | 'dragOver', x: number, y: number) => browser.send('Input.dispatchDragEvent', { type, x, y, data })
+  await dragTo('dragEnter', x, y)
+  await hint.waitFor()
+  // Now the hint is below the files, and the list has gone without being left.
+  await dragTo('dragOver', x + 1, y)
+  await dragTo('dragOver', 5, 5)
+  await item.waitFor()
+  expect(await hint.count()).toBe(0)
+})
+
 it('gives the files of a project to the conversation that is open', async () => {
   const { page, box, messagesWith } = await openTalk()
   await page.getByRole('treeitem', { name: 'Talks' }).click({ button: 'right' })

@@ -51,7 +51,17 @@ export function useDropTarget(ownerId: string, target: Ref<HTMLElement | null>) 
     isOwnDrag = false
     depth.value = 0
   })
-  useEventListener(target, 'dragenter', event => takes(event) && depth.value++)
+  // An entered element may leave the page, as a list does that makes way for the hint. Nothing tells then that the files have left it:
+  // what is entered next is not counted, and entering anything else ends the count. Asked first, since the element may be gone later.
+  useEventListener(document, 'dragenter', ({ target: entered }) => {
+    if (!target.value?.contains(entered as Node))
+      depth.value = 0
+  }, { capture: true })
+  useEventListener(target, 'dragenter', (event) => {
+    const hasPreviousGone = (event.relatedTarget as Node | null)?.isConnected === false
+    if (takes(event) && !(hasPreviousGone && depth.value > 0))
+      depth.value++
+  })
   useEventListener(target, 'dragleave', event => takes(event) && (depth.value = Math.max(0, depth.value - 1)))
   useEventListener(target, 'dragover', event => takes(event) && event.preventDefault())
   useEventListener(target, 'drop', (event) => {

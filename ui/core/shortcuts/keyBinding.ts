@@ -61,11 +61,14 @@ export function normalizeLatinKeyEvent(event: KeyEvent): KeyBinding {
   return latin === event.key ? typed : { ...typed, key: latin }
 }
 
+/** The digit of a key that types it only with Shift, as on French and Czech keyboards. */
+const digitOfKey = ({ key, code, shiftKey }: KeyEvent) => code.startsWith('Digit') && /^\d$/.test(key) === shiftKey ? keyOfCode(code) : undefined
+
 /** All that pressed keys may stand for, the likeliest first. */
 export function readingsOfKeyEvent(event: KeyEvent): KeyBinding[] {
   const typed = normalizeKeyEvent(event)
   // Many keyboards have "+" where others have "=", and some have "/" only with Shift.
-  const plain = { '+': '=', '/': '/' }[typed.key]
+  const plain = { '+': '=', '/': '/' }[typed.key] ?? digitOfKey(event)
   return [typed, normalizeLatinKeyEvent(event), ...plain ? [{ key: plain, modifiers: typed.modifiers.filter(modifier => modifier !== 'shift') }] : []]
 }
 

@@ -51,11 +51,18 @@ it('finds the keys of other keyboards, after those that the user recorded on the
     ['+', 'Equal', true],
     ['/', 'Digit7', true],
     ['?', 'Slash', true],
+    // French keys write digits only with Shift. The first one of a Czech keyboard writes "+".
+    ['à', 'Digit0'],
+    ['0', 'Digit0', true],
+    ['+', 'Digit1'],
+    // An English keyboard writes ")" with Shift.
+    [')', 'Digit0', true],
   ] as const
   for (const [key, code, shiftKey] of keys)
     document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true, shiftKey }))
-  const larger = 'appearance.increase-font-size'
-  expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace', larger, larger, larger, 'general.show-keyboard-shortcuts-help'])
+  const [larger, usual] = ['appearance.increase-font-size', 'appearance.reset-font-size']
+  const help = 'general.show-keyboard-shortcuts-help'
+  expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace', larger, larger, larger, help, usual, usual, larger])
 
   // The browser takes back its own zoom by the same keys.
   const reset = new KeyboardEvent('keydown', { key: '0', code: 'Digit0', ctrlKey: true, cancelable: true })

@@ -8,9 +8,12 @@ import { attachNamedFiles } from './attachNamedFiles.ts'
 it('attaches the files that a prompt names and leaves unknown ones to the user', async () => {
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
-  const [file] = (await saveAttachments([{ name: 'Report.pdf', type: 'document', fileId: 'f' }])).unwrap()
+  // As a Mac writes the name.
+  const name = 'Übersicht.pdf'.normalize('NFD')
+  const [file] = (await saveAttachments([{ name, type: 'document', fileId: 'f' }])).unwrap()
   const choices = useSplitChoices('form')
   await choices.choose('attachments', [{ id: 'other', isSelected: false }])
-  expect(await attachNamedFiles('form', 'Read {{attach:report.pdf}} and {{attach:gone}} for {{whom!}}')).toBe('Read Report.pdf and {{attach:gone}} for {{whom!}}')
+  const written = await attachNamedFiles('form', 'Read {{attach:übersicht.pdf}} and {{attach:gone}} for {{whom!}}')
+  expect(written).toBe(`Read ${name} and {{attach:gone}} for {{whom!}}`)
   expect(choices.chosen.attachments).toEqual([{ id: 'other', isSelected: false }, { id: file!.id, isSelected: true }])
 })

@@ -8,9 +8,10 @@ export async function attachNamedFiles(splitId: string, text: string): Promise<s
   if (!pieces.some(({ variable }) => variable?.type === 'attachment'))
     return text
   const files = (await fetchAllAttachments()).unwrap(rows => rows, () => [])
+  // A Mac writes "ü" as two signs in the names of files.
   const named = pieces.map(({ text: piece, variable }) => {
-    const wanted = variable?.type === 'attachment' ? variable.resourceId?.toLowerCase() : undefined
-    return { piece, file: wanted ? files.find(({ id, name }) => id.toLowerCase() === wanted || name.toLowerCase() === wanted) : undefined }
+    const wanted = variable?.type === 'attachment' ? variable.resourceId?.normalize().toLowerCase() : undefined
+    return { piece, file: wanted ? files.find(({ id, name }) => id.toLowerCase() === wanted || name.normalize().toLowerCase() === wanted) : undefined }
   })
   const ids = new Set(named.flatMap(({ file }) => file ? [file.id] : []))
   if (ids.size) {
