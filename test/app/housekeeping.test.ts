@@ -72,7 +72,8 @@ it('deletes all selected conversations at once', async () => {
   expect(page.url()).toContain('/c/t/one')
   await dialog().getByRole('button', { name: 'Delete' }).click()
   await page.waitForURL(/\/c\/t\/new/)
-  expect(await sidebar().getByRole('treeitem', { name: /^Talk (?:one|two)/ }).count()).toBe(0)
+  // The sidebar may follow the address a moment later.
+  await expect.poll(() => sidebar().getByRole('treeitem', { name: /^Talk (?:one|two)/ }).count()).toBe(0)
 })
 
 it('asks before a new page cuts a reply, and stops the replies of a conversation that is deleted', async () => {
