@@ -33,6 +33,11 @@ async function stream(body: { model: string, input: string }, response: ServerRe
 
 const KNOWN_FIELDS = ['model', 'input', 'system_prompt', 'integrations', 'stream', 'temperature', 'top_p', 'top_k', 'min_p', 'repeat_penalty', 'max_output_tokens', 'reasoning', 'context_length', 'store', 'previous_response_id']
 
+/** What the server says to an answer in a form that it does not know. */
+export function refusalOfForm(form = 'text'): string | undefined {
+  return ['json_schema', 'text'].includes(form) ? undefined : '\'response_format.type\' must be \'json_schema\' or \'text\''
+}
+
 /** An LM Studio server with its own chat endpoint and the OpenAI-compatible one beside it. */
 export function startLmStudio({ port }: { port?: number } = {}): Promise<StandIn> {
   return startStandIn(({ path, method, body }, response) => {
@@ -42,8 +47,10 @@ export function startLmStudio({ port }: { port?: number } = {}): Promise<StandIn
       const unknown = Object.keys(body).filter(field => !KNOWN_FIELDS.includes(field))
       return unknown.length > 0 ? sendJson(response, { error: { message: `Unrecognized key(s) in object: ${unknown.join(', ')}` } }, 400) : stream(body, response)
     }
-    if (method === 'POST' && path === '/v1/chat/completions')
-      return answerChatCompletion(body, response)
+    if (method === 'POST' && path === '/v1/chat/completions') {
+      const error = refusalOfForm(body.response_format?.type)
+      return error ? sendJson(response, { error }, 400) : answerChatCompletion(body, response)
+    }
     sendJson(response, { error: { message: `Unexpected endpoint ${path}` } }, 404)
   }, port)
 }

@@ -90,7 +90,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
         extras = { ...context, ...extraContext, ...callExtras, responseBag }
         signal.throwIfAborted()
         signal.addEventListener('abort', stopModel, { once: true })
-        await askModel(streaming, messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids, keepTurn: holdUntilStreaming })
+        await askModel(streaming, messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids, isPatient: true, keepTurn: holdUntilStreaming })
         error = streaming.streamingMessage.value?.error
       }
       freeSplit()

@@ -47,6 +47,7 @@ function askModel({ ask, signal }: Description, userMessage: string, userImageDa
     // Thoughts count, too, and nobody knows how long they get.
     maxOutputTokens: model?.metadata.purpose?.thinking ? undefined : 800,
     takesPart: true,
+    isPatient: true,
     abortSignal: signal,
     timeoutMs: TIME_LIMIT_MS,
     timeoutErrorMessage: t('attachments.metadataProcessing.timedOut'),

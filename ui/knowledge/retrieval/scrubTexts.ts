@@ -57,6 +57,7 @@ export async function scrubTextsWithPiiModel(texts: string[], modelInfo: ModelIn
       modelInfo: readingAll({ ...modelInfo, thinkingConfig: { thinkingEffort: 'no-thinking' } }),
       systemPrompt: PII_SCRUBBING_PROMPT,
       userMessage: piece,
+      isPatient: true,
       abortSignal,
       timeoutMs: TIMEOUT_MS,
     })

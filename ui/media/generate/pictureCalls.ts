@@ -108,6 +108,7 @@ export async function generateImagesWithChatModel(request: MediaRequest): Promis
     await useMessageStreaming(requestId(request)).start([{ role: 'user', content }], {
       modelInfo: withPictures(modelInfo, request),
       modelUsageSourceMetadata: { conversationId: session.conversationId, chatSplitId: session.splitId },
+      isPatient: true,
       abortSignal: signal,
       onGenerate(update) {
         last = update

@@ -2,6 +2,7 @@ import type { LanguageModel, LogWarningsFunction, ModelMessage, Tool } from 'ai'
 import type { ShortenedPrompt } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo, ModelPurposes } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
+import type { Pauses } from './refusals/askWhenFree.ts'
 import type { CallParams } from './request/modelParams.ts'
 import { isStepCount, wrapLanguageModel } from 'ai'
 import { nameOfModelFile } from '#shared/models/nameOfModelFile.ts'
@@ -17,6 +18,7 @@ import { addGeminiSearchTool } from '../thinking/geminiSearchTool.ts'
 import { withoutEarlierThinking } from '../thinking/withoutEarlierThinking.ts'
 import { modelServerMiddleware } from './modelServer.ts'
 import { askAgainMiddleware } from './refusals/askAgain.ts'
+import { askWhenFreeMiddleware } from './refusals/askWhenFree.ts'
 import { completeTools } from './refusals/completeTools.ts'
 import { fitPrompt } from './refusals/fitPrompt.ts'
 import { refuseLongWaitsMiddleware } from './refusals/refuseLongWaits.ts'
@@ -28,6 +30,7 @@ import { joinFastDeltasMiddleware } from './reply/joinFastDeltas.ts'
 import { askToGoOn } from './request/askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './request/buildCallParams.ts'
 import { toClientSettings } from './request/clientSettings.ts'
+import { repairToolCall } from './request/fitToolInput.ts'
 import { formerTools } from './request/formerTools.ts'
 import { normalizeModelParams } from './request/modelParams.ts'
 import { toolPicturesMiddleware } from './request/toolPictures.ts'
@@ -44,6 +47,7 @@ function toolSettings(tools: Tools, { toolChoice }: CallParams, stepLimit: numbe
   return {
     tools,
     toolChoice: choice,
+    repairToolCall,
     stopWhen: isStepCount(stepLimit),
     // A model that must call a tool in every step would never answer.
     prepareStep: ({ stepNumber }: { stepNumber: number }) => choice === 'required' && stepNumber > 0 ? { toolChoice: 'auto' as const } : undefined,
@@ -78,8 +82,9 @@ export interface PreparedModelCall {
   provider: LanguageModelProvider
   /** The model answers piece by piece. */
   isStreaming: boolean
+  pauses: Pauses
   /** What the client library is called with, but for the abort signal. */
-  options: { model: LanguageModel, messages: ModelMessage[], allowSystemInMessages: true, onWarning: LogWarningsFunction }
+  options: { model: LanguageModel, messages: ModelMessage[], allowSystemInMessages: true, onWarning: LogWarningsFunction, onLanguageModelCallStart?: () => void }
 }
 
 export interface ModelCallRequest {
@@ -89,6 +94,10 @@ export interface ModelCallRequest {
   stepLimit?: number
   /** The messages end with half a reply, which is to go on. */
   isContinued?: boolean
+  /** Somebody waits for the answer: a provider that is busy for a moment is asked again. */
+  isPatient?: boolean
+  /** The reply that tells of such a pause. */
+  replyId?: string
   /** Called for each request that its server took only in a shorter form. */
   onShortened?: (prompt: ShortenedPrompt) => void
   /** Called for each request that its server took only without pictures. */
@@ -96,7 +105,8 @@ export interface ModelCallRequest {
 }
 
 /** Finds the model and brings everything into the form that the client library and the vendor expect. */
-export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false, onShortened, onWithoutPictures }: ModelCallRequest): Promise<PreparedModelCall> {
+export async function prepareModelCall(request: ModelCallRequest): Promise<PreparedModelCall> {
+  const { messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false, isPatient, replyId, onShortened, onWithoutPictures } = request
   const registry = useLanguageModelsRegistryStore()
   await registry.untilProviderMoved(chosen.providerId)
   const findModel = registry.findCoreLanguageModel(chosen)
@@ -122,10 +132,12 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
   const { purpose, maxContextSize, label = nameOfModelFile(modelInfo.id) } = findRegistryModel(provider, modelInfo.id)?.metadata ?? {}
   const hasAdjustableContext = isOllamaCompatibleProvider(vendorId) || (vendorId === 'llamacpp' && server !== undefined)
   const canGrow = ({ contextSize = 0 }: ShortenedPrompt) => hasAdjustableContext && contextSize < (maxContextSize || Infinity)
+  const pauses = { ms: 0 }
   const middleware = [
     joinFastDeltasMiddleware,
     ignoreUnknownPiecesMiddleware,
     refuseLongWaitsMiddleware,
+    ...isPatient ? [askWhenFreeMiddleware(replyId, pauses)] : [],
     toolPicturesMiddleware(seesPictures(vendorId, modelInfo.id, purpose)),
     askAgainMiddleware([
       withoutPictures(onWithoutPictures),
@@ -144,6 +156,7 @@ export async function prepareModelCall({ messages, modelInfo: chosen, tools = {}
   return {
     provider,
     isStreaming: purpose?.streaming !== false,
+    pauses,
     options: {
       ...toClientSettings(vendorId, call.params),
       ...hasTools ? toolSettings(allTools, call.params, stepLimit) : settingsWithoutTools(vendorId, call.messages, stepLimit, purpose?.tools),

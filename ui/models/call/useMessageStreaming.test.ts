@@ -15,7 +15,7 @@ import { z } from 'zod'
 import { createTestModelProvider } from '#test/testModelProvider.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
-import { getWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
+import { getWaitingMessage, setWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
 import { finishOpenWork } from '#ui/core/page/onBeforeQuit.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { createVendorFetch } from '../providers/vendorFetch.ts'
@@ -216,6 +216,24 @@ describe('a continued reply', () => {
 describe('tools', () => {
   const toolOf = (execute: () => unknown) => tool({ inputSchema: z.object({ query: z.string() }), execute: async () => execute() })
 
+  it('are followed by the answer although the provider asks for a pause, which is not the model\'s time', async () => {
+    const call = { id: 'a', type: 'function', function: { name: 'look_up', arguments: '{"query":"sun"}' } }
+    const messages: (string | undefined)[] = []
+    await connect(startStandIn(({ body }, response) => {
+      messages.push(getWaitingMessage('node').key)
+      if (messages.length === 2)
+        return sendJson(response.setHeader('Retry-After', '2'), { error: { message: 'Rate limit reached' } }, 429)
+      sendJson(response, { id: '1', choices: [{ index: 0, message: body.messages.at(-1).role === 'tool' ? { content: 'It is sunny.' } : { content: null, tool_calls: [call] } }] })
+    }))
+    setWaitingMessage('node', 'waitingMessage.startingTools')
+    const running = run('m-ok', { isPatient: true, extras: { streamingNode: { id: 'node' } }, tools: { look_up: toolOf(() => 'text') } })
+    await vi.waitFor(() => expect(getWaitingMessage('node').key).toBe('waitingMessage.busy'))
+    const end = (await running).at(-1)!
+    expect(end.parts.at(-1)).toEqual({ type: 'text', text: 'It is sunny.' })
+    expect(end.timing!.totalTimeInSec).toBeLessThan(1.9)
+    expect(messages).toEqual([undefined, undefined, undefined])
+  })
+
   it('tells the model and the reader when a tool fails', async () => {
     await connect(startOpenAICompatible())
     const updates = await run('m-tool', { tools: { look_up: toolOf(() => {
@@ -242,6 +260,18 @@ describe('tools', () => {
     await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(pieceOf({ tool_calls: [call] }) + pieceOf({}, 'tool_calls'))))
     const updates = await run('m-ok', { tools: { look_up: toolOf(() => 'text') }, stepLimit: 1 })
     expect(updates.at(-1)?.parts).toMatchObject([{ toolName: 'look_up', input: {}, output: { type: 'error-text' } }])
+  })
+
+  it('get numbers that a model writes as texts, and nothing for what it leaves empty', async () => {
+    const call = { id: 'a', type: 'function', function: { name: 'look_up', arguments: '{"query":"7","count":"5","order":null}' } }
+    await connect(startStandIn(({ body }, response) => {
+      const message = body.messages.at(-1).role === 'tool' ? { content: 'Done.' } : { content: null, tool_calls: [call] }
+      sendJson(response, { id: '1', choices: [{ index: 0, message }] })
+    }))
+    const execute = vi.fn(async () => 'text')
+    const inputSchema = z.object({ query: z.string(), count: z.int().optional(), order: z.enum(['new', 'old']).optional() })
+    await run('m-ok', { tools: { look_up: tool({ inputSchema, execute }) } })
+    expect(execute).toHaveBeenCalledExactlyOnceWith({ query: '7', count: 5 }, expect.anything())
   })
 
   it('are called for a server that answers in one piece though asked to stream', async () => {

@@ -26,6 +26,8 @@ export interface MessageStreamingOptions<Extras extends MessageStreamingExtras =
   tools?: Record<string, Tool>
   /** How many times the model may call tools and go on. */
   stepLimit?: number
+  /** Somebody waits for the answer: a provider that takes no more requests for the moment is asked again. */
+  isPatient?: boolean
 }
 
 const partsOf = (content: unknown) => Array.isArray(content) ? content as MessagePart[] : []
@@ -38,7 +40,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
 
   /** Settles when the run is over. Failures of the model arrive as a report with the status "error". */
   async function start(messages: ModelMessage[], options: MessageStreamingOptions<Extras>): Promise<void> {
-    const { modelInfo, onGenerate, extras, abortSignal, doContinue, tools = extras?.toolsContext?.tools, stepLimit } = options
+    const { modelInfo, onGenerate, extras, abortSignal, doContinue, tools = extras?.toolsContext?.tools, stepLimit, isPatient } = options
     const stopper = new AbortController()
     const signal = abortSignal ? AbortSignal.any([abortSignal, stopper.signal]) : stopper.signal
     const replyParts = createReplyParts(doContinue ? partsOf(extras?.streamingNode?.content) : [])
@@ -71,6 +73,8 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
         tools,
         stepLimit,
         isContinued: doContinue,
+        isPatient,
+        replyId: extras?.streamingNode?.id,
         // Each step with tools may be shortened. Only the first tells how long the conversation was.
         onShortened: prompt => left.shortened ??= prompt,
         onWithoutPictures: () => left.withoutPictures = true,

@@ -136,6 +136,21 @@ describe('making pictures', () => {
     await vi.waitFor(() => expect([server.requests.length, server.requests[1]!.wasCutOff === true]).toEqual([2, inferenceEndpoint !== undefined]))
   })
 
+  it('waits when its service is busy, but begins no new call once it is stopped', async () => {
+    const makeOften = (onBusy?: () => void, options = {}) => make((request, response) => {
+      if (server.requests.length !== 2)
+        return single(request, response)
+      setTimeout(() => onBusy?.(), 100)
+      sendJson(response.setHeader('Retry-After', '1'), { error: { message: 'Rate limit reached' } }, 429)
+    }, { model: 'one-a-call', count: 3, ...options })
+    expect(await makeOften()).toMatchObject({ status: 'finishedGenerating', files: [{}, {}, {}] })
+    await server.stop()
+    const stopper = new AbortController()
+    expect(await makeOften(() => stopper.abort(), { abortSignal: stopper.signal, takeLate: () => {} })).toMatchObject({ finishReason: 'aborted', files: [{}] })
+    await wait(1100)
+    expect(server.requests).toHaveLength(2)
+  })
+
   it('reports a refusal and an abort', async () => {
     expect(await make((_, response) => sendJson(response, { error: { message: 'Not that' } }, 400))).toMatchObject({ status: 'error', error: { message: 'Not that' } })
     await server.stop()

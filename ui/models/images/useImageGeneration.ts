@@ -8,6 +8,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { untilAborted } from '#ui/core/untilAborted.ts'
+import { askWhenFree } from '../call/refusals/askWhenFree.ts'
 import { describeModelError } from '../call/refusals/describeModelError.ts'
 import { normalizeTokenUsage } from '../call/reply/normalizeTokenUsage.ts'
 import { mergeModelParams } from '../call/request/buildCallParams.ts'
@@ -73,7 +74,7 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
   const isStreaming = useStreamingFlag(requestId)
 
   /** Yields the answer of each call, one after the other. */
-  async function* requestImages(prompt: string, { modelInfo, contextImageDataUrls = [], maxImagesPerCall, takeLate }: ImageGenerationOptions<Extras>, signal: AbortSignal) {
+  async function* requestImages(prompt: string, { modelInfo, contextImageDataUrls = [], maxImagesPerCall, takeLate, extras }: ImageGenerationOptions<Extras>, signal: AbortSignal) {
     const registry = useLanguageModelsRegistryStore()
     await untilAborted(registry.untilProviderMoved(modelInfo.providerId), signal)
     const provider = registry.findLanguageModelProvider({ providerId: modelInfo.providerId })
@@ -104,7 +105,8 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
 
     async function call(n: number): ReturnType<typeof request> {
       const own = new AbortController()
-      const answer = request(n, own.signal)
+      // `signal` and not `own.signal`: a stopped call may come to its end, but no new one may begin.
+      const answer = askWhenFree(() => request(n, own.signal), signal, extras?.streamingNode?.id)
       try {
         return await untilAborted(answer, signal)
       }

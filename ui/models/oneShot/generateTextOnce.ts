@@ -21,6 +21,8 @@ export interface GenerateTextOnceRequest {
   onTextChunk?: (text: string) => void
   /** The caller can use half an answer, too. */
   takesPart?: boolean
+  /** Somebody waits for the answer: a provider that takes no more requests for the moment is asked again. */
+  isPatient?: boolean
 }
 
 function toUserMessage({ userMessage, userImageDataUrls = [] }: GenerateTextOnceRequest): UserModelMessage {
@@ -35,11 +37,12 @@ export const LEAST_FOR_THINKING = 8192
 const foundThinking = new Set<string>()
 
 async function run(request: GenerateTextOnceRequest, signal: AbortSignal): Promise<string> {
-  const { modelInfo, systemPrompt, temperature, maxOutputTokens, abortSignal, onTextChunk, takesPart } = request
+  const { modelInfo, systemPrompt, temperature, maxOutputTokens, abortSignal, onTextChunk, takesPart, isPatient } = request
   const ask = (limit?: number) => untilAborted(lastReportOf([{ role: 'system', content: systemPrompt }, toUserMessage(request)], {
     modelInfo: { ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, temperature, maxOutputTokens: limit } },
     abortSignal: signal,
     tools: {},
+    isPatient,
     onGenerate: ({ parts }) => onTextChunk?.(getMessageContentText(parts)),
   }), signal)
 

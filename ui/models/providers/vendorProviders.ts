@@ -37,6 +37,8 @@ interface Connection extends VendorSettings {
   apiKey?: string
   headers: Record<string, string>
   fetch: typeof globalThis.fetch
+  /** The server takes a schema for its answer; others refuse one. */
+  supportsStructuredOutputs?: boolean
 }
 
 const textOf = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
@@ -93,9 +95,9 @@ async function openAICompatible(connection: Connection, baseURL = requireEndpoin
     import('./openAICompatibleChatProvider.ts'),
     import('../adapters/openAICompatibleEmbeddingModel.ts'),
   ])
-  const { apiKey, headers, fetch } = connection
+  const { apiKey, headers, fetch, supportsStructuredOutputs } = connection
   // Calls carry their options under the provider's name.
-  const settings = { name: 'openai', baseURL, apiKey, headers, fetch, includeUsage: true }
+  const settings = { name: 'openai', baseURL, apiKey, headers, fetch, includeUsage: true, supportsStructuredOutputs }
   const embeddingModel = (modelId: string) => createOpenAICompatibleEmbeddingModel(modelId, { baseURL: embeddingURL, headers: { ...apiKey && { Authorization: `Bearer ${apiKey}` }, ...headers }, fetch })
   return withThinkTags({ ...createOpenAICompatibleChatProvider(createOpenAICompatible(settings), settings), embeddingModel })
 }
@@ -106,7 +108,8 @@ async function lmStudio(connection: Connection): Promise<VendorProvider> {
   const [{ createLmStudioChatFetch }, converters] = await Promise.all([import('../adapters/lmStudioFetch.ts'), import('./lmStudioConversion.ts')])
   const address = withPath(requireEndpoint(connection), '/api/v1')
   // LM Studio has embeddings only under "/v1", not in its own interface.
-  return openAICompatible({ ...connection, fetch: createLmStudioChatFetch({ fetchFn: connection.fetch, ...converters }) }, address, address.replace(/\/api\/v1$/, '/v1'))
+  const fetch = createLmStudioChatFetch({ fetchFn: connection.fetch, ...converters })
+  return openAICompatible({ ...connection, fetch, supportsStructuredOutputs: true }, address, address.replace(/\/api\/v1$/, '/v1'))
 }
 
 async function ollama(connection: Connection): Promise<VendorProvider> {

@@ -13,6 +13,7 @@ import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { fetchToolsetByIdsWithToolsToToolSets } from '#ui/data/tools/toolsets.ts'
+import { fitToolInput } from '#ui/models/call/request/fitToolInput.ts'
 import { listMcpTools, useMcpTool, withVariables } from '../servers/mcpCalls.ts'
 import { linkedTools } from './linkedTools.ts'
 import { endSessionOfRequest, sessionOfRequest } from './splitSessions.ts'
@@ -91,7 +92,8 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
           const used: UsedTool = { name, toolId: source.tool.toolId, toolsetId: source.toolset.id, toolsetName: source.toolset.name, callTimestamp: Date.now() }
           featuresUsed.push(used)
           // Models repeat earlier calls of the chat, which another one may have made without the wrapping.
-          const args = (wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] ?? input : input) as Record<string, unknown>
+          const given = wrapped ? (input as Record<string, unknown>)[WRAPPING_PROPERTY] ?? input : input
+          const args = fitToolInput(given, offered.inputSchema, offered.annotations?.readOnlyHint) as Record<string, unknown>
           const call = { toolId: wireId, functionName: offered.name, sessionId, args, toolConfig: source.serverConfig }
           const listAgain = () => listMcpTools(serverConfigs, sessionId, abortSignal, { keepsOthers: true })
           // The server may have died in the call before; listing starts it anew.

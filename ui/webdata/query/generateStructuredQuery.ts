@@ -7,6 +7,7 @@ import { prepareModelCall } from '#ui/models/call/prepareModelCall.ts'
 import { saveRunUsage, startResponseClock } from '#ui/models/call/reply/modelRun.ts'
 import { normalizeTokenUsage } from '#ui/models/call/reply/normalizeTokenUsage.ts'
 import { createReplyParts } from '#ui/models/call/reply/replyParts.ts'
+import { extractJsonFromModelText } from '#ui/models/oneShot/extractJson.ts'
 import { buildStructuredQueryPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { synthesisHistory } from './synthesisHistory.ts'
@@ -21,6 +22,19 @@ const structuredQuery = z.object({
 
 export type StructuredQueryResult = z.infer<typeof structuredQuery>
 
+const list = z.array(z.string()).catch([])
+/** Models leave out lists that would be empty. The schema that is sent must not say so: strict services refuse one with defaults. */
+const answeredQuery = structuredQuery.extend({ userQueryKeywords: list, synthesizedQueryKeywords: list, documentReferences: list })
+
+/** How a model is asked, and its answer read. Without the form, the instructions alone ask for JSON. */
+function outputIn(form: 'json' | 'text') {
+  return {
+    ...Output.object({ schema: structuredQuery }),
+    ...form === 'text' && { responseFormat: Promise.resolve({ type: 'text' as const }) },
+    parseCompleteOutput: async ({ text }: { text: string }) => answeredQuery.parse(extractJsonFromModelText(text, Object.keys(structuredQuery.shape))),
+  }
+}
+
 export interface StructuredSynthesisRequest extends SynthesisRequest {
   /** "implicit" asks only for a judgement of the text, without the conversation. */
   synthesizeType: 'explicit' | 'implicit'
@@ -28,7 +42,7 @@ export interface StructuredSynthesisRequest extends SynthesisRequest {
   chatSplitId: string
 }
 
-/** Models of OpenRouter that have refused an answer in a given form; they are not asked again until the next start. */
+/** Models that have refused an answer in a given form, until the next start. Those of OpenRouter are not asked again, others without the form. */
 const refusing = new Set<string>()
 
 const TIMEOUT_MS = 30_000
@@ -54,10 +68,22 @@ export function generateStructuredQuery(request: StructuredSynthesisRequest): Pr
       messages: isExplicit ? await synthesisHistory(request, question) : [{ role: 'user', content: question }],
       modelInfo: { ...modelInfo, thinkingConfig: { thinkingEffort: 'no-thinking' } },
     })
-    const clock = startResponseClock()
+    const clock = startResponseClock(call)
     const abortSignal = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
+    const ask = (form: 'json' | 'text') => generateText({
+      ...call.options,
+      output: outputIn(form),
+      ...isOpenRouter && { maxRetries: 0 },
+      abortSignal,
+      onEnd: () => void (form === 'text' && refusing.add(key)),
+    })
+    const askWithoutForm = (error: unknown) => {
+      if (isOpenRouter || !isRefusal(error))
+        throw error
+      return ask('text')
+    }
     try {
-      const { output, usage: counted, response } = await generateText({ ...call.options, output: Output.object({ schema: structuredQuery }), ...isOpenRouter && { maxRetries: 0 }, abortSignal })
+      const { output, usage: counted, response } = await (refusing.has(key) ? ask('text') : ask('json').catch(askWithoutForm))
       const usage = normalizeTokenUsage(counted)
       saveRunUsage({ call, signal, modelInfo, usageSource: { conversationId, chatSplitId }, replyParts: createReplyParts([]), report: () => {} }, { usage, timing: clock.read(usage?.completionTokens), modelIdInResponse: response.modelId })
       return output

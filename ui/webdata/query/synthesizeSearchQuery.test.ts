@@ -1,6 +1,7 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { refusalOfForm } from '#test/world/lmStudio.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { synthesizeSearchQuery } from './synthesizeSearchQuery.ts'
@@ -13,11 +14,20 @@ const judged = { synthesizedQuery: ' quokka diet ', userQueryKeywords: ['eat'], 
 const node = (id: string, role: string, text: string) => ({ id, role, content: [{ type: 'text', text }], children: [] }) as unknown as MessageNode
 const lineageMessageNodes = [node('1', 'user', 'Where do quokkas live?'), node('2', 'assistant', 'On an island.'), node('3', 'user', 'What do they eat?')]
 
-/** A model that gives a judgement when it is asked for one, or refuses to. */
-async function addModel(providerId: 'openaiCompatible' | 'openRouter', answer: object | undefined) {
+/** What a server says to a form of answer that it does not take. */
+type Refusal = (form?: string) => string | undefined
+
+/** A model that gives a judgement, on a server that may refuse to be asked for some forms. */
+async function addModel(providerId: 'openaiCompatible' | 'openRouter' | 'lmStudio', answer: string, refusalOf: Refusal = () => undefined) {
   const server = await startStandIn(({ body }, response) => {
-    if (body?.response_format || !body?.stream)
-      return answer ? sendJson(response, { id: '1', object: 'chat.completion', created: 1, model: 'm', choices: [{ index: 0, finish_reason: 'stop', message: { role: 'assistant', content: JSON.stringify(answer) } }], usage: { prompt_tokens: 9, completion_tokens: 9, total_tokens: 18 } }) : sendJson(response, { error: { message: 'No such format' } }, 400)
+    const message = body && !body.stream && refusalOf(body.response_format?.type)
+    if (message)
+      return sendJson(response, { error: { message } }, 400)
+    if (!body?.stream) {
+      const choices = [{ index: 0, finish_reason: 'stop', message: { role: 'assistant', content: answer } }]
+      const usage = { prompt_tokens: 9, completion_tokens: 9, total_tokens: 18 }
+      return sendJson(response, { id: '1', object: 'chat.completion', created: 1, model: 'm', choices, usage })
+    }
     response.writeHead(200, { 'Content-Type': 'text/event-stream' })
     for (const content of ['food of\n', 'quokkas'])
       response.write(`data: ${JSON.stringify({ id: '1', object: 'chat.completion.chunk', created: 1, model: 'm', choices: [{ index: 0, delta: { role: 'assistant', content }, finish_reason: null }] })}\n\n`)
@@ -35,14 +45,14 @@ async function addModel(providerId: 'openaiCompatible' | 'openRouter', answer: o
 }
 
 it('takes the query from the judgement, which needs the conversation only for a query of its own', async () => {
-  const { ask, requests } = await addModel('openaiCompatible', judged)
+  const { ask, requests } = await addModel('openaiCompatible', JSON.stringify(judged))
   expect(await ask('explicit')).toEqual({ searchQuery: 'quokka diet', structuredQueryResult: judged })
   await ask('implicit')
   expect(requests().map(({ messages }) => messages.length)).toEqual([3, 1])
 })
 
 it('lets user and model take turns, also after a tool and a prompt without a reply', async () => {
-  const { ask, requests } = await addModel('openaiCompatible', { ...judged, synthesizedQuery: '' })
+  const { ask, requests } = await addModel('openaiCompatible', JSON.stringify({ ...judged, synthesizedQuery: '' }))
   const [question, reply, prompt] = lineageMessageNodes as [MessageNode, MessageNode, MessageNode]
   const lookup = { type: 'tool-call', toolCallId: '1', toolName: 'atlas', input: { animal: 'quokka' }, output: 'Rottnest' } as const
   await ask('explicit', [question, { ...reply, content: [lookup, ...reply.content as []] }, node('4', 'user', 'How big are they?'), prompt])
@@ -52,14 +62,27 @@ it('lets user and model take turns, also after a tool and a prompt without a rep
 })
 
 it('falls back to a plain query without a usable judgement', async () => {
-  const { ask } = await addModel('openaiCompatible', { ...judged, synthesizedQuery: ' ' })
+  const { ask } = await addModel('openaiCompatible', JSON.stringify({ ...judged, synthesizedQuery: ' ' }))
   expect(await ask('explicit')).toEqual({ searchQuery: 'food of quokkas' })
 })
 
 it('asks a model of OpenRouter no second time for a form that it refuses', async () => {
-  const { ask, requests } = await addModel('openRouter', undefined)
+  const { ask, requests } = await addModel('openRouter', '', () => 'No such format')
   await ask('explicit')
   const first = requests().length
   expect(await ask('explicit')).toEqual({ searchQuery: 'food of quokkas' })
   expect([first, requests().length]).toEqual([2, 3])
+})
+
+const { documentReferences, ...withoutList } = judged
+const refusingAll: Refusal = form => form && 'No such format'
+
+it.each([
+  ['LM Studio', 'lmStudio', refusalOfForm, ['json_schema', 'json_schema']],
+  ['a server that knows no forms', 'openaiCompatible', refusingAll, ['json_object', undefined, undefined]],
+] as const)('gets a judgement from %s, also in a fence and without a list', async (_, providerId, refusalOf, forms) => {
+  const { ask, requests } = await addModel(providerId, `Here it is:\n\`\`\`json\n${JSON.stringify(withoutList)}\n\`\`\``, refusalOf)
+  await ask('implicit')
+  expect(await ask('implicit')).toEqual({ searchQuery: 'quokka diet', structuredQueryResult: { ...withoutList, documentReferences } })
+  expect(requests().map(({ response_format }) => response_format?.type)).toEqual(forms)
 })

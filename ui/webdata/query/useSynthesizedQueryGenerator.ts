@@ -3,9 +3,13 @@ import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { untilAborted } from '#ui/core/untilAborted.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
+import { readTaggedLine, USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 import { synthesisHistory } from './synthesisHistory.ts'
 
 const TIMEOUT_MS = 30_000
+
+/** Makes one line of each paragraph. The next one explains the query, and a line that ends with a colon leads to it. */
+const joinLines = (text: string) => text.split('\n').map(line => line.trim()).join('\n').replace(/(?<!\n|[:：]\**)\n(?!\n)/g, ' ')
 
 /** Lets a model write a search query; what that costs is booked on the split. */
 export function useSynthesizedQueryGenerator(conversationId: string, chatSplitId: string) {
@@ -19,9 +23,9 @@ export function useSynthesizedQueryGenerator(conversationId: string, chatSplitId
     const abortSignal = AbortSignal.any([timeout.signal, ...signal ? [signal] : []])
     return Result.from(async () => {
       logDebug('Generating synthesized RTD query using %o', modelInfo.id)
-      const messages = await synthesisHistory(request, `${synthesizePrompt}\nUser request: ${originalQuery}`)
+      const messages = await synthesisHistory(request, `${synthesizePrompt}\nUser request: ${originalQuery}\n\n${USE_TAGS}`)
       const answer = await untilAborted(streamOneOffMessage({ messages, modelInfo, abortSignal, takesPart: true }), abortSignal)
-      return answer.unwrap().message.replace(/\s*\n\s*/g, ' ').trim()
+      return readTaggedLine(joinLines(answer.unwrap().message))
     }).finally(() => clearTimeout(timer))
   }
 

@@ -113,7 +113,7 @@ it('lets a model write the query from the conversation', async () => {
   await send('Where do quokkas live?')
   await send(`${'Tell me. '.repeat(50)}What do they eat?`)
   const [, , written] = world.chatRequests()
-  expect(written.messages.map(({ content }: { content: string }) => content)).toEqual(['Where do quokkas live?', expect.stringMatching(/^You said: /), expect.stringMatching(/User request: .*What do they eat\?$/)])
+  expect(written.messages.map(({ content }: { content: string }) => content)).toEqual(['Where do quokkas live?', expect.stringMatching(/^You said: /), expect.stringMatching(/User request: .*What do they eat\?\n/)])
   expect(service.requests).toHaveLength(2)
   expect(service.requests[1]!.body.query).toMatch(/^You said: Write the one web search query/)
   expect(service.requests[1]!.body.query).not.toContain('\n')

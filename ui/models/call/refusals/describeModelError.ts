@@ -29,11 +29,12 @@ export function secondsToWait(header: string | undefined): number | undefined {
 /** When a busy provider wants to be asked again, in seconds. Some say so in a header, others in their answer. */
 export function waitOf(error: unknown): number | undefined {
   const { responseHeaders, responseBody = '' } = (error ?? {}) as Partial<APICallError>
-  return secondsToWait(responseHeaders?.['retry-after'] ?? /"retryDelay": ?"([\d.]+)s"/.exec(responseBody)?.[1])
+  const inAnswer = /"retryDelay": ?"([\d.]+)s"/.exec(responseBody) ?? /(?:try again|retry) (?:in|after) ([\d.]+) ?(?:s\b|sec)/i.exec(responseBody)
+  return secondsToWait(responseHeaders?.['retry-after'] ?? inAnswer?.[1])
 }
 
 /** Leaves out the full stop of "30 sec.": the sentence that ends with it has its own. */
-function formatWait(seconds: number): string {
+export function formatWait(seconds: number): string {
   const [value, unit] = seconds < 120 ? [seconds, 'second'] : seconds < 7200 ? [seconds / 60, 'minute'] : [seconds / 3600, 'hour']
   return formatNumber(Math.ceil(value), { style: 'unit', unit }).replace(/\.$/, '')
 }

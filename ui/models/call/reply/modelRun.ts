@@ -25,16 +25,17 @@ export interface ModelRun {
 /** Anthropic's texts begin anew at each citation, in the middle of sentences. */
 export const tearsTexts = ({ call }: ModelRun): boolean => call.provider.metadata.providerId === 'anthropic'
 
-/** Measures a run from now on. */
-export function startResponseClock() {
-  const startedAt = performance.now()
+/** Measures a run from now on, without the pauses for which the provider has asked. */
+export function startResponseClock({ pauses }: Pick<PreparedModelCall, 'pauses'>) {
+  const now = () => performance.now() - pauses.ms
+  const startedAt = now()
   let firstTokenAt: number | undefined
   return {
     noteToken() {
-      firstTokenAt ??= performance.now()
+      firstTokenAt ??= now()
     },
     read(completionTokens = 0): ResponseTiming {
-      const total = (performance.now() - startedAt) / 1000
+      const total = (now() - startedAt) / 1000
       return {
         timeToFirstResponseInSec: firstTokenAt === undefined ? total : (firstTokenAt - startedAt) / 1000,
         totalTimeInSec: total,

@@ -15,8 +15,8 @@ import { finishReasonOf } from './replyEnd.ts'
 /** Reads a reply piece by piece and reports each piece at once. */
 export async function readModelStream(run: ModelRun): Promise<void> {
   const { call, signal, replyParts, report, streamingNodeId } = run
-  const runClock = startResponseClock()
-  let stepClock = startResponseClock()
+  const runClock = startResponseClock(call)
+  let stepClock = startResponseClock(call)
   let hasText = false
   let providerMetadata: ProviderMetadata | undefined
   let modelIdInResponse: string | undefined
@@ -111,7 +111,7 @@ export async function readModelStream(run: ModelRun): Promise<void> {
           noteUsage(event.usage, event.response.modelId)
         if (event.finishReason === 'tool-calls')
           report('finishedStep', { stepUsage: { ...normalizeTokenUsage(event.usage)!, timeToFirstResponseInSec: stepClock.read().timeToFirstResponseInSec } })
-        stepClock = startResponseClock()
+        stepClock = startResponseClock(call)
         return false
       }
       case 'finish': {

@@ -11,7 +11,7 @@ import { finishReasonOf } from './replyEnd.ts'
 /** Asks a model that does not stream and reports its reply in one piece. */
 export async function requestWholeReply(run: ModelRun): Promise<void> {
   const { call, signal, replyParts, report } = run
-  const clock = startResponseClock()
+  const clock = startResponseClock(call)
   report('started')
   const steps: TokenUsage[] = []
   let modelIdInResponse: string | undefined
