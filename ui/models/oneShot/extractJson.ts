@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-import { isObjectAt } from './jsonText.ts'
+import { isObjectAt, matchesAt } from './jsonText.ts'
 import { mendJson } from './mendJson.ts'
 
 /** The text from the bracket at `start` to the one that closes it. */
@@ -54,7 +54,15 @@ function beginsLine(text: string, start: number): boolean {
   return end === 0 || '\n>'.includes(text[end - 1]!) || /```\w*$/.test(text.slice(Math.max(0, end - 20), end))
 }
 
-interface Found { value: unknown, length: number }
+interface Found {
+  value: unknown
+  length: number
+  /** Words stand before the object on its line. Any other object is the better answer. */
+  isAside?: boolean
+}
+
+/** An example among words often has bare names. */
+const QUOTED_NAME = /[[{\s]+"/y
 
 /** Objects, and lists of them, one behind the other. What had to be mended may be an example in a text, and counts only where an answer would stand. */
 function* findJson(text: string, keys: readonly string[]): Generator<Found> {
@@ -85,8 +93,10 @@ function* findJson(text: string, keys: readonly string[]): Generator<Found> {
     read += mended.end - start + LEAST_READ
     const answer = unwrap(mended.value, keys)
     const isAsked = countKeys(answer, keys) > 0
-    if (isAsked && beginsLine(text, start) && (fences.length === 0 || fences[0] === start))
-      yield { value: answer, length: mended.end - start }
+    const isAside = !beginsLine(text, start)
+    const isExample = isAside && !(hasFirst(answer, keys) && matchesAt(QUOTED_NAME, text, start))
+    if (isAsked && !isExample && (fences.length === 0 || fences[0] === start))
+      yield { value: answer, length: mended.end - start, isAside }
     // What is never closed may be no object at all.
     if (mended.isClosed || isAsked)
       marks.lastIndex = mended.end
@@ -100,7 +110,7 @@ export function extractJsonFromModelText(text: string, preferredKeys: readonly s
     return unwrap(whole, preferredKeys)
   let best: Found & { score: number } | undefined
   for (const found of findJson(text, preferredKeys)) {
-    const score = countKeys(found.value, preferredKeys)
+    const score = countKeys(found.value, preferredKeys) - (found.isAside ? preferredKeys.length : 0)
     if (!best || score > best.score || (score === best.score && found.length > best.length))
       best = { ...found, score }
   }

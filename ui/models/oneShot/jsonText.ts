@@ -9,10 +9,13 @@ const NAME = `(?:${[...QUOTES].map(quote => `${quote}[^${closersOf(quote)}\\n]{1
 const NAME_CUT_OFF = `[${QUOTES}]\\w*[${QUOTES}]?$`
 const BARE_NAME = String.raw`[\w$-]{1,100}\s*:`
 
+/** In an example, dots may stand for the other fields. */
+const MORE = String.raw`(?:(?:…|\.{3})\s*)?`
+
 const OBJECT = new RegExp(String.raw`(?:\[${GAP})?\{${GAP}(?:${NAME}|${BARE_NAME})`, 'y')
-const FIELD_END = String.raw`${GAP}(?:,${GAP})?(?:\}|$|${NAME}|${NAME_CUT_OFF})`
+const FIELD_END = String.raw`${GAP}(?:,${GAP})?(?:${MORE}\}|$|${NAME}|${NAME_CUT_OFF})`
 const NEXT_BARE_NAME = `${GAP},${GAP}${BARE_NAME}`
-const ITEM_END = String.raw`${GAP}(?:[\]}]|$|,${GAP}(?:[${QUOTES}{[\]]|$|-?[\d.]+\s*[,\]]))|[^\S\n]*\n\s*[${QUOTES}]`
+const ITEM_END = String.raw`${GAP}(?:[\]}]|$|,${GAP}(?:[${QUOTES}{[]|${MORE}\]|$|-?[\d.]+\s*[,\]]))|[^\S\n]*\n\s*[${QUOTES}]`
 const FENCE = /\s*```/y
 
 /** What follows the quote that ends a text. Where names have quotes, a bare one may be a word of the text, such as in `"Hello", then: …`. */
