@@ -372,13 +372,16 @@ it('leaves a title alone that the user has given, before or while a model is ask
   expect(await getWorkspaceDb().select().from(schemaConversationTexts)).toMatchObject([{ title: 'Mine' }])
 })
 
-it('asks no more for a title that no model gives after the third prompt', async () => {
+it.each([
+  ['no more for a title that a model never gives', null, 3],
+  ['again for a title when the model could not be asked', { id: 'gone', providerId: 'gone' }, 4],
+])('after the third prompt asks %s', async (_, gone, tries) => {
   const { session, splitId } = await world.openNewChat()
   await session.saveActiveConversation({ titleHint: 'One' })
-  const findModel = vi.fn(async () => ({ id: 'm-gone', providerId: 'gone' }))
+  const findModel = vi.fn(async () => gone ?? useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo!)
   for (const prompts of [['One'], ['One', 'Two'], ['One', 'Two', 'Three'], ['One', 'Two', 'Three', 'Four']])
     await nameUntitledConversation({ conversationId: session.activeConversation.id, chatSplitId: splitId, prompts, messages: [], findModel })
-  expect(findModel).toHaveBeenCalledTimes(3)
+  expect(findModel).toHaveBeenCalledTimes(tries)
 })
 
 it.each([

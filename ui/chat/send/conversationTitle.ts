@@ -50,18 +50,18 @@ function endOf({ conversationId, chatSplitId }: Pick<TitleRequest, 'conversation
   return { signal: end.signal, forget: () => stops.forEach(stop => stop()) }
 }
 
-/** Answers whether the conversation has a name now, also one that the user has given meanwhile. */
-async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, provisionalTitle }: TitleRequest, abortSignal: AbortSignal): Promise<boolean> {
+/** Answers whether the conversation has a name now, also one that the user has given meanwhile; nothing when the model could not be asked. */
+async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, provisionalTitle }: TitleRequest, abortSignal: AbortSignal) {
   logInfo(`Generating title for conversation using ${modelInfo.id}`)
   const excerpts = messages.filter(({ role, text }) => role !== 'system' && role !== 'tool' && text.trim()).map(({ text }) => text.slice(0, LONGEST_EXCERPT))
   const { streamOneOffMessage } = useOneOffMessageStreaming({ conversationId, chatSplitId })
   const content = `${await buildTitleGenerationPrompt(excerpts.join('\n\n'))}\n\n${OUTPUT}`
   const answer = await streamOneOffMessage({ messages: [{ role: 'user', content }], modelInfo, abortSignal, takesPart: true })
   if (abortSignal.aborted)
-    return false
+    return undefined
   if (answer.isErr) {
     logError('Failed to generate title', answer.error)
-    return false
+    return undefined
   }
   const title = cleanTitle(answer.value.message)
   const stored = await fetchConversationTextById(conversationId)
@@ -79,15 +79,15 @@ async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, pr
   return true
 }
 
-/** Asks a model for a title and gives it to the conversation. A failure leaves the title as it is. Answers whether there is a name now. */
-export async function generateConversationTitle(request: TitleRequest): Promise<boolean> {
+/** Asks a model for a title and gives it to the conversation. A failure leaves the title as it is. Answers as `writeTitle` does. */
+export async function generateConversationTitle(request: TitleRequest): Promise<boolean | undefined> {
   const end = endOf(request)
   try {
     return await runJob({ name: t('conversation.naming'), isQuiet: true, leaving: 'stop', writesInto: [request.conversationId, request.chatSplitId] }, ({ signal }) => writeTitle(request, AbortSignal.any([signal, end.signal])))
   }
   catch (error) {
     logError('Failed to generate title', error)
-    return false
+    return undefined
   }
   finally {
     end.forget()
@@ -132,7 +132,8 @@ export async function nameUntitledConversation({ prompts, findModel, ...request 
   const stored = await fetchConversationTextById(conversationId)
   const title = stored.isOk ? stored.value?.title : undefined
   const titleModel = title !== undefined && isProvisional(title, prompts) ? await findModel() : undefined
+  const isNamed = titleModel && await generateConversationTitle({ ...request, modelInfo: titleModel, provisionalTitle: title })
   // Some models never give a title, and would be asked and paid after each reply.
-  if (!titleModel || (!await generateConversationTitle({ ...request, modelInfo: titleModel, provisionalTitle: title }) && prompts.length < 3))
+  if (isNamed === undefined || (!isNamed && prompts.length < 3))
     named.delete(conversationId)
 }

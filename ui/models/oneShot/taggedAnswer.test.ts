@@ -6,6 +6,7 @@ const text = '  - Use <b>\n  - Close `</output>`'
 it.each([
   ['with remarks', `Sure!\n\n<output>\n${text}\n</output>\n\nLet me know.`, '- Use <b>\n- Close `</output>`'],
   ['after the empty tags', `<output></output>\n<output>${text}</output>`, '- Use <b>\n- Close `</output>`'],
+  ['after a blank', '<output> - One\n  - Two </output>', '- One\n  - Two'],
   ['whose last tag is being written', '<output>One\nTwo</outp', 'One\nTwo'],
   ['whose last tag was cut off', 'Here:\n<output>One\nTwo', 'One\nTwo'],
   ['that is still to come', 'Here:\n<output>', ''],

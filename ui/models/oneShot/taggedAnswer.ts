@@ -4,9 +4,12 @@ export const USE_TAGS = 'Put your answer inside <output></output> tags.'
 /** The first line moves together with the others: else a list would become another one. */
 const unindent = (text: string) => text.replaceAll(`\n${/(?:^|\n)([ \t]*)\S/.exec(text)?.[1] ?? ''}`, '\n').trim()
 
-/** Nothing when the model has used no tags, or has only repeated the empty ones. The last may be cut off, or is just being written. */
+/**
+ * Nothing when the model has used no tags, or has only repeated the empty ones. The last may be cut off, or is just being written.
+ * One blank behind the first tag is no indentation.
+ */
 function insideTags(text: string): string | undefined {
-  const [, inside] = /<output>(?!\s*<\/output>)([\s\S]*)/i.exec(text) ?? []
+  const [, inside] = /<output>(?!\s*<\/output>)(?: (?=\S))?([\s\S]*)/i.exec(text) ?? []
   return inside === undefined ? undefined : unindent(inside.replace(/<\/?(?:output>(?![\s\S]*<\/output>)[\s\S]*|[a-z]*)$/i, ''))
 }
 

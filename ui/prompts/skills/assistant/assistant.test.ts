@@ -8,7 +8,7 @@ it.each([
   ['alone', file, skill],
   ['in a fence, with words around it', `Here it is:\n\n\`\`\`markdown\n${file}\n\`\`\`\nEnjoy!`, skill],
   ['after a line that separates a remark', `Here it is.\n\n---\n\n${file}`, skill],
-  ['whose head begins with a comment', file.replace('name:', '# SKILL.md\nname:'), skill],
+  ['after a remark that looks like a head', `---\nNote: it is short.\n\n${file}`, skill],
   ['in a longer fence', `\`\`\`\`md\n${file}\n\`\`\`\``, skill],
   ['without instructions', '---\nname: a\ndescription: b\n---', { skillId: 'a', description: 'b', instructions: '', tags: [] }],
   ['without a head', 'I cannot do that.', undefined],

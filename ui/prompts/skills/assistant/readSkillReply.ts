@@ -3,12 +3,7 @@ import { parseSkillFrontmatter, readSkillInstructions } from '#shared/skills/ski
 import { normalizeTagList } from '#ui/kit/search/tagList.ts'
 import { toSkillName } from '../page/skillForm.ts'
 
-/** The skill file in a model's reply, with or without words and a fence around it; nothing when there is none. */
-export function readSkillReply(reply: string): SkillDraft | undefined {
-  // Another such line may only separate a remark. The head may begin with a comment.
-  const start = reply.search(/^---\s+(?=(?:#[^\n]*\n\s*)*[\w-]+:)/m)
-  if (start < 0)
-    return undefined
+function readSkillAt(reply: string, start: number): SkillDraft | undefined {
   const [, fence] = /(`{3,})[^\n`]*\n$/.exec(reply.slice(0, start)) ?? []
   const file = reply.slice(start).replace(/^---[ \t]+/, '---')
   // A fence around the whole ends with its last line of that kind; those inside belong to the instructions.
@@ -19,4 +14,15 @@ export function readSkillReply(reply: string): SkillDraft | undefined {
     return undefined
   const tags = /^tags:(.*)$/m.exec(text.slice(0, text.indexOf('\n---')))?.[1] ?? ''
   return { skillId: toSkillName(meta.name), description: meta.description, instructions: readSkillInstructions(text), tags: normalizeTagList(tags.replace(/[[\]"']/g, '').split(',')) }
+}
+
+/** The skill file in a model's reply, with or without words and a fence around it; nothing when there is none. */
+export function readSkillReply(reply: string): SkillDraft | undefined {
+  for (const { index } of reply.matchAll(/^---[ \t]*$/gm)) {
+    // Such a line may also separate a remark from the file.
+    const skill = readSkillAt(reply, index)
+    if (skill)
+      return skill
+  }
+  return undefined
 }
