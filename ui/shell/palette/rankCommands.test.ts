@@ -33,6 +33,7 @@ it.each<[query: string, ids: string[], recentIds?: string[]]>([
   ['theme', ['Theme']],
   // The search found these messages by texts that their labels do not show, the newest first.
   ['zebra stripes', ['Zoo', 'Older', 'More', 'Pattern']],
+  ['zebra stripes in black', ['Pattern']],
 ])('%s finds %j', (query, ids, recentIds) => {
   const results = rankCommands({ commands, context, query, recentIds, shortcutLabelOf: id => id === 'new' ? 'Ctrl+N' : undefined })
   expect(results.map(result => result.command.id)).toEqual(ids)

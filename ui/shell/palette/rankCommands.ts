@@ -58,6 +58,9 @@ interface RankingOptions {
   shortcutLabelOf?: (shortcutId: string) => string | undefined
 }
 
+/** Whether the query begins these words, or goes on after them: who types "always answer in German" looks for "always answer". */
+const leadsTo = (query: string, words: string): boolean => words.startsWith(query) || (words.includes(' ') && query.startsWith(`${words} `))
+
 /** What fits the query, by section and within it the best first. What ran lately stands higher. */
 export function rankCommands({ commands, context, query, recentIds = [], shortcutLabelOf = () => undefined }: RankingOptions): CommandPaletteResult[] {
   const wanted = normalize(query)
@@ -68,7 +71,7 @@ export function rankCommands({ commands, context, query, recentIds = [], shortcu
     const shortcutLabel = command.shortcutId && shortcutLabelOf(command.shortcutId)
     const texts = textsOf(command, shortcutLabel ?? '')
     const score = scoreTexts(wanted, texts) || Number(command.foundFor === query.trim())
-    if (!score && !texts.otherWords.some(word => word.startsWith(wanted)))
+    if (!score && !texts.otherWords.some(words => leadsTo(wanted, words)))
       return []
     const place = recentIds.indexOf(command.id)
     const bonus = place < 0 ? 0 : Math.max(20 - 3 * place, 5)
