@@ -5,36 +5,42 @@ import { UnreadableFile } from './unreadableFile.ts'
 
 /** A file without progress for so long blocks its worker. */
 const MAX_SILENCE_MS = 120_000
+/** For each of the two ways of reading. */
 const MAX_WORKERS = 2
 /** An idle worker is kept so long for the next file. */
 const IDLE_MS = 60_000
 
 const idle: Worker[] = []
-const waiting: (() => void)[] = []
-let running = 0
+
+/** How many files are being read, and the next ones. */
+interface Places { running: number, waiting: (() => void)[] }
+
+const createPlaces = (): Places => ({ running: 0, waiting: [] })
+/** Who takes a file in pieces, as a knowledge stack does, may wait for a model after each one. Whole files do not wait for that. */
+const [placesForPieces, placesForWhole] = [createPlaces(), createPlaces()]
 
 const openWorker = () => new Worker(new URL('../../../workers/fileReadingWorker.ts', import.meta.url), { type: 'module' })
 
 /** The next file that waits gets the place. */
-function leavePlace(): void {
-  const next = waiting.shift()
-  next ? next() : running--
+function leavePlace(places: Places): void {
+  const next = places.waiting.shift()
+  next ? next() : places.running--
 }
 
-async function takeWorker(signal?: AbortSignal): Promise<Worker> {
-  if (running < MAX_WORKERS)
-    running++
+async function takeWorker(places: Places, signal?: AbortSignal): Promise<Worker> {
+  if (places.running < MAX_WORKERS)
+    places.running++
   else
-    await new Promise<void>(resolve => waiting.push(resolve))
+    await new Promise<void>(resolve => places.waiting.push(resolve))
   if (signal?.aborted) {
-    leavePlace()
+    leavePlace(places)
     throw signal.reason
   }
   return idle.pop() ?? openWorker()
 }
 
 /** A worker that was stopped in the middle of a file is not used again. */
-function giveBack(worker: Worker, isUsable: boolean): void {
+function giveBack(places: Places, worker: Worker, isUsable: boolean): void {
   if (isUsable) {
     idle.push(worker)
     setTimeout(() => {
@@ -46,11 +52,12 @@ function giveBack(worker: Worker, isUsable: boolean): void {
   else {
     worker.terminate()
   }
-  leavePlace()
+  leavePlace(places)
 }
 
 async function* askReader(request: FileReadingRequest, signal?: AbortSignal): AsyncGenerator<Exclude<FileReadingReport, { error: string }>> {
-  const worker = await takeWorker(signal)
+  const places = request.inPieces ? placesForPieces : placesForWhole
+  const worker = await takeWorker(places, signal)
   const reports: FileReadingReport[] = []
   let wake = Promise.withResolvers<void>()
   const end = new AbortController()
@@ -83,7 +90,7 @@ async function* askReader(request: FileReadingRequest, signal?: AbortSignal): As
   }
   finally {
     end.abort()
-    giveBack(worker, hasEnded)
+    giveBack(places, worker, hasEnded)
   }
 }
 
