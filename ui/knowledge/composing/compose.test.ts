@@ -548,8 +548,16 @@ it('tells how far the long PDFs of a folder have come, and takes nothing back wh
   for (const name of ['deed.pdf', 'log.pdf'])
     await writeFile(join(folder, name), '%PDF')
   const pages = [1, 2, 3, 4].map(pageNumber => ({ content: `The ferry leaves at ${pageNumber}.`, pageNumber, totalPages: 4 }))
-  readPieces.mockReturnValueOnce(pages).mockImplementationOnce(async function* () {
-    yield* pages.slice(0, 3)
+  const [half, failure] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  readPieces.mockImplementationOnce(async function* () {
+    yield* pages.slice(0, 2)
+    half.resolve()
+    await failure.promise
+    yield* pages.slice(2)
+  }).mockImplementationOnce(async function* () {
+    yield pages[0]
+    await half.promise
+    setTimeout(failure.resolve)
     throw new Error('damaged')
   })
   const { id } = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
@@ -562,8 +570,8 @@ it('tells how far the long PDFs of a folder have come, and takes nothing back wh
     onBusy: () => {},
     hasItem: () => true,
   })
-  expect(new Set(told)).toEqual(new Set([0, 12.5, 25, 37.5, 50, 62.5, 75]))
-  expect(told).toEqual(told.toSorted((a, b) => a - b))
+  // Nothing more is to be done for the one that has failed.
+  expect([...new Set(told)]).toEqual([0, 12.5, 25, 37.5, 87.5])
 })
 
 it('takes in the conversations of a project and of those below it, but not of others that are called alike', async () => {

@@ -63,7 +63,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
   let done = total - toCompose.length
   /** The sum of the parts that are done of unfinished files. */
   let underWay = 0
-  /** A file that fails, or begins anew with smaller chunks, takes nothing back of what was told. */
+  /** A file that begins anew with smaller chunks takes nothing back of what was told. */
   let percent = 0
   let nextWrite = performance.now() + MANIFEST_EVERY_MS
 
@@ -74,7 +74,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, 
     function tellPart(next: number): void {
       underWay += next - part
       part = next
-      percent = Math.max(percent, Math.min(99, (done + underWay) / total * 100))
+      percent = Math.max(percent, Math.min(99, (done + failedFiles.length + underWay) / total * 100))
       run.tell(owner.id, 'processing', percent, { message: member.name, current: done, total })
     }
     tellPart(0)
