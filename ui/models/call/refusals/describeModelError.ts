@@ -28,8 +28,10 @@ export function secondsToWait(header: string | undefined): number | undefined {
 
 /** When a busy provider wants to be asked again, in seconds. Some say so in a header, others in their answer. */
 export function waitOf(error: unknown): number | undefined {
-  const { responseHeaders, responseBody = '' } = (error ?? {}) as Partial<APICallError>
-  const inAnswer = /"retryDelay": ?"([\d.]+)s"/.exec(responseBody) ?? /(?:try again|retry) (?:in|after) ([\d.]+) ?(?:s\b|sec)/i.exec(responseBody)
+  const { statusCode, responseHeaders, responseBody = '' } = (error ?? {}) as Partial<APICallError>
+  // A server that loads its model only guesses, and is often ready before.
+  const inWords = statusCode === 429 ? /(?:try again|retry) (?:in|after) ([\d.]+) ?(?:s\b|sec)/i.exec(responseBody) : undefined
+  const inAnswer = /"retryDelay": ?"([\d.]+)s"/.exec(responseBody) ?? inWords
   return secondsToWait(responseHeaders?.['retry-after'] ?? inAnswer?.[1])
 }
 
