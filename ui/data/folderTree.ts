@@ -16,10 +16,13 @@ export function assertParent({ id, folderParentId }: { id?: string | null, folde
   }
 }
 
-/** The folder with this id and all above it, the nearest first. None comes twice where folders lie in a circle. */
-export function foldersAbove<F extends Folder>(id: string | null | undefined, all: readonly F[]): F[] {
+/**
+ * The folder with this id and all above it, the nearest first. None comes twice where folders lie in a circle.
+ * Who asks for each of thousands of folders gives them as a map.
+ */
+export function foldersAbove<F extends Folder>(id: string | null | undefined, all: readonly F[] | ReadonlyMap<string, F>): F[] {
   const above = new Set<F>()
-  const find = (id: string | null | undefined) => all.find(folder => folder.id === id)
+  const find = (id: string | null | undefined) => 'get' in all ? all.get(id ?? '') : all.find(folder => folder.id === id)
   for (let folder = find(id); folder && !above.has(folder); folder = find(folder.folderParentId))
     above.add(folder)
   return [...above]

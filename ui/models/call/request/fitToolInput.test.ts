@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { fitToolInput } from './fitToolInput.ts'
+import { fitToolInput, repairToolCall } from './fitToolInput.ts'
 
 const integer = { type: 'integer' }
 const text = { type: 'string' }
@@ -50,5 +50,12 @@ describe('a call of a tool', () => {
     expect(fit(schema, given, true)).toEqual({})
     expect(fit(schema, given)).toEqual({ value: given })
     expect(fitToolInput({ value: given }, { properties: { value: schema }, required: ['value'] }, true)).toEqual({ value: given })
+  })
+
+  it.each([['__VORN_web_search', {}], ['__VORN_live_context_orders', { value: null }]])('of the program itself (%s) has the input %j where a field was null', async (toolName, expected) => {
+    const schema = { properties: { value: text } }
+    const toolCall = { type: 'tool-call' as const, toolCallId: 'a', toolName, input: '{"value":null}' }
+    const repaired = await repairToolCall({ toolCall, tools: { [toolName]: {} }, inputSchema: async () => schema } as never)
+    expect(JSON.parse(repaired!.input)).toEqual(expected)
   })
 })

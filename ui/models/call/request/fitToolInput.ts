@@ -1,6 +1,7 @@
 import type { Tool, ToolCallRepairFunction } from 'ai'
 import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
+import { LIVE_CONTEXT_TOOL_PREFIX } from '../internalToolNames.ts'
 
 /** Texts with numbers that may be ids: read as numbers, 12e5 or a very long one would become another id. */
 const MAY_HOLD_ID = /\d{16}|(?:^|[\s,:[])-?[\d.]+e[+-]?\d/i
@@ -71,11 +72,13 @@ export function fitToolInput(input: unknown, schema: unknown, onlyReads = false)
     .filter(([name, value]) => !onlyReads || !isLeftOut(name, value)))
 }
 
-/** Fits a call that one of the program's own tools has refused. They all only read. Broken JSON stays so: it may have been cut off. */
+/** Fits a call that one of the program's own tools has refused. Broken JSON stays so: it may have been cut off. */
 export const repairToolCall: ToolCallRepairFunction<Record<string, Tool>> = async ({ toolCall, tools, inputSchema }) => {
   const input = tryParseJson(toolCall.input)
   // A provider has already run its own tools.
   if (input === null || toolCall.providerExecuted || !Object.hasOwn(tools, toolCall.toolName))
     return null
-  return { ...toolCall, input: JSON.stringify(fitToolInput(input, await inputSchema(toolCall), true)) }
+  // All of them only read, but for a live context that posts.
+  const onlyReads = !toolCall.toolName.startsWith(LIVE_CONTEXT_TOOL_PREFIX)
+  return { ...toolCall, input: JSON.stringify(fitToolInput(input, await inputSchema(toolCall), onlyReads)) }
 }
