@@ -2,6 +2,7 @@ import type { DatabaseBackend } from '#ui/data/database/databaseBackend.ts'
 import type { BenchRow } from './benchRow.ts'
 import { DatabaseSync } from 'node:sqlite'
 import { runBatch, runStatement } from '#main/storage/statements.ts'
+import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextWithChatSplits, findConversationTextChatSplitWithMessagesById } from '#ui/data/conversations/chatSplits.ts'
 import { WorkspaceDatabaseClient } from '#ui/data/database/workspaceDatabaseClient.ts'
 import { activateWorkspaceDatabaseClient, prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
@@ -50,7 +51,7 @@ export default async function (): Promise<BenchRow[]> {
   const open = async () => {
     const conversation = (await fetchConversationTextWithChatSplits('open')).unwrap()
     for (const { id } of conversation.chatSplits)
-      (await findConversationTextChatSplitWithMessagesById(id)).unwrap()
+      await Result.orThrow(findConversationTextChatSplitWithMessagesById(id))
   }
   statements = 0
   await open()

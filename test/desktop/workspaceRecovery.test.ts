@@ -10,6 +10,7 @@ import { folderIdOf } from '#ui/agent/agents/conversationFiles.ts'
 import { rememberFolder } from '#ui/agent/agents/lastChoices.ts'
 import { isTrustedFolder } from '#ui/agent/agents/trustedFolders.ts'
 import { agent } from '#ui/agent/room.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTexts, schemaKnowledgeStacks, schemaLanguageModelsProviders, schemaSettings, schemaShadowPersonaQueue, schemaSkillPreferences, schemaUserPersonas, schemaWorkspaces } from '#ui/data/schema/schema.ts'
@@ -64,7 +65,7 @@ it('makes a workspace of its own of a found database, and gives the open one an 
   expect(readdirSync(join(folder, 'data/workspaces', found.slug))).toContain('vorn.workspace.json')
 
   await getWorkspaceDb().insert(schemaConversationTexts).values({ title: 'later' })
-  ;(await store.restoreActiveWorkspaceFromRecoveredDb(dbBytes)).unwrap()
+  await Result.orThrow(store.restoreActiveWorkspaceFromRecoveredDb(dbBytes))
   expect(await titles()).toEqual(['plans'])
 
   await store.switchWorkspace(found.id)
@@ -176,7 +177,7 @@ it('gives Home an older state back, and keeps the list of workspaces', async () 
   await makeWorkspace('Since then')
   await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
   const before = await fetchAllWorkspaces()
-  ;(await store.restoreActiveWorkspaceFromRecoveredDb(older)).unwrap()
+  await Result.orThrow(store.restoreActiveWorkspaceFromRecoveredDb(older))
   expect(await titles()).toEqual(['at home'])
   expect(await fetchAllWorkspaces()).toEqual(before)
 })

@@ -7,6 +7,7 @@ import { WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts
 import { noteAgentWork } from '#ui/agent/agents/conversationFiles.ts'
 import { requestAgents } from '#ui/agent/agents/requestAgents.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { removeUnnamedFiles } from '#ui/data/attachments/arrivingFiles.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
@@ -183,7 +184,7 @@ describe('workspaces', () => {
     const { slug } = await open('Files')
     const names = Array.from({ length: 30 }, (_, index) => `${index}.txt`)
     for (const fileId of names)
-      (await saveAttachments([{ type: 'document', name: fileId, fileId }])).unwrap()
+      await Result.orThrow(saveAttachments([{ type: 'document', name: fileId, fileId }]))
     for (const folder of ['arriving', 'attachments']) {
       mkdirSync(join(workspacesFolder, slug, folder))
       names.forEach(name => writeFileSync(join(workspacesFolder, slug, folder, name), ''))

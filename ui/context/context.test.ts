@@ -13,6 +13,7 @@ import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useStoredPrompt } from '#ui/chat/split/useStoredPrompt.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
 import { storeFileWithRow } from '#ui/data/attachments/arrivingFiles.ts'
@@ -41,7 +42,7 @@ const file = (name: string, content: string, type = 'text/plain') => new File([c
 
 async function store(row: Partial<AttachmentRow> & { id: string }, content: string | Uint8Array = row.id): Promise<void> {
   storedFiles.set(`${PATH}/${row.id}.txt`, new File([content as BlobPart], `${row.id}.txt`))
-  ;(await saveAttachments([{ type: 'document', name: row.id, fileId: `${row.id}.txt`, ...row }])).unwrap()
+  await Result.orThrow(saveAttachments([{ type: 'document', name: row.id, fileId: `${row.id}.txt`, ...row }]))
 }
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -151,7 +152,7 @@ describe('attachments of a split', () => {
     await vi.waitFor(() => expect(ofProject()).toHaveLength(1))
     for (const { id: holder, find, remove } of dataHolders) {
       const [association] = await find(a)
-      ;(await remove({ ...association!, holder }, a)).unwrap()
+      await Result.orThrow(remove({ ...association!, holder }, a))
     }
     await attachmentsStore.toggleAttachmentSelection(b)
     expect((await fetchConversationTextChatSplitById(splitId)).unwrap()?.attachments).toEqual([{ id: b, isSelected: true }])

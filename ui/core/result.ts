@@ -63,4 +63,9 @@ async function from<T>(step: () => T | Promise<T>): Promise<Result<T>> {
   }
 }
 
-export const Result = { ok, err, all, from }
+/** Waits for a step whose answer nobody needs; a failure throws its error. */
+async function orThrow(answer: Promise<Result<unknown>>): Promise<void> {
+  await Result.orThrow(answer)
+}
+
+export const Result = { ok, err, all, from, orThrow }

@@ -3,6 +3,7 @@ import type { NewMessage } from '#ui/data/conversations/messages.ts'
 import type { AgentModeMessageData } from './turnEvents.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { Result } from '#ui/core/result.ts'
 import { deleteConversationTextMessages, saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { createTurnCollector } from './collectTurnEvents.ts'
@@ -89,8 +90,8 @@ export async function saveHistory({ messages, toolCalls }: AgentHistory): Promis
   if (messages.length === 0)
     return
   try {
-    (await saveNewConversationTextMessages(messages)).unwrap()
-    ;(await saveToolCalls(toolCalls)).unwrap()
+    await Result.orThrow(saveNewConversationTextMessages(messages))
+    await Result.orThrow(saveToolCalls(toolCalls))
   }
   catch (error) {
     await deleteConversationTextMessages(messages.map(({ id }) => id))

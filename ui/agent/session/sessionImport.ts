@@ -8,6 +8,7 @@ import { walkTree } from '#ui/chat/tree/searchTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { Result } from '#ui/core/result.ts'
 import { deleteConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { requestAgents } from '../agents/requestAgents.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
@@ -48,7 +49,7 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     await session.keepLastReply(info.id, brought.messages.findLast(({ role }) => role === 'assistant')?.id ?? '')
     await keepOnSplit(splitId, { agentSessionSource: 'imported', agentSessionImportedAt: new Date().toISOString(), extras: { agentModeImportedSourceSessionId: info.sourceSessionId ?? sessionId, activeLineagePath: null } })
     if (before.length > 0)
-      (await deleteConversationTextMessages(before)).unwrap()
+      await Result.orThrow(deleteConversationTextMessages(before))
     await messages.open(true)
   }
 

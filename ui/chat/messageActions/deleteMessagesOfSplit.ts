@@ -27,14 +27,14 @@ export async function deleteMessagesOfSplit(splitId: string, nodes: MessageNode[
     // Keeps context shields, or the model would get back what the user has shut out.
     for (const { heir, shield } of shields) {
       const inherited = { contextSummary: '', shortened: null, ...shield, isSummarizing: false }
-      ;(await updateContextShieldPayload(heir.id, inherited)).unwrap()
+      await Result.orThrow(updateContextShieldPayload(heir.id, inherited))
       heir.contextShieldInfo = inherited
     }
     // Stores the new parents first: if the program ends in between, no message has lost its parent.
     for (const [{ id }, children] of orphans)
       await updateConversationTextMessagesByIds(children.map(child => child.id), { branchParentId: id === root.id ? null : id })
-    ;(await deleteConversationTextMessages([...deletedIds])).unwrap()
-    ;(await updateConversationTextChatSplit(splitId, { extras: { activeLineagePath: path } })).unwrap()
+    await Result.orThrow(deleteConversationTextMessages([...deletedIds]))
+    await Result.orThrow(updateConversationTextChatSplit(splitId, { extras: { activeLineagePath: path } }))
   })
   // Keeps what was written into the tree meanwhile, such as the end of a reply.
   if (deleted.isOk)

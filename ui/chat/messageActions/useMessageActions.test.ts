@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { Result } from '#ui/core/result.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
@@ -206,8 +207,8 @@ it('takes no prompt while it sums up what a shield hides, until it is done or st
 })
 
 it('never says two things in a row to a model that is asked about a prompt', async () => {
-  const { split, fork } = await openBranchedChat();
-  (await streamSplitOneOffMessage(split, { refId: fork.branchParentId!, newMessage: { role: 'user', content: 'Shorter' } })).unwrap()
+  const { split, fork } = await openBranchedChat()
+  await Result.orThrow(streamSplitOneOffMessage(split, { refId: fork.branchParentId!, newMessage: { role: 'user', content: 'Shorter' } }))
   expect(world.chatRequests().at(-1).messages).toEqual([{ role: 'user', content: 'Hello\n\nShorter' }])
 })
 

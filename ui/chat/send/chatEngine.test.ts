@@ -8,6 +8,7 @@ import { z } from 'zod'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
 import { deleteConversationTexts, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -46,9 +47,9 @@ const textOf = ({ content }: Pick<MessageNode, 'content'>) => getMessageContentT
 
 it('keeps what is asked of a locked workspace until the unlock', async () => {
   const { split } = await world.openNewChat()
-  const lock = useWorkspaceLockStore();
-  (await lock.configure('secret')).unwrap();
-  (await lock.lock()).unwrap()
+  const lock = useWorkspaceLockStore()
+  await Result.orThrow(lock.configure('secret'))
+  await Result.orThrow(lock.lock())
   void split.submitAndSync({ prompt: 'Hello' })
   await new Promise(resolve => setTimeout(resolve, 200))
   expect(world.chatRequests()).toEqual([])
@@ -476,7 +477,7 @@ it('ends the message with the reason when the context cannot be gathered', async
 })
 
 it('shows what was found for a reply while it still grows, and keeps it', async () => {
-  ;(await saveConversationTextMessageRTD([{ id: 'run' }])).unwrap()
+  await Result.orThrow(saveConversationTextMessageRTD([{ id: 'run' }]))
   const { split, splitId } = await world.openNewChat('m-slow')
   onTestFinished(openRoomForTest({ requestSteps: [{ id: 'search', order: 1, collect(context) {
     context.report({ rtd: { rtdId: 'run' } })

@@ -192,7 +192,7 @@ it('says so when the database takes neither a choice nor a deletion, and keeps t
 it('deletes vapor conversations that were open when the program ended', async () => {
   const { session } = await world.openNewChat()
   for (const id of ['left', 'open'])
-    (await createNewConversationText({ id, title: id, type: 'vapor' })).unwrap()
+    await Result.orThrow(createNewConversationText({ id, title: id, type: 'vapor' }))
   await session.loadConversation({ conversationTextId: 'open' })
   await vi.waitFor(async () => expect((await fetchConversationTextById('left')).unwrap()).toBeUndefined())
   expect(session.activeConversation).toMatchObject({ id: 'open', isVapor: true })

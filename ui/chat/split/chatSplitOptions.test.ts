@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
+import { Result } from '#ui/core/result.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -38,7 +39,7 @@ it('follows its conversation into another project, unless its user has written a
     await options.loadChatSplit({ projectId: from })
   other!.updateCurrentSystemPrompt('Mine')
   await session.saveActiveConversation()
-  ;(await projects.moveConversationToProject(session.activeConversation.id, to)).unwrap()
+  await Result.orThrow(projects.moveConversationToProject(session.activeConversation.id, to))
   await vi.waitFor(() => expect([follower, other].map(options => options!.currentSystemPrompt?.text)).toEqual(['New', 'Mine']))
   const stored = await Promise.all(ids.map(async id => (await fetchConversationTextChatSplitById(id)).unwrap()!.systemPrompt?.text))
   expect(stored).toEqual(['New', 'Mine'])
@@ -56,7 +57,7 @@ it('takes over in an unsaved chat what its project now chooses, unless its user 
   const options = useChatSplitOptions(split!.id)
   await options.loadChatSplit({ projectId })
   const change = async (values: object) => {
-    (await projects.updateConversationTextProject(projectId, values)).unwrap()
+    await Result.orThrow(projects.updateConversationTextProject(projectId, values))
     useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
   }
   await change(choicesOf('m-slow', 'new'))

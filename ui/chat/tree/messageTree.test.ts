@@ -3,6 +3,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { ROOT_NODE_PREFIX } from '#ui/core/conversations/messageRoles.ts'
 import { clearKeyedState } from '#ui/core/keyedState.ts'
+import { Result } from '#ui/core/result.ts'
 import { findConversationTextChatSplitWithMessagesById, saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
@@ -17,8 +18,8 @@ beforeEach(async () => {
     vi.spyOn(console, level).mockImplementation(() => {})
   await openTestWorkspaceDb()
   clearKeyedState('messageTree-s', 'activeLineagePath-s', 'foldingMarkerMessageId-s')
-  ;(await createNewConversationText({ id: 'c', title: 'Test' })).unwrap()
-  ;(await saveConversationTextChatSplit([{ id: 's', conversationId: 'c' }])).unwrap()
+  await Result.orThrow(createNewConversationText({ id: 'c', title: 'Test' }))
+  await Result.orThrow(saveConversationTextChatSplit([{ id: 's', conversationId: 'c' }]))
   tree = useMessageTree('s')
   tree.loadMessageTree({ conversationTextChatSplit: { extras: null, messages: [] } })
 })
@@ -113,7 +114,7 @@ it('shows messages whose parents form a ring', async () => {
   const a = await add('a')
   const b = await add('b', a)
   await add('c', b)
-  ;(await updateConversationTextMessage(a.id, { branchParentId: b.id })).unwrap()
+  await Result.orThrow(updateConversationTextMessage(a.id, { branchParentId: b.id }))
   await reload()
   expect(tree.messageTree.value!.children.map(outline)).toEqual([{ a: [{ b: ['c'] }] }])
 })

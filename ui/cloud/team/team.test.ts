@@ -3,6 +3,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { ADMIN, MEMBER, startAccountService } from '#test/world/accountService.ts'
+import { Result } from '#ui/core/result.ts'
 import { useAccountSessionStore } from '../account/accountSessionStore.ts'
 import { resolveActiveTeamId } from '../account/activeTeam.ts'
 import { useProfileStore } from '../account/profileStore.ts'
@@ -66,12 +67,12 @@ it('administrators without a team work in the first of all, and look after the c
   expect(await team.fetchActiveTeam()).toEqual({ id: 'platform', isAdmin: true })
 
   const shared = { providerId: 'openai', providerName: 'Shared', credentials: { apiKey: 'key' }, models: [], extras: {} }
-  ;(await team.upsertCatalogProviders([shared])).unwrap()
+  await Result.orThrow(team.upsertCatalogProviders([shared]))
   const added = (await team.fetchCatalogProviders()).unwrap().at(-1)!
   expect(added).toMatchObject(shared)
-  ;(await team.upsertCatalogProviders([{ ...shared, id: added.id, providerName: 'Renamed' }])).unwrap()
+  await Result.orThrow(team.upsertCatalogProviders([{ ...shared, id: added.id, providerName: 'Renamed' }]))
   expect((await team.fetchCatalogProvider(added.id)).unwrap().providerName).toBe('Renamed')
-  ;(await team.deleteCatalogProvider(added.id)).unwrap()
+  await Result.orThrow(team.deleteCatalogProvider(added.id))
   expect((await team.fetchCatalogProvider(added.id)).isErr).toBe(true)
 })
 
@@ -80,19 +81,19 @@ it('administrators invite people, and decide about their teams', async () => {
   await signInAs(MEMBER)
   expect((await listTeamUsers()).unwrap(() => '', ({ message }) => message)).toBe('Only administrators may do this.')
   await signInAs(ADMIN)
-  ;(await inviteTeamUser({ email, name: 'Jo' })).unwrap()
+  await Result.orThrow(inviteTeamUser({ email, name: 'Jo' }))
   expect(service.requests.at(-1)!.body.source).toBe('desktop')
   expect((await inviteTeamUser({ email, name: 'Jo' })).unwrap(() => '', ({ message }) => message)).toBe('This person is invited already.')
 
   const findUser = async (address: string) => (await listTeamUsers()).unwrap().find(({ email }) => email === address)!
   // A user who is taken out of the active team goes on in another one.
-  ;(await updateTeamUserTeams(await findUser(MEMBER), ['research'])).unwrap()
+  await Result.orThrow(updateTeamUserTeams(await findUser(MEMBER), ['research']))
   expect(await findUser(MEMBER)).toMatchObject({ teams: [{ name: 'Research' }], activeTeamId: 'research' })
-  ;(await assignTeamUsers('platform', [(await findUser(MEMBER)).id, (await findUser(email)).id])).unwrap()
+  await Result.orThrow(assignTeamUsers('platform', [(await findUser(MEMBER)).id, (await findUser(email)).id]))
   expect([(await findUser(email)).teams, (await findUser(ADMIN)).teams]).toEqual([[{ id: 'platform', name: 'Platform' }], []])
-  ;(await setTeamUserActiveTeam((await findUser(MEMBER)).id, 'platform')).unwrap()
+  await Result.orThrow(setTeamUserActiveTeam((await findUser(MEMBER)).id, 'platform'))
   expect((await findUser(MEMBER)).activeTeamId).toBe('platform')
-  ;(await deleteTeamUser(email)).unwrap()
+  await Result.orThrow(deleteTeamUser(email))
   expect(await findUser(email)).toBeUndefined()
 })
 

@@ -6,6 +6,7 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { Result } from '#ui/core/result.ts'
 import { fetchAttachmentsByIds, saveAttachments, updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
 import { deleteAttachments } from '#ui/data/attachments/deleteAttachments.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
@@ -79,12 +80,12 @@ describe('attachments are described by a model', () => {
 
   it('which waits while the workspace is locked', async () => {
     tasks.add('attachmentsDocumentMetadataProcessing')
-    const lock = useWorkspaceLockStore();
-    (await lock.configure('secret')).unwrap()
+    const lock = useWorkspaceLockStore()
+    await Result.orThrow(lock.configure('secret'))
     let asked = 0
     answer = async () => {
       if (asked++ === 0)
-        (await lock.lock()).unwrap()
+        await Result.orThrow(lock.lock())
       return good
     }
     const running = processAttachmentMetadataBatch([await add('first'), await add('second')])

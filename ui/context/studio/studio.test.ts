@@ -6,6 +6,7 @@ import { effectScope, nextTick, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { storedFiles } from '#test/testWorkspaceFiles.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchAttachmentsStudioFolders, saveAttachmentsStudioFolder } from '#ui/data/attachments/attachmentFolders.ts'
 import { fetchAllAttachments, fetchAttachmentsByIds, saveAttachments, updateAttachmentMetadata } from '#ui/data/attachments/attachments.ts'
@@ -87,7 +88,7 @@ describe('descriptions that are being written', () => {
   it('are saved when another attachment is opened at once, and take over what a model wrote in other fields', async () => {
     const draft = await edit(await store({ id: 'a', longDescription: 'Old' }))
     draft.shortDescription = 'Mine'
-    ;(await updateAttachmentMetadata({ attachmentId: 'a', shortDescription: 'Model', longDescription: 'Model', tags: ['new'] })).unwrap()
+    await Result.orThrow(updateAttachmentMetadata({ attachmentId: 'a', shortDescription: 'Model', longDescription: 'Model', tags: ['new'] }))
     await nextTick()
     expect(draft).toEqual({ shortDescription: 'Mine', longDescription: 'Model', tags: ['new'] })
     scope.stop()

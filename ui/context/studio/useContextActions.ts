@@ -77,8 +77,8 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
   async function deleteFolder(id: string): Promise<Result<unknown>> {
     return Result.from(async () => {
       const ids = (await collectSubfolderIds([id])).unwrap()
-      ;(await deleteAttachments(ids.flatMap(folderId => itemsByFolder.value.get(folderId) ?? []), await currentSlug())).unwrap()
-      ;(await deleteAttachmentsStudioFolderById(id)).unwrap()
+      await Result.orThrow(deleteAttachments(ids.flatMap(folderId => itemsByFolder.value.get(folderId) ?? []), await currentSlug()))
+      await Result.orThrow(deleteAttachmentsStudioFolderById(id))
     })
   }
 

@@ -35,7 +35,7 @@ export function fetchAttachmentsStudioFolders(): Promise<Result<AttachmentFolder
     const byFolder = Map.groupBy(items, folderOf)
     const needsDefault = byFolder.has(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID) && !known.has(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)
     if (needsDefault)
-      (await ensureDefaultContextStudioFolder()).unwrap()
+      await Result.orThrow(ensureDefaultContextStudioFolder())
     const byParent = Map.groupBy(needsDefault ? await fetchFolderRows() : stored, ({ folderParentId }) => folderParentId)
     const nodesBelow = (parentId: string | null): AttachmentFolderNode[] => (byParent.get(parentId) ?? []).map(folder => ({ ...folder, attachments: byFolder.get(folder.id) ?? [], childrenFolders: nodesBelow(folder.id) }))
     return nodesBelow(null)

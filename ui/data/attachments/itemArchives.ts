@@ -97,7 +97,7 @@ async function restoreAttachments({ attachments = [], attachmentIds }: ImportedR
     write: (fileId: string, name: string) => writeWorkspaceFile(fullAttachmentPath(slug, name), files[fileId]!),
   }
   const newcomers = [...new Map(referenced.map(row => [row.fileId, { ...row, id: generateId() }])).values()]
-  ;(await ensureDefaultContextStudioFolder()).unwrap()
+  await Result.orThrow(ensureDefaultContextStudioFolder())
   const db = getWorkspaceDb()
   return withPlacedAttachments(db, slug, newcomers, source, async (placed) => {
     // The same file under the same name is the same attachment.

@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { createConversationTextProject, deleteProjectSubtree } from '../projects/projectRows.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from './agentSessionCleanup.ts'
@@ -31,10 +32,10 @@ it('ends a session that is queued while others are being ended', async () => {
 })
 
 it('ends the sessions of deleted conversations and projects', async () => {
-  ;(await createConversationTextProject({ id: 'p', name: 'P' })).unwrap()
+  await Result.orThrow(createConversationTextProject({ id: 'p', name: 'P' }))
   for (const [id, projectId] of [['alone', null], ['below', 'p'], ['kept', null]] as const) {
-    ;(await createNewConversationText({ id, title: id, projectId })).unwrap()
-    ;(await saveConversationTextChatSplit([{ id, conversationId: id, agentSessionId: `session ${id}` }])).unwrap()
+    await Result.orThrow(createNewConversationText({ id, title: id, projectId }))
+    await Result.orThrow(saveConversationTextChatSplit([{ id, conversationId: id, agentSessionId: `session ${id}` }]))
   }
   await deleteConversationTexts(['alone'])
   await deleteProjectSubtree('p')

@@ -7,6 +7,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { Result } from '#ui/core/result.ts'
 import { insertAgentModePlans } from '../conversations/agentModePlans.ts'
 import { saveConversationTextChatSplit } from '../conversations/chatSplits.ts'
 import { createNewConversationText } from '../conversations/conversationTexts.ts'
@@ -68,15 +69,15 @@ beforeEach(async () => {
   setActivePinia(createPinia())
   await useWorkspacesStore().ensureLoaded()
   const text = (words: string) => [{ type: 'text' as const, text: words }]
-  ;(await createNewConversationText({ id: 'c', title: 'TCP/IP notes', chatSplitsOrder: ['s'] })).unwrap()
-  ;(await saveConversationTextChatSplit([{ id: 's', conversationId: 'c', systemPrompt: { text: 'Be brief.' }, extras: { activeLineagePath: { __VORN__ROOT__s: 1 } } }])).unwrap()
+  await Result.orThrow(createNewConversationText({ id: 'c', title: 'TCP/IP notes', chatSplitsOrder: ['s'] }))
+  await Result.orThrow(saveConversationTextChatSplit([{ id: 's', conversationId: 'c', systemPrompt: { text: 'Be brief.' }, extras: { activeLineagePath: { __VORN__ROOT__s: 1 } } }]))
   // All messages come from one moment: only their ids tell the order.
-  ;(await saveNewConversationTextMessages([
+  await Result.orThrow(saveNewConversationTextMessages([
     { id: '1', chatSplitId: 's', role: 'user', content: text('First') },
     { id: '2', chatSplitId: 's', role: 'user', content: text('Second') },
     { id: '3', chatSplitId: 's', role: 'assistant', branchParentId: '2', content: text('Reply') },
-  ].map(message => ({ createdAt: '2026-01-01 00:00:00.000', modelInfo: { id: 'm1', providerId: 'p' }, ...message })))).unwrap()
-  ;(await saveConversationTextMessageToolCalls([{ messageId: '3', calls: [{ toolName: 'search' }] }])).unwrap()
+  ].map(message => ({ createdAt: '2026-01-01 00:00:00.000', modelInfo: { id: 'm1', providerId: 'p' }, ...message }))))
+  await Result.orThrow(saveConversationTextMessageToolCalls([{ messageId: '3', calls: [{ toolName: 'search' }] }]))
 })
 
 /** What a reader sees of a conversation: its branches and what was done for them. */
@@ -105,7 +106,7 @@ it('clones a conversation with its branches in order, and gives a split one of i
 it('leaves the others in their places when a split moves out, and takes its bookmarks along', async () => {
   const db = getWorkspaceDb()
   await db.update(schemaConversationTexts).set({ chatSplitsOrder: ['x', 's', 'w'] })
-  ;(await saveConversationTextChatSplit([{ id: 'w', conversationId: 'c' }, { id: 'x', conversationId: 'c' }])).unwrap()
+  await Result.orThrow(saveConversationTextChatSplit([{ id: 'w', conversationId: 'c' }, { id: 'x', conversationId: 'c' }]))
   await db.insert(schemaBookmarkedEntites).values(['s', '3', 'w'].map(entityId => ({ entity: 'any', entityId, content: '', extras: { conversationId: 'c', role: 'user' } })))
   const moved = (await moveSplitToNewConversation('s')).unwrap()
   expect(await db.select().from(schemaConversationTexts)).toMatchObject([{ id: 'c', chatSplitsOrder: ['x', 'w'] }, { id: moved.id, chatSplitsOrder: ['s'] }])
@@ -124,7 +125,7 @@ it('takes the chat of a coding agent along whole, but not its session', async ()
     extras: { agentModeSessionRuntimeModeId: 'auto', agentModeImportedSourceSessionId: 'old', agentModeGitState: { branch: 'main', worktreePath: '/tree' }, agentModeBranchState: { activeLeafMessageId: '3', draftParentIds: ['2'], activeChildByParentId: { 1: null, 2: '3' } } },
   })
   await insertAgentModePlans([{ chatSplitId: 's', entries: [{ content: 'Read' }] }])
-  ;(await saveConversationTextMessageToolCalls(['a', 'b'].map(toolCallId => ({ messageId: '3', calls: [{ toolCallId }] })))).unwrap()
+  await Result.orThrow(saveConversationTextMessageToolCalls(['a', 'b'].map(toolCallId => ({ messageId: '3', calls: [{ toolCallId }] }))))
   await exportConversationAsJson('c')
   const copies = [(await cloneConversation('c')).unwrap(), (await copySplitToNewConversation('s')).unwrap(), (await importConversationFile(files[0]!, {})).unwrap()]
   for (const [index, { id, type }] of copies.entries()) {

@@ -104,10 +104,10 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
       names.add(name)
       const row = (await addPersona({ ...here(persona), name, folderId: folderId ?? persona.folderId })).unwrap()
       try {
-        (await setPersonaTags(row.id, tags)).unwrap()
+        await Result.orThrow(setPersonaTags(row.id, tags))
         if (versions.length > 0) {
           // The imported versions replace the first one, which every new persona has.
-          (await setActivePersonaVersion(row.id, null)).unwrap()
+          await Result.orThrow(setActivePersonaVersion(row.id, null))
           await personaVersions.deleteById(row.activeVersionId!)
           const ownVersions = versions.map(version => ({
             ...here(version),
@@ -117,7 +117,7 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
             tags: version.tags,
             createdAt: version.createdAt ?? undefined,
           }))
-          ;(await importPersonaVersions(row.id, ownVersions, activeVersionNumber ?? undefined)).unwrap()
+          await Result.orThrow(importPersonaVersions(row.id, ownVersions, activeVersionNumber ?? undefined))
         }
       }
       catch (error) {

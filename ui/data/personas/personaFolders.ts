@@ -47,7 +47,7 @@ function validatePersonaFolderParent(folder: NewPersonaFolder): Promise<Result<v
 export function savePersonaFolder(folder: NewPersonaFolder): Promise<Result<PersonaFolderRow>> {
   return Result.from(async () => {
     const values = folderInsert.parse(folder) as NewPersonaFolder
-    ;(await validatePersonaFolderParent(values)).unwrap()
+    await Result.orThrow(validatePersonaFolderParent(values))
     const [row] = await getWorkspaceDb().insert(folders).values(values).returning()
     if (!row)
       throw new Error('Failed to save folder')
@@ -62,7 +62,8 @@ export function updatePersonaFolder(id: string, changes: Partial<NewPersonaFolde
       const stored = (await fetchPersonaFolder(id)).unwrap()
       if (!stored) {
         throw new Error('Folder not found.')
-      }(await validatePersonaFolderParent({ ...stored, ...values, id })).unwrap()
+      }
+      await Result.orThrow(validatePersonaFolderParent({ ...stored, ...values, id }))
     }
     const [row] = await getWorkspaceDb().update(folders).set(values).where(eq(folders.id, id)).returning()
     if (!row)

@@ -107,7 +107,7 @@ export function deletePersonaVersion(id: string): Promise<Result<PersonaVersionR
       throw new Error('Persona not found')
     if (persona.activeVersionId === id) {
       const next = (await personaVersions.fetchByOwnerId(persona.id)).find(other => other.id !== id)
-      ;(await setActivePersonaVersion(persona.id, next?.id ?? null)).unwrap()
+      await Result.orThrow(setActivePersonaVersion(persona.id, next?.id ?? null))
     }
     const [deleted] = await personaVersions.deleteById(id)
     if (!deleted)

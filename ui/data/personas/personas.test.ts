@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { Result } from '#ui/core/result.ts'
 import { saveAttachments } from '../attachments/attachments.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { DEFAULT_PERSONA_ORPHANAGE_FOLDER_ID } from '../folders.ts'
@@ -34,7 +35,7 @@ describe('versions of a persona', () => {
     await deletePersonaVersion(two.unwrap().id)
     expect(await textInForce(writer.id)).toBe('THREE')
     for (const { id } of (await listPersonaVersions(writer.id)).unwrap())
-      (await deletePersonaVersion(id)).unwrap()
+      await Result.orThrow(deletePersonaVersion(id))
     expect(await textInForce(writer.id)).toBe('TWO')
   })
 

@@ -68,7 +68,7 @@ export function upsertPersonaRecordByName(persona: NewPersona): Promise<Result<P
       return insertWithFirstVersion(checked)
     const { id, activeVersionId, ...changes } = checked
     const updated = (await updatePersonaRecord(known, changes)).unwrap()
-    ;(await createPersonaVersion(updated)).unwrap()
+    await Result.orThrow(createPersonaVersion(updated))
     return updated
   })
 }

@@ -16,7 +16,7 @@ const fetchStored = () => getWorkspaceDb().select().from(tools).where(inArray(to
 /** Those that are stored already are ignored. */
 export function importOOTBTools(): Promise<Result<{ tools: ToolRow[], ignoredCount: number }>> {
   return Result.from(async () => {
-    (await toolFolders.ensureDefaults()).unwrap()
+    await Result.orThrow(toolFolders.ensureDefaults())
     const known = new Set((await fetchStored()).map(({ toolId }) => toolId))
     const missing = byName().filter(({ toolId }) => !known.has(toolId))
     const inserted = (await insertTools(missing.map(({ src, ...tool }) => ({ ...tool, folderId: DEFAULT_TOOL_OOTB_FOLDER_ID, extras: { type: 'ootb', src } })))).unwrap()
@@ -27,7 +27,7 @@ export function importOOTBTools(): Promise<Result<{ tools: ToolRow[], ignoredCou
 /** One for each stored built-in tool, unless a toolset has its name. All or none are stored. */
 export function importOOTBToolsets(): Promise<Result<{ toolsets: ToolsetRow[], ignoredCount: number }>> {
   return Result.from(async () => {
-    (await toolsetFolders.ensureDefaults()).unwrap()
+    await Result.orThrow(toolsetFolders.ensureDefaults())
     const stored = await fetchStored()
     const names = new Set((await getWorkspaceDb().select({ name: toolsets.name }).from(toolsets)).map(({ name }) => name))
     const planned = byName().flatMap(({ toolId }) => {

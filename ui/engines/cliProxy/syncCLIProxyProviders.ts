@@ -33,9 +33,9 @@ function serviceOf({ providerId, extras }: ProviderRecord): CodingService | unde
 
 /** Replaces the first provider by the second, in chats too. */
 async function fold({ id: sourceProviderId }: ProviderRecord, { id: targetProviderId }: ProviderRecord): Promise<void> {
-  (await remapProviderReferences({ sourceProviderId, targetProviderId })).unwrap()
-  await repoMoveLanguageModelConfigsToProviderId({ sourceProviderId, targetProviderId });
-  (await deleteLanguageModelProvider(sourceProviderId)).unwrap()
+  await Result.orThrow(remapProviderReferences({ sourceProviderId, targetProviderId }))
+  await repoMoveLanguageModelConfigsToProviderId({ sourceProviderId, targetProviderId })
+  await Result.orThrow(deleteLanguageModelProvider(sourceProviderId))
 }
 
 /** The fields that lead to the proxy. All else is the user's: a name, a logo, whether the provider is shown, how its models are called. */
@@ -75,13 +75,13 @@ async function sync(): Promise<boolean> {
     if (!service || !signedIn.has(service)) {
       // A provider with another key belongs to an earlier installation, whose sign-ins are gone. It stays: chats go on with it after the next sign-in.
       for (const { id } of [provider!, ...copies].filter(({ credentials }) => !service || credentials?.apiKey === apiKey))
-        (await deleteLanguageModelProvider(id, { assertMutationAllowed })).unwrap()
+        await Result.orThrow(deleteLanguageModelProvider(id, { assertMutationAllowed }))
       continue
     }
     const { id, providerId, extras, credentials, models } = provider!
     const link = linkOf(service, provider)
     if (JSON.stringify(link) !== JSON.stringify({ providerId, extras, credentials, models }))
-      (await updateLanguageModelProviderById(id, link, { assertMutationAllowed })).unwrap()
+      await Result.orThrow(updateLanguageModelProviderById(id, link, { assertMutationAllowed }))
     for (const copy of copies) {
       assertMutationAllowed()
       await fold(copy, provider!)
@@ -91,7 +91,7 @@ async function sync(): Promise<boolean> {
   const mayAdd = proxy.mayAddProviders || providers.size > 0
   for (const service of signedIn) {
     if (mayAdd && listed.has(service) && !providers.has(service))
-      (await upsertLanguageModelProvider(vendorIdOf(service), { ...linkOf(service), name: CODING_SERVICES[service], logo: CODING_SERVICE_ICONS[service] ?? null }, { id: vendorIdOf(service), assertMutationAllowed })).unwrap()
+      await Result.orThrow(upsertLanguageModelProvider(vendorIdOf(service), { ...linkOf(service), name: CODING_SERVICES[service], logo: CODING_SERVICE_ICONS[service] ?? null }, { id: vendorIdOf(service), assertMutationAllowed }))
   }
   return authenticatedServices.every(({ providerKey, authenticated }) => !authenticated || listed.has(providerKey))
 }

@@ -1,3 +1,4 @@
+import { Result } from '#ui/core/result.ts'
 import { useSystemInfoStore } from '#ui/core/system/systemInfoStore.ts'
 import { repoFetchAllLanguageModelConfigs } from '#ui/data/modelConfigs/modelConfigRepository.ts'
 import { chooseContextSize } from '../localModels/fit/modelFit.ts'
@@ -26,6 +27,6 @@ export async function regenerateModelConfigs(): Promise<void> {
     if (modelId in sizes && size > 0 && providers.some(({ id }) => id === providerId))
       sizes[modelId] = size
   }
-  const embeddingModelIds = models.filter(({ purpose }) => purpose?.embedding).map(({ id }) => id);
-  (await server.updateModelConfigs({ modelCtxSizes: sizes, embeddingModelIds })).unwrap()
+  const embeddingModelIds = models.filter(({ purpose }) => purpose?.embedding).map(({ id }) => id)
+  await Result.orThrow(server.updateModelConfigs({ modelCtxSizes: sizes, embeddingModelIds }))
 }

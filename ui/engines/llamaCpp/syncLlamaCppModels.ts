@@ -63,9 +63,9 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
   }
   assertMutationAllowed()
   if (provider)
-    (await updateLanguageModelProviderById(provider.id, { models }, { assertMutationAllowed })).unwrap()
+    await Result.orThrow(updateLanguageModelProviderById(provider.id, { models }, { assertMutationAllowed }))
   else
-    (await addLanguageModelProviders([{ providerId: LLAMACPP_VENDOR_ID, name: 'LLaMA.cpp', models, extras: { inferenceEndpoint: `http://127.0.0.1:${info!.port}` } }])).unwrap()
+    await Result.orThrow(addLanguageModelProviders([{ providerId: LLAMACPP_VENDOR_ID, name: 'LLaMA.cpp', models, extras: { inferenceEndpoint: `http://127.0.0.1:${info!.port}` } }]))
   logInfo('The provider of LLaMA.cpp has %d models now', models.length)
   return true
 }

@@ -10,16 +10,16 @@ import { useLocalAISetupStore } from './localAISetupStore.ts'
 
 /** Installs the engine if it is missing, and starts it if it is stopped. */
 async function ensureRunning(tell: ImportTeller): Promise<void> {
-  const service = useLocalAIServiceStore();
-  (await service.refresh()).unwrap()
+  const service = useLocalAIServiceStore()
+  await Result.orThrow(service.refresh())
   const engine = engineLooks.localai.label
   if (!service.isInstalled) {
     tell({ step: t('modelHub.localModels.job.settingUp', { engine }) })
     await useLocalAISetupStore().installAndStart()
   }
   else if (!service.isRunning) {
-    tell({ step: t('modelHub.localModels.job.starting', { engine }) });
-    (await service.performServiceAction('start')).unwrap()
+    tell({ step: t('modelHub.localModels.job.starting', { engine }) })
+    await Result.orThrow(service.performServiceAction('start'))
   }
   await checkLocalAIModels()
 }

@@ -17,7 +17,7 @@ import { useLocalAIServiceStore } from './localAIServiceStore.ts'
 import { useLocalAISetupStore } from './localAISetupStore.ts'
 
 async function requireRunning(): Promise<void> {
-  (await useLocalAIServiceStore().refresh()).unwrap()
+  await Result.orThrow(useLocalAIServiceStore().refresh())
   if (!useLocalAIServiceStore().isRunning)
     throw new Error(t('modelHub.localModels.startFirst', { engine: engineLooks.localai.label }))
 }
@@ -41,8 +41,8 @@ export const localAIEngine: LocalEngine = {
   findInstalled: reference => findOllamaModel(findLocalAIProvider(), reference),
   install: model => useHubDownloadsStore().download(model),
   uninstall: modelId => Result.from(async () => {
-    await requireRunning();
-    (await deleteOllamaModel(modelId, requireLocalAIProvider())).unwrap()
+    await requireRunning()
+    await Result.orThrow(deleteOllamaModel(modelId, requireLocalAIProvider()))
   }),
   checkModels: checkLocalAIModels,
   chatTemplateHelp: 'modelHub.localModels.modelDetail.ollamaTemplateDescription',

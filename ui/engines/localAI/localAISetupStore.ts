@@ -3,6 +3,7 @@ import { until } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
+import { Result } from '#ui/core/result.ts'
 import { createEngineSetup } from '../jobs/engineSetup.ts'
 import { checkLocalAIModels } from './checkLocalAIModels.ts'
 import { useLocalAIServiceStore } from './localAIServiceStore.ts'
@@ -25,9 +26,9 @@ export const useLocalAISetupStore = defineStore('localAISetup', () => {
   /** Ends when the engine runs. */
   async function installAndStart(): Promise<void> {
     if (!installation.value)
-      (await startSetup({ skipSuccessToast: true }, {})).unwrap()
-    await until(installation).toBe(undefined);
-    (await service.refresh()).unwrap()
+      await Result.orThrow(startSetup({ skipSuccessToast: true }, {}))
+    await until(installation).toBe(undefined)
+    await Result.orThrow(service.refresh())
     if (!service.isRunning)
       throw new Error(service.problem)
   }

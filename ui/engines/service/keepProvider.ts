@@ -32,9 +32,9 @@ async function check({ vendorId, name, findPort }: EngineProvider): Promise<void
     return
   // Only changes the address: all else belongs to the user.
   if (provider)
-    (await updateLanguageModelProviderById(provider.id, { extras: { ...provider.extras, inferenceEndpoint } }, { assertMutationAllowed })).unwrap()
+    await Result.orThrow(updateLanguageModelProviderById(provider.id, { extras: { ...provider.extras, inferenceEndpoint } }, { assertMutationAllowed }))
   else
-    (await addLanguageModelProviders([{ providerId: vendorId, name, extras: { inferenceEndpoint } }])).unwrap()
+    await Result.orThrow(addLanguageModelProviders([{ providerId: vendorId, name, extras: { inferenceEndpoint } }]))
   await useLanguageModelsRegistryStore().loadLanguageModels(true)
 }
 

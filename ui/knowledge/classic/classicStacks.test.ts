@@ -6,6 +6,7 @@ import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { makeClassicStore } from '#test/world/classicStore.ts'
+import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { writeWorkspaceFile } from '#ui/data/files/workspaceFiles.ts'
 import { fetchNotifications } from '#ui/data/notifications/notifications.ts'
@@ -76,7 +77,7 @@ it('keeps the old store until every source has been composed or was removed', as
   expect(composed).toMatchObject({ status: 'completedWithErrors', vectorInfo: { totalChunks: 1 }, extras: { classicStoreId: 'old' } })
   expect(hasOldStore()).toBe(true)
 
-  ;(await removeStackItems('old', 'files', ['times'])).unwrap()
+  await Result.orThrow(removeStackItems('old', 'files', ['times']))
   expect(hasOldStore()).toBe(true)
   const settled = (await removeStackItems('old', 'folders', ['docs'])).unwrap()
   expect([settled.extras?.classicStoreId, hasOldStore()]).toEqual([undefined, false])
@@ -166,7 +167,7 @@ it('comes back out of an archive as it was, after it was deleted with its store'
   const store = await makeOldStack({ files: [file({})], notes: [note('pier', 'x')] })
   const outputPath = join(desktop.userDataPath, 'old.vornks')
   expect(await desktop.call('knowledgeStackV2:export', { metadata: await describeStack('old', 'default'), outputPath, exportId: 'e' })).toEqual({ success: true })
-  ;(await store.deleteKnowledgeStacks(['old'])).unwrap()
+  await Result.orThrow(store.deleteKnowledgeStacks(['old']))
   expect(hasOldStore()).toBe(false)
 
   expect(await importArchive(outputPath)).toEqual({ imported: 1, skipped: [], failed: [] })

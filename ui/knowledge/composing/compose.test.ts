@@ -10,6 +10,7 @@ import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { describeGaps } from '#ui/context/attachments/describeGaps.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { runningJobs, stopAllJobs } from '#ui/core/background/jobs.ts'
+import { Result } from '#ui/core/result.ts'
 import { archiveConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
@@ -67,7 +68,7 @@ async function makeStack(items: object) {
   const store = useKnowledgeStackV2Store()
   const { id } = (await store.createQuickKnowledgeStack({ title: 'Ferry' })).unwrap()
   await store.selectKnowledgeStack(id)
-  ;(await store.saveKnowledgeStack({ ...store.currentForm!, ...items, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkSize: 40, chunkOverlapping: 0, chunkSizesToIgnore: 0 } })).unwrap()
+  await Result.orThrow(store.saveKnowledgeStack({ ...store.currentForm!, ...items, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' }, chunkSize: 40, chunkOverlapping: 0, chunkSizesToIgnore: 0 } }))
   const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
   return {
     id,
@@ -134,7 +135,7 @@ it.each([
 
 it('goes on with the model on this device while the workspace is locked', async () => {
   const stack = await makeStack({ notes: [note('pier', 'The pier is wide.')] })
-  ;(await stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: defaultComposeSettings })).unwrap()
+  await Result.orThrow(stack.store.persistComposeSettings({ knowledgeStackId: stack.id, composeSettings: defaultComposeSettings }))
   vi.spyOn(useWorkspaceLockStore(), 'isWorkspaceLocked', 'get').mockReturnValue(true)
   expect(await stack.compose()).toMatchObject({ status: 'completed' })
 })
@@ -617,7 +618,7 @@ it('leaves archived stacks when their folder is deleted, which does not show the
   const { id: folderId } = (await store.saveFolder({ name: 'Old' })).unwrap()
   const [archived, shown] = await Promise.all(['Archived', 'Shown'].map(async title => (await store.createQuickKnowledgeStack({ title, folderId })).unwrap()))
   await setStackMark(archived!.id, 'archivedAt', true)
-  ;(await store.deleteFolder(folderId)).unwrap()
+  await Result.orThrow(store.deleteFolder(folderId))
   expect(await fetchKnowledgeStackById(archived!.id)).toMatchObject({ folderId: DEFAULT_ORPHANAGE_FOLDER_ID })
   expect(await fetchKnowledgeStackById(shown!.id)).toBeNull()
 })

@@ -43,8 +43,8 @@ async function composeStack(items: object) {
   const store = useKnowledgeStackV2Store()
   const { id } = (await store.createQuickKnowledgeStack({ title: 'Ferry' })).unwrap()
   await store.selectKnowledgeStack(id)
-  ;(await store.saveKnowledgeStack({ ...store.currentForm!, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' } }, ...items })).unwrap()
-  ;(await store.composeKnowledgeStackV2ById(id)).unwrap()
+  await Result.orThrow(store.saveKnowledgeStack({ ...store.currentForm!, composeSettings: { embeddingModel: { id: 'e', providerId: 'p' } }, ...items }))
+  await Result.orThrow(store.composeKnowledgeStackV2ById(id))
   return { id, store, fileCount: () => store.knowledgeStacksById.get(id)?.vectorInfo?.totalFiles }
 }
 

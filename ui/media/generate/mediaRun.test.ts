@@ -5,6 +5,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { startVideoQueue } from '#test/world/videoQueue.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
+import { Result } from '#ui/core/result.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
@@ -102,8 +103,8 @@ it('gives the pictures that a crash has left to the run that ordered them, while
   const { session } = await openSession()
   const folderId = (await ensureMediaStudioSessionAttachmentsFolder({ conversationId: session.conversationId }))!.id
   const at = (minute: number) => Date.now() - 3_600_000 + minute * 60_000
-  const files = [['Waves v1', 1], ['Fox v1', 11], ['Fox v2', 12]] as const;
-  (await saveAttachments(files.map(([name, minute]) => ({ id: name, name, type: 'image', fileId: name, folderId, extras: { source: 'generation' }, createdAt: new Date(at(minute)).toISOString() })))).unwrap()
+  const files = [['Waves v1', 1], ['Fox v1', 11], ['Fox v2', 12]] as const
+  await Result.orThrow(saveAttachments(files.map(([name, minute]) => ({ id: name, name, type: 'image', fileId: name, folderId, extras: { source: 'generation' }, createdAt: new Date(at(minute)).toISOString() }))))
   const runAt = (minute: number) => ({ ...runOf('film'), startedAt: at(minute) })
   const state = readMediaState({ promptHistory: [{ id: 'film', prompt: 'Waves', run: { ...runAt(0), job: { id: '1' } } }, { id: 'done', prompt: 'Owl' }, { id: 'cut', prompt: 'Fox', run: runAt(10) }] })
   expect(await takeInCutRun(session, state)).toMatchObject({ outputIds: ['Fox v1', 'Fox v2'] })
@@ -121,9 +122,9 @@ it('stays with the model that has drawn, and asks no other when that is gone', a
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const { model, isLoading } = scope.run(() => useMediaModels(session))!
-  await vi.waitFor(() => expect(model.value?.id).toBe('m-image'));
-  (await registry.addNewLanguageModelsProvider({ ...record, name: 'Paid elsewhere' })).unwrap();
-  (await registry.removeModelsProvider(id)).unwrap()
+  await vi.waitFor(() => expect(model.value?.id).toBe('m-image'))
+  await Result.orThrow(registry.addNewLanguageModelsProvider({ ...record, name: 'Paid elsewhere' }))
+  await Result.orThrow(registry.removeModelsProvider(id))
   await vi.waitFor(() => expect([model.value, isLoading.value]).toEqual([undefined, false]))
   // Older sessions only know it by their outputs.
   session.state.selectedModelKeys = []

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { Result } from '#ui/core/result.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { getImageStudioSplitUiState, hydrateMediaStudioState } from './mediaSession.ts'
 
@@ -15,8 +16,8 @@ it.each([
   ['sends nothing where the user has taken all away', [], []],
 ])('%s', async (_, attachments, expected) => {
   const world = await startChatWorld()
-  const { session, splitId } = await world.openNewChat();
-  (await saveAttachments(['fox', 'owl', 'hare', 'clip'].map(id => ({ id, name: id, fileId: id, type: id === 'clip' ? 'document' : 'image', metadata: { type: id === 'clip' ? 'video/mp4' : 'image/png', size: 1 } })))).unwrap()
+  const { session, splitId } = await world.openNewChat()
+  await Result.orThrow(saveAttachments(['fox', 'owl', 'hare', 'clip'].map(id => ({ id, name: id, fileId: id, type: id === 'clip' ? 'document' : 'image', metadata: { type: id === 'clip' ? 'video/mp4' : 'image/png', size: 1 } }))))
   await session.setChatSplitAttributesByKey(splitId, 'attachments', attachments)
   await session.setChatSplitAttributesByKey(splitId, 'extras', { imageStudioState })
   await hydrateMediaStudioState(getImageStudioSplitUiState(splitId))

@@ -9,6 +9,7 @@ import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { lastOutputs, readMediaState, removeOutputs } from './mediaState.ts'
@@ -200,8 +201,8 @@ export async function forgetStoredOutput(splitId: string, attachmentId: string):
     return kept.persist()
   }
   const state = readMediaState((await fetchConversationTextChatSplitById(splitId)).unwrap()?.extras?.imageStudioState)
-  removeOutputs(state, [attachmentId]);
-  (await updateConversationTextChatSplit(splitId, { extras: { imageStudioState: { ...state } } })).unwrap()
+  removeOutputs(state, [attachmentId])
+  await Result.orThrow(updateConversationTextChatSplit(splitId, { extras: { imageStudioState: { ...state } } }))
 }
 
 onDeleted('attachment', ids => sessions.forEach(({ session }) => forgetOutputs(session, ids)))

@@ -8,6 +8,6 @@ export function saveContextSize({ id: modelId, providerId }: Pick<ModelInfo, 'id
   return Result.from(async () => {
     const value = (await fetchLanguageModelConfig({ providerId, modelId })).unwrap()?.value
     if (value?.modelParams?.numCtx !== numCtx)
-      (await saveLanguageModelConfig({ providerId, modelId, value: { ...value, modelParams: { ...value?.modelParams, numCtx } } })).unwrap()
+      await Result.orThrow(saveLanguageModelConfig({ providerId, modelId, value: { ...value, modelParams: { ...value?.modelParams, numCtx } } }))
   })
 }

@@ -3,6 +3,7 @@ import type { NewProviderRecord, ProviderRecord } from '../records/providerRecor
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { Result } from '#ui/core/result.ts'
 import { revokeHalyxAccessToken } from '#ui/data/workspaces/revokeHalyxAccessToken.ts'
 import { ModelListError } from '../discovery/modelListRequest.ts'
 import { fetchOpenAICompatibleModels } from '../discovery/openAICompatibleModels.ts'
@@ -69,7 +70,7 @@ export async function pairWithHalyx({ workspaceId, workspaceName, isWorkspaceCur
       return
     await revokeHalyxAccessToken({ workspaceId, baseUrl: grant.runtimeBaseUrl, token: grant.token })
     if (saved && isWorkspaceCurrent())
-      (await deleteLanguageModelProvider(saved.id, { assertMutationAllowed })).unwrap()
+      await Result.orThrow(deleteLanguageModelProvider(saved.id, { assertMutationAllowed }))
   }
 
   try {

@@ -194,10 +194,10 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
       // Older records were hidden for everybody.
       const { extras } = savedLanguageModelsProviders.value.find(record => record.id === id) ?? {}
       if (isVisible && extras?.hide)
-        (await changes.updateLanguageModelProvider(id, { extras: { ...extras, hide: false } })).unwrap()
+        await Result.orThrow(changes.updateLanguageModelProvider(id, { extras: { ...extras, hide: false } }))
       const others = [...new Set(hiddenForMe.value)].filter(hidden => hidden !== id)
-      hiddenForMe.value = isVisible ? others : [...others, id];
-      (await settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SELECTOR_HIDDEN_PROVIDER_IDS, hiddenForMe.value)).unwrap()
+      hiddenForMe.value = isVisible ? others : [...others, id]
+      await Result.orThrow(settings.setSettingAsJson(SETTINGS_KEYS.MODEL_SELECTOR_HIDDEN_PROVIDER_IDS, hiddenForMe.value))
       return true
     })
   }

@@ -28,8 +28,8 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
     if (!halyx)
       throw new Error('Cannot clear the Vorn Halyx connection outside the Studio desktop app.')
     await halyx.clearAccessToken({ workspaceId: guard.workspaceId })
-    guard.assertCurrent('refreshing');
-    (await deleteLanguageModelProvider(record.id, { assertMutationAllowed: () => guard.assertCurrent('refreshing') })).unwrap()
+    guard.assertCurrent('refreshing')
+    await Result.orThrow(deleteLanguageModelProvider(record.id, { assertMutationAllowed: () => guard.assertCurrent('refreshing') }))
   }
 
   async function refreshOne(record: ProviderRecord, guard: WorkspaceGuard): Promise<boolean> {
@@ -40,8 +40,8 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
         throw new WorkspaceChangedError('refreshing provider models')
       }
       if (!models)
-        return false;
-      (await update(record.id, { models }, { assertMutationAllowed: () => guard.assertCurrent('refreshing provider models') })).unwrap()
+        return false
+      await Result.orThrow(update(record.id, { models }, { assertMutationAllowed: () => guard.assertCurrent('refreshing provider models') }))
       return true
     }
     catch (error) {

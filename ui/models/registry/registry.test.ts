@@ -85,7 +85,7 @@ describe('the registry of models', () => {
     const environments = useEnvironmentsStore()
     await environments.ensureLoaded()
     const [environment] = environments.availableEnvironments
-    ;(await environments.saveEnvironment({ ...environment!, variables: [{ key: 'EMPTY', value: '' }] })).unwrap()
+    await Result.orThrow(environments.saveEnvironment({ ...environment!, variables: [{ key: 'EMPTY', value: '' }] }))
     const { registry, ids } = await openRegistry(
       { ...own(), extras: { inferenceEndpoint: '{VORN_SERVER}/v1' } },
       { ...own(), providerId: 'openai', credentials: { apiKey: '{VORN_KEY}' }, extras: {} },

@@ -5,6 +5,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { streamSplitOneOffMessage } from '#ui/chat/messageActions/streamSplitOneOffMessage.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { usePersonasStore } from '../library/personasStore.ts'
@@ -43,8 +44,8 @@ it('lets all that is said to a persona stay with its provider, whoever asks', as
   const { shield, branches } = useSplit(splitId)
   const watcher = (await usePersonasStore().savePersona({ name: 'Eve', systemPrompt: { text: 'You take notes.' } })).unwrap()
   const watching = useShadowPersonasStore()
-  const { id } = (await watching.saveShadowPersona({ name: 'Log', personaId: watcher.id, config: { updateTrigger: 'manual' } })).unwrap();
-  (await watching.attachShadowPersona(id)).unwrap()
+  const { id } = (await watching.saveShadowPersona({ name: 'Log', personaId: watcher.id, config: { updateTrigger: 'manual' } })).unwrap()
+  await Result.orThrow(watching.attachShadowPersona(id))
   const ways = {
     watching: () => watching.triggerProcessing(),
     summary: () => shield.generateMessageContextShieldSummary(split.leafNode!),
@@ -72,8 +73,8 @@ it.each([
   const { split, splitId, registry, modelAtHome: { providerId }, asked } = await openPrivateChat(asCrew)
   await split.submitAndSync({ prompt: 'A secret' })
   await vi.waitFor(() => expect(asked.home()).toBe(2))
-  const { shield, branches } = useSplit(splitId);
-  (await (reason === 'was deleted' ? registry.removeModelsProvider(providerId) : registry.updateLanguageModelProvider(providerId, { credentials: { apiKey: 'wrong' } }))).unwrap()
+  const { shield, branches } = useSplit(splitId)
+  await Result.orThrow((reason === 'was deleted' ? registry.removeModelsProvider(providerId) : registry.updateLanguageModelProvider(providerId, { credentials: { apiKey: 'wrong' } })))
   split.prompt = 'Another one'
   await split.submitAndSync({ prompt: split.prompt })
   await world.untilIdle(split)

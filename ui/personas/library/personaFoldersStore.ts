@@ -70,9 +70,9 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
       return Result.from(async () => {
         for (const entry of defaults) {
           if (entry[1].value === id)
-            (await setDefault(entry, null)).unwrap()
+            await Result.orThrow(setDefault(entry, null))
         }
-        ;(await deletePersonaFolder(id)).unwrap()
+        await Result.orThrow(deletePersonaFolder(id))
         folders.value = folders.value.filter(folder => folder.id !== id).map(folder => folder.folderParentId === id ? { ...folder, folderParentId: null } : folder)
       })
     },

@@ -27,8 +27,8 @@ export function installMissingPersonas(entries: readonly RegistryPersona[], fold
     const folders = usePersonaFoldersStore()
     if (!folderId)
       await folders.loadFolders()
-    const missing = entries.filter(({ name }) => !store.personas.some(known => known.name === name));
-    (await store.installPersonas(missing, folderId ?? folders.defaultFolderId)).unwrap()
+    const missing = entries.filter(({ name }) => !store.personas.some(known => known.name === name))
+    await Result.orThrow(store.installPersonas(missing, folderId ?? folders.defaultFolderId))
   })
 }
 
@@ -47,7 +47,8 @@ export function installRegistryCrew({ name, description, icon, color, responseMo
     const unavailable = personaNames.filter(wanted => !offered.some(entry => entry.name === wanted))
     if (unavailable.length > 0) {
       throw new Error(t('crew.unavailablePersonas', { personas: formatList(unavailable) }))
-    }(await installMissingPersonas(offered.filter(entry => personaNames.includes(entry.name)))).unwrap()
+    }
+    await Result.orThrow(installMissingPersonas(offered.filter(entry => personaNames.includes(entry.name))))
     const { personas } = usePersonasStore()
     const personaIds = personaNames.map(wanted => personas.find(known => known.name === wanted)!.id)
     return (await store.createCrew({ name, description, colorIcon: { name: icon, ...color && { color } }, responseMode, contextMode, personaIds, folderId })).unwrap()

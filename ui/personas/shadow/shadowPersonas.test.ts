@@ -1,6 +1,7 @@
 import type { SplitTalk } from './shadowContext.ts'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { Result } from '#ui/core/result.ts'
 import { createNewConversationText, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { changeShadowPersonaSettings, createShadowPersonaOutput, createShadowPersonaRecord, deleteShadowPersonaRecord, listShadowPersonaOutputs } from '#ui/data/personas/shadowPersonas.ts'
 import { buildContextText, detectShadowContextMode, isRunDue } from './shadowContext.ts'
@@ -59,7 +60,7 @@ describe('analyses', () => {
   beforeEach(openTestWorkspaceDb)
 
   it('are numbered, keep to their limit, and end with their shadow persona', async () => {
-    (await createNewConversationText({ id: 'talk', title: 'Talk' })).unwrap()
+    await Result.orThrow(createNewConversationText({ id: 'talk', title: 'Talk' }))
     const { id } = (await createShadowPersonaRecord({ name: 'Log', personaId: 'p', config: { updateTrigger: 'manual', maxVersionsToKeep: 2, autoDeleteOldVersions: true } })).unwrap()
     const write = (conversationId: string, content: string) => createShadowPersonaOutput({ conversationId, shadowPersonaId: id, content })
     await Promise.all(['a', 'b', 'c'].map(content => write('talk', content)))
@@ -71,8 +72,8 @@ describe('analyses', () => {
     const count = () => changeShadowPersonaSettings('talk', settings => ({ shadowPersonaId: id, isActive: true, monitoredSplits: [], messageCountSinceProcess: (settings?.messageCountSinceProcess ?? 0) + 1 }))
     await Promise.all([count(), count(), count()])
     const settings = async () => (await fetchConversationTextById('talk')).unwrap()!.shadowPersonaSettings
-    expect(await settings()).toMatchObject({ messageCountSinceProcess: 3 });
-    (await deleteShadowPersonaRecord(id)).unwrap()
+    expect(await settings()).toMatchObject({ messageCountSinceProcess: 3 })
+    await Result.orThrow(deleteShadowPersonaRecord(id))
     expect(await settings()).toBeNull()
     expect((await listShadowPersonaOutputs('talk')).unwrap()).toEqual([])
   })

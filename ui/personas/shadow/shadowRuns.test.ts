@@ -5,6 +5,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
+import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { findLiveContextResultsByIds } from '#ui/data/conversations/messageSideRows.ts'
 import { saveLiveContextResults } from '#ui/data/tools/liveContexts.ts'
@@ -30,8 +31,8 @@ async function openWatchedChat(updateTrigger: 'everyMessage' | 'manual', partial
   await say('Hello')
   const persona = (await usePersonasStore().savePersona({ name: 'Ada', systemPrompt: { text: 'You take notes.' }, partialModelInfo })).unwrap()
   const store = useShadowPersonasStore()
-  const shadowPersona = (await store.saveShadowPersona({ name: 'Log', personaId: persona.id, config: { updateTrigger } })).unwrap();
-  (await store.attachShadowPersona(shadowPersona.id)).unwrap()
+  const shadowPersona = (await store.saveShadowPersona({ name: 'Log', personaId: persona.id, config: { updateTrigger } })).unwrap()
+  await Result.orThrow(store.attachShadowPersona(shadowPersona.id))
   onTestFinished(openRoomForTest({ onReplyBegun: [store.onReplyBegun] }))
   return { store, shadowPersona, say, split, splitId, conversationId: session.activeConversation.id, outputs: () => store.outputs.get(shadowPersona.id) ?? [] }
 }
@@ -76,9 +77,9 @@ it('has what several models were told read by one on the own machine', async () 
   await world.untilIdle(close)
   await world.untilIdle(split)
   const far = (await useLanguageModelsRegistryStore().addNewLanguageModelsProvider({ name: 'Far', providerId: 'openaiCompatible', credentials: { apiKey: 'key' }, models: [{ id: 'far', label: 'far', purpose: { text: true, streaming: true } }], extras: { inferenceEndpoint: 'http://far.invalid/v1' } }, {})).unwrap()[0]!
-  const reply = (await split.collect('From afar', undefined, { id: 'far', providerId: far.id })).unwrap();
-  (await split.replies.addMessageWithoutStreaming(reply, 'assistant')).unwrap();
-  (await store.attachShadowPersona(store.attached!.id, [split.chatSplitId, close.chatSplitId])).unwrap()
+  const reply = (await split.collect('From afar', undefined, { id: 'far', providerId: far.id })).unwrap()
+  await Result.orThrow(split.replies.addMessageWithoutStreaming(reply, 'assistant'))
+  await Result.orThrow(store.attachShadowPersona(store.attached!.id, [split.chatSplitId, close.chatSplitId]))
   await store.triggerProcessing()
   expect(outputs()[0]?.modelInfo).toMatchObject({ id: 'm-ok' })
 })
@@ -93,11 +94,11 @@ it('gives what a deleted provider was told to none that another split has', asyn
   await useChatSplitOptions(other.chatSplitId).updateLanguageModel(registry.findModelAndProvider({ modelId: 'm-ok', providerId: gone.id }).model!)
   await other.submitAndSync({ prompt: 'For your ears only' })
   await world.untilIdle(other)
-  await world.untilIdle(split);
-  (await registry.removeModelsProvider(gone.id)).unwrap();
+  await world.untilIdle(split)
+  await Result.orThrow(registry.removeModelsProvider(gone.id))
   // The provider that is left is no server close by.
-  (await registry.updateLanguageModelProvider(id, { extras: { inferenceEndpoint: 'http://far.invalid/v1' } })).unwrap();
-  (await store.attachShadowPersona(store.attached!.id, [split.chatSplitId, other.chatSplitId])).unwrap()
+  await Result.orThrow(registry.updateLanguageModelProvider(id, { extras: { inferenceEndpoint: 'http://far.invalid/v1' } }))
+  await Result.orThrow(store.attachShadowPersona(store.attached!.id, [split.chatSplitId, other.chatSplitId]))
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.mocked(streamUnstoredReply).mockClear()
   await store.triggerProcessing()
@@ -124,8 +125,8 @@ it('keeps nothing that was fetched for an analysis that was stopped', async () =
 
 it('fills no variable into what a model has written', async () => {
   const { store, split, outputs } = await openWatchedChat('manual')
-  const reply = (await split.collect('Write {VORN_LOCAL_TIMEZONE}')).unwrap();
-  (await split.replies.addMessageWithoutStreaming(reply, 'assistant')).unwrap()
+  const reply = (await split.collect('Write {VORN_LOCAL_TIMEZONE}')).unwrap()
+  await Result.orThrow(split.replies.addMessageWithoutStreaming(reply, 'assistant'))
   await store.triggerProcessing()
   expect(outputs()[0]!.content).toContain('Write { VORN_LOCAL_TIMEZONE}')
 })

@@ -184,7 +184,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
         const copy = (await savePrompts([{ title: t('promptsLibrary.copyName', { name: title }), text, folderId, extras, source: PROMPT_SOURCES.CUSTOM }])).unwrap()[0]!
         const tags = (await fetchPromptTagsMap()).unwrap().get(id) ?? []
         if (tags.length > 0)
-          (await setPromptTags(copy.id, tags)).unwrap()
+          await Result.orThrow(setPromptTags(copy.id, tags))
         return copy
       })
     },
@@ -237,7 +237,7 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
             if (versions.length > 0)
               await promptVersions.insertRows(versions)
             if (tags.length > 0)
-              (await setPromptTags(prompt.id, tags)).unwrap()
+              await Result.orThrow(setPromptTags(prompt.id, tags))
           }
         }
         catch (error) {

@@ -9,6 +9,7 @@ import { overrideAddresses } from '#shared/addresses.ts'
 import { openSkills } from '#test/desktop/skillsClient.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { startGitHub } from '#test/world/gitHub.ts'
+import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID as MISC } from '#ui/data/folders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -47,21 +48,21 @@ describe('skills of a workspace', () => {
     const store = useSkillsStore()
     mkdirSync(join(desktop.skillsFolder, 'by-hand'), { recursive: true })
     writeFileSync(join(desktop.skillsFolder, 'by-hand', 'SKILL.md'), '---\nname: by-hand\ndescription: a < b & c\nlicense: MIT\n---\nOld')
-    ;(await store.loadSkills()).unwrap()
+    await Result.orThrow(store.loadSkills())
     expect(store.findSkill('by-hand')).toMatchObject({ isEnabled: false, folderId: MISC, tags: [] })
     expect(store.folders).toMatchObject([{ id: MISC, name: 'Misc' }])
     expect(store.getEnabledSkillsXml()).toBeUndefined()
 
     const folder = (await store.saveFolder({ name: 'Mine' })).unwrap()
-    ;(await store.createSkill({ name: 'mine', ...text, folderId: folder.id })).unwrap()
+    await Result.orThrow(store.createSkill({ name: 'mine', ...text, folderId: folder.id }))
     expect((await store.createSkill({ name: 'mine', ...text })).isErr).toBe(true)
     expect(isLinked('mine')).toBe(true)
-    ;(await store.toggleSkillEnabled('mine', false)).unwrap()
+    await Result.orThrow(store.toggleSkillEnabled('mine', false))
     expect(isLinked('mine')).toBe(false)
-    ;(await store.toggleSkillEnabled('by-hand', true)).unwrap()
-    ;(await store.fileSkill('by-hand', { tags: ['a'] })).unwrap()
-    ;(await store.fileSkill('by-hand', { folderId: folder.id })).unwrap()
-    ;(await store.updateSkill('by-hand', { description: 'a < b & d', instructions: 'New' })).unwrap()
+    await Result.orThrow(store.toggleSkillEnabled('by-hand', true))
+    await Result.orThrow(store.fileSkill('by-hand', { tags: ['a'] }))
+    await Result.orThrow(store.fileSkill('by-hand', { folderId: folder.id }))
+    await Result.orThrow(store.updateSkill('by-hand', { description: 'a < b & d', instructions: 'New' }))
     expect(readFileSync(join(desktop.skillsFolder, 'by-hand', 'SKILL.md'), 'utf8')).toBe('---\nname: by-hand\ndescription: a < b & d\nlicense: MIT\n---\n\nNew\n')
 
     setActivePinia(createPinia())
@@ -81,7 +82,7 @@ describe('skills of a workspace', () => {
 
   it('are linked by the switches of the workspace that is open', async () => {
     const store = useSkillsStore()
-    ;(await store.createSkill({ name: 'mine', ...text })).unwrap()
+    await Result.orThrow(store.createSkill({ name: 'mine', ...text }))
     await openTestWorkspaceDb()
     await syncSkillLinks()
     expect(isLinked('mine')).toBe(false)
@@ -91,13 +92,13 @@ describe('skills of a workspace', () => {
     const store = useSkillsStore()
     const folder = (await store.saveFolder({ name: 'Mine' })).unwrap()
     for (const name of ['a', 'b'])
-      (await store.createSkill({ name, ...text, folderId: folder.id })).unwrap()
+      await Result.orThrow(store.createSkill({ name, ...text, folderId: folder.id }))
     page.sendAndReceive = async (channel: 'skills:delete', request: { skillId: string }) => channel === 'skills:delete' && request.skillId === 'b' ? { status: 500, message: 'in use' } : desktop.ask(channel, request)
     expect((await store.deleteFolder(folder.id)).isErr).toBe(true)
     expect([store.findSkill('a'), store.findSkill('b')?.folderId, store.folders.length]).toEqual([undefined, folder.id, 2])
     expect(isLinked('b')).toBe(true)
     page.sendAndReceive = desktop.ask
-    ;(await store.deleteFolder(folder.id)).unwrap()
+    await Result.orThrow(store.deleteFolder(folder.id))
     expect(store.folders.map(({ id }) => id)).toEqual([MISC])
     expect(readdirSync(desktop.skillsFolder)).not.toContain('b')
     expect((await store.saveFolder({ name: ' ' })).isErr).toBe(true)
@@ -107,11 +108,11 @@ describe('skills of a workspace', () => {
     const store = useSkillsStore()
     const names = ['kept', 'gone']
     for (const name of names)
-      (await store.createSkill({ name, ...text })).unwrap()
+      await Result.orThrow(store.createSkill({ name, ...text }))
     page.otherWorkspace = getWorkspaceDb()
     await openTestWorkspaceDb()
     useWorkspacesStore().workspaces = [{ id: 'other', name: 'Other', slug: 'other' } as WorkspaceRow]
-    ;(await store.deleteSkills(['gone'])).unwrap()
+    await Result.orThrow(store.deleteSkills(['gone']))
     await vi.waitFor(async () => expect((await page.otherWorkspace!.query.schemaSkillPreferences.findMany()).map(({ skillId }) => skillId)).toEqual(['kept']))
   })
 })
@@ -191,8 +192,8 @@ describe('repositories with skills', () => {
     expect(repos.installedRepoSkillIds.get(timeline!.repoSkillId)).toBe('incident-timeline')
     // A skill that is installed again stays as the user has switched and filed it.
     const folder = (await installed.saveFolder({ name: 'Mine' })).unwrap()
-    ;(await installed.fileSkill('release-notes', { folderId: folder.id })).unwrap()
-    ;(await installed.toggleSkillEnabled('release-notes', false)).unwrap()
+    await Result.orThrow(installed.fileSkill('release-notes', { folderId: folder.id }))
+    await Result.orThrow(installed.toggleSkillEnabled('release-notes', false))
     await repos.installRepoSkills([notes!])
     expect(installed.findSkill('release-notes')).toMatchObject({ isEnabled: false, folderId: folder.id })
     expect(isLinked('release-notes')).toBe(false)

@@ -19,7 +19,7 @@ export async function readyImageModel(): Promise<boolean> {
     if (!record)
       continue
     if (!models.some(({ id }) => id === choice.model))
-      (await registry.updateLanguageModelProvider(record.id, { models: [...models, entryOf(choice)] })).unwrap()
+      await Result.orThrow(registry.updateLanguageModelProvider(record.id, { models: [...models, entryOf(choice)] }))
     return true
   }
   return false
@@ -30,14 +30,14 @@ export function connectImageProvider(choice: FirstImageModel, apiKey: string): P
   const { vendorId, vendor, model } = choice
   return Result.from(async () => {
     const registry = useLanguageModelsRegistryStore()
-    const known = registry.savedLanguageModelsProviders.find(({ providerId }) => providerId === vendorId);
-    (await upsertLanguageModelProvider(vendorId, {
+    const known = registry.savedLanguageModelsProviders.find(({ providerId }) => providerId === vendorId)
+    await Result.orThrow(upsertLanguageModelProvider(vendorId, {
       name: known?.name ?? vendor,
       providerId: vendorId,
       credentials: { ...known?.credentials, apiKey },
       models: [...(known?.models ?? []).filter(({ id }) => id !== model), entryOf(choice)],
       extras: known?.extras ?? {},
-    })).unwrap()
+    }))
     await registry.loadLanguageModels(true)
   })
 }

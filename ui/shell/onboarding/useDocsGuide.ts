@@ -58,8 +58,8 @@ export function useDocsGuide() {
   async function readyGuide(knowledgeStackIds: string[]): Promise<string> {
     const entry = (await personasRegistry.fetch()).find(({ name }) => name === GUIDE)
     if (!entry)
-      throw new Error(`${GUIDE} persona registry entry is missing`);
-    (await installMissingPersonas([{
+      throw new Error(`${GUIDE} persona registry entry is missing`)
+    await Result.orThrow(installMissingPersonas([{
       ...entry,
       partialKnowledgeStacksInfo: {
         knowledgeStackIds,
@@ -71,7 +71,7 @@ export function useDocsGuide() {
         enablePiiScrubbing: false,
         mode: 'push',
       },
-    }])).unwrap()
+    }]))
     return usePersonasStore().personas.find(({ name }) => name === GUIDE)!.id
   }
 

@@ -6,6 +6,7 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { hasPage } from '#ui/core/page/routes.ts'
 import { useUiFlags } from '#ui/core/page/uiFlags.ts'
+import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { ensureProject } from '#ui/data/projects/projectRows.ts'
@@ -136,7 +137,7 @@ export function usePaletteCommands() {
     const findProject = () => findTreeNode(id, projects.treeData, 'project')
     // "Misc" is made with the first conversation.
     if (!findProject()) {
-      (await ensureProject(id)).unwrap()
+      await Result.orThrow(ensureProject(id))
       await projects.forceLoadProjects()
     }
     flags.openShellProjectEditor({ originPath: router.currentRoute.value.fullPath, editProjectInFlight: findProject()?.data })

@@ -9,6 +9,7 @@ import { openTestClient, openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { editDraftKey } from '#ui/chat/send/editedContent.ts'
 import { promptDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { Result } from '#ui/core/result.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
 import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
@@ -51,7 +52,7 @@ beforeEach(async () => {
   await useWorkspacesStore().ensureLoaded()
   await here.insert(schemaToolsets).values({ id: 'mail', name: 'Mail' })
   const conversation = (await createNewConversationText({ id: 'c', title: 'Plans' })).unwrap()
-  ;(await saveConversationTextChatSplit([{ id: 's', conversationId: 'c', toolsetsInfo: { toolsetIds: ['mail'] } }])).unwrap()
+  await Result.orThrow(saveConversationTextChatSplit([{ id: 's', conversationId: 'c', toolsetsInfo: { toolsetIds: ['mail'] } }]))
   await say('Hello')
   const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:rest(.*)*', component: {} }] })
   createApp({}).use(router).runWithContext(() => exchange = useConversationExchange())

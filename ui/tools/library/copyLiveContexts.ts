@@ -40,8 +40,8 @@ export function rowOfBuiltIn({ name, type, notes, prompt, payload, extras, tags 
 /** Live contexts whose name is taken are ignored. */
 export function importOOTBLiveContexts(): Promise<Result<{ liveContexts: LiveContextRow[], ignoredCount: number }>> {
   return Result.from(async () => {
-    const { liveContexts: entries } = await fetchLiveContextsRegistry();
-    (await liveContextFolders.ensureDefaults()).unwrap()
+    const { liveContexts: entries } = await fetchLiveContextsRegistry()
+    await Result.orThrow(liveContextFolders.ensureDefaults())
     const names = new Set((await fetchLiveContexts()).unwrap(rows => rows.map(({ name }) => name), () => []))
     const missing = entries.filter(({ name }) => !names.has(name) && names.add(name))
     const liveContexts = (await insertLiveContexts(missing.map(rowOfBuiltIn))).unwrap()

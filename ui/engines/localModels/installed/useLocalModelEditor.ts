@@ -69,8 +69,8 @@ export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) 
       ...isLabelChanged.value && { label: form.label.trim() },
       ...arePurposesChanged.value && { purpose: recordOfPurposes(form.purposes) },
     }
-    const next = known.some(({ id }) => id === model.id) ? known.map(other => other.id === model.id ? entry : other) : [...known, entry];
-    (await registry.updateLanguageModelProvider(providerId, { models: next }, {})).unwrap()
+    const next = known.some(({ id }) => id === model.id) ? known.map(other => other.id === model.id ? entry : other) : [...known, entry]
+    await Result.orThrow(registry.updateLanguageModelProvider(providerId, { models: next }, {}))
     Object.assign(saved, { label: form.label.trim(), purposes: form.purposes })
     // The engine is told which models make embeddings.
     void keeper.checkModels?.()
@@ -88,7 +88,7 @@ export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) 
       if (model.providerId && (isLabelChanged.value || arePurposesChanged.value))
         await saveEntry(model.providerId)
       if (model.providerId && logo.value !== undefined) {
-        (await registry.updateLanguageModelLogo(model.providerId, model.id, logo.value)).unwrap()
+        await Result.orThrow(registry.updateLanguageModelLogo(model.providerId, model.id, logo.value))
         logo.value = undefined
       }
     })

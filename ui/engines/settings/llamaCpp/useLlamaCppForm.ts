@@ -58,9 +58,9 @@ export function useLlamaCppForm() {
     return saveFields(() => Result.from(async () => {
       // Only one of these requests, since each restarts a running server.
       if (advanced !== storedText || JSON.stringify(configs) !== JSON.stringify(storedConfigs))
-        (await server.updateServiceConfigs({ ...configs, keepAliveTimeoutMinutes: keepAliveTimeout, advancedServiceConfigs: variables.value })).unwrap()
+        await Result.orThrow(server.updateServiceConfigs({ ...configs, keepAliveTimeoutMinutes: keepAliveTimeout, advancedServiceConfigs: variables.value }))
       else
-        (await server.updateModelConfigs({ keepAliveTimeout })).unwrap()
+        await Result.orThrow(server.updateModelConfigs({ keepAliveTimeout }))
       // More chats at the same time may need more context.
       if (configs.parallelSequences !== storedConfigs.parallelSequences)
         await regenerateModelConfigs()

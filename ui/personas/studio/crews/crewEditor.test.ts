@@ -3,6 +3,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { Result } from '#ui/core/result.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 import { useCrewEditor } from './useCrewEditor.ts'
@@ -28,8 +29,8 @@ it('restores only what was typed: a member who joined in a chat meanwhile stays'
   const first = await openEditor(id)
   first.editor.draft.value.description = 'They check texts'
   await nextTick()
-  first.leave();
-  (await crews.addPersonaToCrew(id, ids[1]!)).unwrap()
+  first.leave()
+  await Result.orThrow(crews.addPersonaToCrew(id, ids[1]!))
 
   const { editor } = await openEditor(id)
   expect(editor.isDirty.value).toBe(true)

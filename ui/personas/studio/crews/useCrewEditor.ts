@@ -50,10 +50,10 @@ export function useCrewEditor(crewId?: string) {
   async function saveMembers(id: string, wanted: string[]): Promise<void> {
     const members = () => store.findCrewById(id)?.personas ?? []
     for (const member of members().filter(({ personaId }) => !wanted.includes(personaId)))
-      (await store.removePersonaFromCrew(member.id)).unwrap()
+      await Result.orThrow(store.removePersonaFromCrew(member.id))
     for (const personaId of wanted.filter(id => !members().some(member => member.personaId === id)))
-      (await store.addPersonaToCrew(id, personaId)).unwrap()
-    ;(await store.reorderCrewPersonas(wanted.flatMap(id => members().find(({ personaId }) => personaId === id)?.id ?? []))).unwrap()
+      await Result.orThrow(store.addPersonaToCrew(id, personaId))
+    await Result.orThrow(store.reorderCrewPersonas(wanted.flatMap(id => members().find(({ personaId }) => personaId === id)?.id ?? [])))
   }
 
   /** Answers the crew's id. */
@@ -69,7 +69,8 @@ export function useCrewEditor(crewId?: string) {
     const saved = await Result.from(async () => {
       if (!crewId) {
         return (await store.createCrew({ ...crew, personaIds, folderId })).unwrap().id
-      }(await store.updateCrew(crewId, crew)).unwrap()
+      }
+      await Result.orThrow(store.updateCrew(crewId, crew))
       await saveMembers(crewId, personaIds)
       return crewId
     })

@@ -57,7 +57,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
 
   async function changeRepos(change: (repos: readonly SkillRepo[]) => SkillRepo[]): Promise<void> {
     skillRepos.value = change(skillRepos.value)
-    ;(await settings.setSettingAsJson(SETTINGS_KEYS.SKILLS.CUSTOM_REPOS, customRepos())).unwrap()
+    await Result.orThrow(settings.setSettingAsJson(SETTINGS_KEYS.SKILLS.CUSTOM_REPOS, customRepos()))
   }
 
   async function readStored(): Promise<boolean> {

@@ -109,8 +109,8 @@ export const useSkillsStore = defineStore('skillsStore', () => {
     updateFolder: (id: string, changes: Partial<SkillFolderValues>) => thenPutFolder(updateSkillFolder(id, changes)),
     /** Also deletes its skills. The folder stays if one of them does. */
     deleteFolder: (id: string): Promise<Result<void>> => Result.from(async () => {
-      (await removeSkills(skills.value.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId))).unwrap()
-      ;(await deleteSkillFolderRow(id)).unwrap()
+      await Result.orThrow(removeSkills(skills.value.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId)))
+      await Result.orThrow(deleteSkillFolderRow(id))
       folders.value = folders.value.filter(folder => folder.id !== id)
     }),
   }

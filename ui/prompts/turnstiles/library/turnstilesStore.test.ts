@@ -2,6 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { runningJobs } from '#ui/core/background/jobs.ts'
+import { Result } from '#ui/core/result.ts'
 import { useTurnstileFoldersStore } from './turnstileFoldersStore.ts'
 import { turnstileHolder } from './turnstileHolder.ts'
 import { useTurnstilesStore } from './turnstilesStore.ts'
@@ -43,8 +44,8 @@ it('lets go of an attachment in one step alone', async () => {
   await useTurnstilesStore().saveTurnstile({ name: 'Work', entries: [{ prompt: 'x', partialSelectableAttachments }, ...steps, { prompt: 'y', partialSelectableAttachments }] })
   const names = async () => (await turnstileHolder.find('a')).map(({ name }) => name)
   expect(await names()).toEqual(['Entry 1: Work', 'Entry 3: Work'])
-  const [, second] = await turnstileHolder.find('a');
-  (await turnstileHolder.remove({ ...second!, holder: 'turnstile' }, 'a')).unwrap()
+  const [, second] = await turnstileHolder.find('a')
+  await Result.orThrow(turnstileHolder.remove({ ...second!, holder: 'turnstile' }, 'a'))
   expect(await names()).toEqual(['Entry 1: Work'])
 })
 

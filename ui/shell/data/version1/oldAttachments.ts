@@ -1,5 +1,6 @@
 import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
 import { generateId } from '#ui/core/generateId.ts'
+import { Result } from '#ui/core/result.ts'
 import { createAttachmentsStudioFolderIfNotExistsById } from '#ui/data/attachments/attachmentFolders.ts'
 import { numberOf, recordOf, recordsOf, textOf } from './oldValues.ts'
 
@@ -51,5 +52,5 @@ export function createOldAttachments() {
 }
 
 export async function ensureMigratedAttachmentsFolder(): Promise<void> {
-  (await createAttachmentsStudioFolderIfNotExistsById(FOLDER_ID, { name: 'Migrated Attachments', folderParentId: null, isExpanded: false })).unwrap()
+  await Result.orThrow(createAttachmentsStudioFolderIfNotExistsById(FOLDER_ID, { name: 'Migrated Attachments', folderParentId: null, isExpanded: false }))
 }

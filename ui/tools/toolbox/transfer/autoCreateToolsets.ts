@@ -1,6 +1,6 @@
-import type { Result } from '#ui/core/result.ts'
 import type { ToolRow, ToolsetRow } from '#ui/data/schema/schema.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { DEFAULT_TOOLSET_OOTB_FOLDER_ID, DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
 import { countToolsOfToolsets } from '#ui/data/tools/toolsets.ts'
 import { useToolsStore } from '../../library/toolsStore.ts'
@@ -32,7 +32,7 @@ export async function handleAutoCreateToolsetsForImportedTools(tools: readonly T
     }
     logInfo('Toolset already exists, skipping auto-creation:', existing.name)
     if (hasLostItsTool(existing, toolCounts))
-      (await refillToolset(existing, tool)).unwrap()
+      await Result.orThrow(refillToolset(existing, tool))
     if (isBuiltIn(tool) && existing.folderId !== DEFAULT_TOOLSET_OOTB_FOLDER_ID)
       await store.updateToolset(existing.id, { folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID })
   }

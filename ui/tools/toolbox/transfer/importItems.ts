@@ -7,6 +7,7 @@ import type { ToolImportEntry } from './importShapes.ts'
 import { isRecord } from '#shared/isRecord.ts'
 import { admitItems, withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
+import { Result } from '#ui/core/result.ts'
 import { fetchToolConfigs } from '#ui/data/tools/tools.ts'
 import { allowedFeatures } from '#ui/data/tools/toolsets.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
@@ -58,7 +59,7 @@ function readParameters(config: Record<string, unknown>, isKnownTool: boolean): 
 async function storeParameters(tool: ToolRow, parameters: Record<string, unknown> | undefined): Promise<void> {
   const { env, args, customArgs } = readParameters(parameters ?? {}, false)
   if (env || args || customArgs)
-    (await useToolsStore().setDefaultToolConfig(tool.id, { provider: tool.provider, env, args, customArgs })).unwrap()
+    await Result.orThrow(useToolsStore().setDefaultToolConfig(tool.id, { provider: tool.provider, env, args, customArgs }))
 }
 
 /** Shows the programs that new tools will start, a line each. True when they may; else nothing comes in. */
