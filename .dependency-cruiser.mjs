@@ -29,6 +29,7 @@ export default {
     forbid('other-rooms', 'A room that is not listed above uses the floors below it alone.', `^ui/(?!(?:${floors}|${Object.keys(rooms).join('|')}|shell)/)([^/]+)/`, `^ui/(?!(${floors}|$1)/)`),
     forbid('areas', 'Areas of the desktop process meet in main/index.ts alone.', '^main/(?!host/|shell/|storage/|threads/)([^/]+)/', '^main/(?!host/|shell/|storage/|threads/|$1/)[^/]+/'),
     { name: 'own-room', comment: 'Within a room files are imported relatively.', severity: 'error', from: { path: '^((?:main|ui)/[^/]+)/' }, to: { path: '^$1/', dependencyTypes: ['aliased-subpath-import'] } },
+    { name: 'other-rooms-by-name', comment: 'Files of other rooms are imported by "#".', severity: 'error', from: { path: '^((?:main|ui)/[^/]+)/' }, to: { path: '^(?:main|ui)/[^/]+/', pathNot: '^$1/', dependencyTypesNot: ['aliased-subpath-import'] } },
     forbid('no-barrels', 'Import from the file itself.', '^(main|ui|shared|bridge|workers)/', '^(?!node_modules).*/index\\.ts$'),
     { name: 'packages-of-releases', comment: 'A release brings the packages under "dependencies" alone.', severity: 'error', from: { path: '^(main|shared|bridge)/', pathNot: '\\.test\\.ts$' }, to: { dependencyTypes: ['npm-dev'], dependencyTypesNot: ['type-only'] } },
     forbid('no-test-code', 'The program runs without its tests.', '^(main|ui|shared|bridge|workers)/(?!.*\\.test\\.ts$)', '^test/'),

@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'

@@ -1,8 +1,8 @@
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { renamePatiently } from '#main/shell/system/files.ts'
 import { createOrder } from '#shared/createOrder.ts'
-import { renamePatiently } from '../shell/system/files.ts'
 
 /**
  * "checkpoint": the past of a session. "copy": what goes on from one, or from a session that another

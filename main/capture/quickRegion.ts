@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { runCommand } from '../host/runCommand.ts'
+import { runCommand } from '#main/host/runCommand.ts'
 import { captureCanceled } from './captureErrors.ts'
 
 /** The region that the user draws with the tool of macOS. */

@@ -2,8 +2,8 @@ import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { AccountSession } from '#shared/channels/signIn.ts'
 import pLimit from 'p-limit'
 import { z } from 'zod'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { outsideFetch } from '../shell/outsideFetch.ts'
 
 const KEY_START = 'account.'
 const KEY = `${KEY_START}session`

@@ -1,7 +1,7 @@
 import type { RequestInit } from 'undici'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { HalyxVersionInfo, TokenRevocationResult } from '#shared/channels/pairing.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { outsideFetch } from '../shell/outsideFetch.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { accessToken, errorAnswer, pairingRequest, versionInfo } from './halyxRecords.ts'
 import { HalyxServiceError } from './halyxServiceError.ts'
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { outsideFetch } from '../shell/outsideFetch.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 
 const DESCRIPTION_LIFE_MS = 5 * 60_000
 const TIME_LIMIT_MS = 30_000

@@ -1,5 +1,5 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { PairingGrant, PairingStart } from '#shared/channels/pairing.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ApprovalListener } from './approvalListener.ts'
 import type { HalyxServer } from './halyxServer.ts'
 import { compactUuid, listenForApproval } from './approvalListener.ts'

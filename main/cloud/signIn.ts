@@ -1,6 +1,6 @@
+import type { NotifyToWindow } from '#main/shell/channelRegistry.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { AccountSession, SsoLoginPayload } from '#shared/channels/signIn.ts'
-import type { NotifyToWindow } from '../shell/channelRegistry.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { SsoExchangePayload } from './accountSession.ts'
 import { createHash, randomBytes } from 'node:crypto'
 import { addressOf } from '#shared/addresses.ts'

@@ -1,11 +1,11 @@
+import type { Host } from '#main/host/host.ts'
+import type { DesktopArea, NotifyToWindow } from '#main/shell/channelRegistry.ts'
+import type { DeepLinks } from '#main/shell/deepLinks.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { SsoLoginPayload } from '#shared/channels/signIn.ts'
-import type { Host } from '../host/host.ts'
-import type { DesktopArea, NotifyToWindow } from '../shell/channelRegistry.ts'
-import type { DeepLinks } from '../shell/deepLinks.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { handleAll } from '#main/shell/channelRegistry.ts'
 import { hasAddress } from '#shared/addresses.ts'
-import { handleAll } from '../shell/channelRegistry.ts'
 
 interface SignInAreaOptions {
   secrets: SecureStore

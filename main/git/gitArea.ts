@@ -1,10 +1,10 @@
-import type { DesktopArea } from '../shell/channelRegistry.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
+import type { DesktopArea } from '#main/shell/channelRegistry.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { GitFunctions } from './gitService.ts'
+import { createThread } from '#main/threads/thread.ts'
 import { PackedValue } from '#shared/bridgeFrames.ts'
 import { WORKSPACE_FILES_IPC_CHANNELS } from '#shared/channels/workspaceFiles.ts'
 import { WORKSPACE_GIT_IPC_CHANNELS } from '#shared/channels/workspaceGit.ts'
-import { createThread } from '../threads/thread.ts'
 
 /** The repositories in which coding agents work. */
 export function createGitArea({ log }: { log: ThreadLog }): DesktopArea {

@@ -1,4 +1,4 @@
-import { serverEnvironment, withoutOwnCommands, withoutOwnVariables } from '../shell/system/serverEnvironment.ts'
+import { serverEnvironment, withoutOwnCommands, withoutOwnVariables } from '#main/shell/system/serverEnvironment.ts'
 
 /** What would lead git to another repository than the folder's or change the form of its answers. */
 const FOREIGN = /^(?:LC_ALL|LC_MESSAGES|LANGUAGE|GIT_(?:DIR|WORK_TREE|INDEX_FILE|PREFIX|COMMON_DIR|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|DIFF_OPTS|EXTERNAL_DIFF|.*_PATHSPECS))$/i

@@ -1,7 +1,7 @@
+import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
 import type { WorkspaceFilesRequests } from '#shared/channels/workspaceFiles.ts'
 import type { WorkspaceGitAnswer, WorkspaceGitCommitRequest, WorkspaceGitCommitResult, WorkspaceGitDone, WorkspaceGitPushRequest, WorkspaceGitPushResult, WorkspaceGitRequests } from '#shared/channels/workspaceGit.ts'
 import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
-import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import pLimit from 'p-limit'
 import { packValue } from '#shared/bridgeFrames.ts'
 import { getAgentModeState } from './branches.ts'

@@ -1,8 +1,8 @@
 import { execFile, spawn } from 'node:child_process'
 import { promisify } from 'node:util'
-import { commandOnSearchPath, findCommand } from '../shell/system/commandOnSearchPath.ts'
-import { pathExists } from '../shell/system/files.ts'
-import { interruptCommand } from '../shell/system/processGuard.ts'
+import { commandOnSearchPath, findCommand } from '#main/shell/system/commandOnSearchPath.ts'
+import { pathExists } from '#main/shell/system/files.ts'
+import { interruptCommand } from '#main/shell/system/processGuard.ts'
 import { gitEnvironment } from './gitEnvironment.ts'
 
 const isWindows = process.platform === 'win32'

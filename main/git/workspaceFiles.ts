@@ -3,7 +3,7 @@ import type { WorkspaceFileEntry } from '#shared/channels/workspaceFiles.ts'
 import { lstat, readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
 import ignore from 'ignore'
-import { isTooDeep, withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
+import { isTooDeep, withoutSlowRules } from '#main/shell/system/withoutSlowRules.ts'
 
 const DEFAULT_LIMIT = 40_000
 const LARGEST_LIMIT = 100_000

@@ -1,4 +1,4 @@
-import type { ThreadLog } from '../threads/threadService.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import { existsSync, readdirSync } from 'node:fs'
 import { foldersIn, isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 import { listClassicStacks, listStacks } from './stackRows.ts'

@@ -1,5 +1,5 @@
-import type { ListDatabases } from '../storage/workspaceStorageArea.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
+import type { ListDatabases } from '#main/storage/workspaceStorageArea.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'

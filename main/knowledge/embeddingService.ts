@@ -1,8 +1,8 @@
 import type { FeatureExtractionPipeline } from '@huggingface/transformers'
+import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
 import type { KnowledgeEmbeddingRequests } from '#shared/channels/knowledgeEmbedding.ts'
-import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { createRequire } from 'node:module'
-import { whenRuntimeMissing } from '../shell/system/missingRuntime.ts'
+import { whenRuntimeMissing } from '#main/shell/system/missingRuntime.ts'
 import { createEmbeddingModels, modelsFolder } from './embeddingModels.ts'
 
 export type EmbeddingThreadFunctions = Pick<KnowledgeEmbeddingRequests, 'transformer:runTransformation'>

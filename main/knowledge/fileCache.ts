@@ -1,10 +1,10 @@
+import type { Caller } from '#main/shell/channelRegistry.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { KnowledgeSourceRequests, SourceErrorCode, SourceFailure } from '#shared/channels/knowledgeSources.ts'
-import type { Caller } from '../shell/channelRegistry.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
 import type { createCopiesOfWorkspaces } from './copiesOfWorkspaces.ts'
 import { copyFile, mkdir, open, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { renamePatiently } from '../shell/system/files.ts'
+import { renamePatiently } from '#main/shell/system/files.ts'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 import { ensureReadable, failureOf, SourceError } from './sourceFiles.ts'
 

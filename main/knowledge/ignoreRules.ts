@@ -1,7 +1,7 @@
 import { relative } from 'node:path'
 import ignore from 'ignore'
+import { isTooDeep, withoutSlowRules } from '#main/shell/system/withoutSlowRules.ts'
 import { DATABASE_FILE_NAME, WORKSPACE_MARKER_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
-import { isTooDeep, withoutSlowRules } from '../shell/system/withoutSlowRules.ts'
 
 /** Tells whether a path, relative and with slashes, is left out. */
 export type IgnoreTest = (path: string, isFolder: boolean) => boolean

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { pathExists } from '../shell/system/files.ts'
+import { pathExists } from '#main/shell/system/files.ts'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 
 const COPY = /[\\/]data\.ks[\\/]files[\\/]([^\\/]+)[\\/]([^\\/]+)[\\/]([^\\/]+)$/

@@ -1,6 +1,6 @@
+import type { Caller } from '#main/shell/channelRegistry.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { SourceErrorCode, SourceFailure, SourceFile, SourceFileInfo } from '#shared/channels/knowledgeSources.ts'
-import type { Caller } from '../shell/channelRegistry.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
 import { createReadStream } from 'node:fs'
 import { access, constants, readFile, stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'

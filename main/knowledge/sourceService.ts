@@ -1,5 +1,5 @@
+import type { ThreadService } from '#main/threads/threadService.ts'
 import type { KnowledgeSourceRequests } from '#shared/channels/knowledgeSources.ts'
-import type { ThreadService } from '../threads/threadService.ts'
 import type { SourceSurroundings } from './sourceWatches.ts'
 import { listFolderContents } from './folderContents.ts'
 import { createSourceWatches } from './sourceWatches.ts'

@@ -1,7 +1,7 @@
 import type { FSWatcher } from 'chokidar'
 import type { Stats } from 'node:fs'
+import type { ThreadSurroundings } from '#main/threads/threadService.ts'
 import type { WatchOutcome } from '#shared/channels/knowledgeSources.ts'
-import type { ThreadSurroundings } from '../threads/threadService.ts'
 import { stat } from 'node:fs/promises'
 import { dirname, relative, sep } from 'node:path'
 import { watch } from 'chokidar'

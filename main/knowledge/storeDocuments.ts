@@ -1,8 +1,8 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import type { KnowledgeStackChunkInput, KnowledgeStackChunkRow, KnowledgeStackChunkVector, KnowledgeStackDocumentAnalytics, KnowledgeStackDocumentInfo, KnowledgeStackDocumentInput, KnowledgeStackDocumentRow, KnowledgeStackDocumentSummary, KnowledgeStackVectorInput } from '#shared/channels/knowledgeStore.ts'
 import { v7 as newId } from 'uuid'
+import { statementsOf } from '#main/storage/keptStatements.ts'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
-import { statementsOf } from '../storage/keptStatements.ts'
 import { toIndexText } from './questionWords.ts'
 import { inTransaction } from './storeFile.ts'
 

@@ -1,9 +1,9 @@
-import type { ThreadLog } from '../threads/threadService.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from '@photostructure/sqlite-vec'
-import { renameSyncPatiently } from '../shell/system/files.ts'
+import { renameSyncPatiently } from '#main/shell/system/files.ts'
 import { toIndexText } from './questionWords.ts'
 
 const LOCKED_MS = 5000

@@ -1,5 +1,5 @@
 import type { Response } from 'undici'
-import { assertMayLead, outsideFetch } from '../shell/outsideFetch.ts'
+import { assertMayLead, outsideFetch } from '#main/shell/outsideFetch.ts'
 
 const TIME_LIMIT_MS = 30_000
 const REDIRECT_LIMIT = 10

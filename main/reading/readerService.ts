@@ -1,4 +1,4 @@
-import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
+import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
 import type { ExtractedPage, ExtractionWishes, LoadedPage } from './extractPage.ts'
 import type { VideoFacts } from './videoClient.ts'
 

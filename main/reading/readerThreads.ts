@@ -1,7 +1,7 @@
-import type { Thread } from '../threads/thread.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
+import type { Thread } from '#main/threads/thread.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { ReaderFunctions } from './readerService.ts'
-import { createThread } from '../threads/thread.ts'
+import { createThread } from '#main/threads/thread.ts'
 
 type Reader = Thread<ReaderFunctions>
 

@@ -1,6 +1,6 @@
-import type { DesktopArea } from '../shell/channelRegistry.ts'
+import type { DesktopArea } from '#main/shell/channelRegistry.ts'
 import type { ReadingLog } from './webContent.ts'
-import { createStoppableRequests } from '../shell/stoppableRequests.ts'
+import { createStoppableRequests } from '#main/shell/stoppableRequests.ts'
 import { createReaderThreads } from './readerThreads.ts'
 import { getWebContentInfo } from './webContent.ts'
 import { getYouTubeInfo } from './youTubeInfo.ts'

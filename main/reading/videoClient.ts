@@ -1,9 +1,9 @@
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { TranscriptSegment, YouTubeInfo } from '#shared/web/webContent.ts'
-import type { ThreadLog } from '../threads/threadService.ts'
 import type { CaptionFile } from './transcript.ts'
 import { Innertube, Log } from 'youtubei.js'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { outsideFetch } from '../shell/outsideFetch.ts'
 import { chooseCaptions, readCaptions } from './transcript.ts'
 
 /** What the video service itself says. */

@@ -1,7 +1,7 @@
 import type { Response } from 'undici'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { WebContentAnswer, WebContentRequest } from '#shared/channels/reading.ts'
 import type { WebFile } from '#shared/web/webContent.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ExtractedPage } from './extractPage.ts'
 import type { ReaderThreads } from './readerThreads.ts'
 import { normalizeDefuddleFetchOptions } from './extractionOptions.ts'

@@ -3,8 +3,8 @@ import type { YouTubeInfo } from '#shared/web/webContent.ts'
 import type { ReaderThreads } from './readerThreads.ts'
 import type { VideoFacts } from './videoClient.ts'
 import type { ReadingLog } from './webContent.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { outsideFetch } from '../shell/outsideFetch.ts'
 import { fetchWithDefuddle } from './webContent.ts'
 
 const YOUTUBE_FETCH_TIMEOUT_MS = 30_000

@@ -4,7 +4,7 @@ import { askProxyScript } from './proxyScript.ts'
 
 /** What the script says, one time after the other. */
 const answers = vi.hoisted((): Promise<string>[] => [])
-vi.mock('../threads/restingThread.ts', () => ({
+vi.mock('#main/threads/restingThread.ts', () => ({
   createRestingThread: () => ({ ask: async (name: string) => name === 'isFree' || answers.shift(), stop() {} }),
 }))
 afterEach(() => vi.useRealTimers())

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { networkInterfaces } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { createRestingThread } from '../threads/restingThread.ts'
+import { createRestingThread } from '#main/threads/restingThread.ts'
 
 const KEPT_MS = 60_000
 /** How long the program's start waits for the script's file, and for a thread that the script keeps busy. */

@@ -1,4 +1,4 @@
-import type { ThreadService } from '../threads/threadService.ts'
+import type { ThreadService } from '#main/threads/threadService.ts'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { getQuickJS } from '@tootallnate/quickjs-emscripten'

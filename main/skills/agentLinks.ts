@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readlink, symlink, unlink } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'

@@ -2,8 +2,8 @@ import type { RepoSkillSource } from '#shared/channels/skills.ts'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import pLimit from 'p-limit'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { buildRawGitHubUrl } from '#shared/skills/repoSkills.ts'
-import { outsideFetch } from '../shell/outsideFetch.ts'
 
 const FILES_AT_ONCE = 12
 const FILE_LIMIT_MS = 120_000

@@ -1,5 +1,5 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { RepoSkillRequest, RepoSkillSource, SkillInfo } from '#shared/channels/skills.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { SkillFolders } from './skillFolders.ts'
 import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'

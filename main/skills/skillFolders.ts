@@ -1,8 +1,8 @@
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { access, cp, lstat, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
-import { renamePatiently } from '../shell/system/files.ts'
+import { renamePatiently } from '#main/shell/system/files.ts'
 import { readUnfinished, unfinishedPath } from './skillPaths.ts'
 import { REPO_SOURCE_FILE_NAME } from './skillSource.ts'
 

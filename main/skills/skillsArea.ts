@@ -1,12 +1,12 @@
+import type { DesktopArea } from '#main/shell/channelRegistry.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { SkillsRequests } from '#shared/channels/skills.ts'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
-import type { DesktopArea } from '../shell/channelRegistry.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { handleAll } from '#main/shell/channelRegistry.ts'
 import { builtInSkills, retiredSkillHashes } from '#registries/skills.ts'
 import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
-import { handleAll } from '../shell/channelRegistry.ts'
 import { createSkillStore } from './skillStore.ts'
 
 interface SkillsAreaOptions {

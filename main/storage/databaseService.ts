@@ -1,5 +1,5 @@
+import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
 import type { NativeStatement, NativeStatementResult } from '#shared/channels/workspaceStorage.ts'
-import type { ThreadService, ThreadSurroundings } from '../threads/threadService.ts'
 import { accessSync, constants, readFileSync, rmSync, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'

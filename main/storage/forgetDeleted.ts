@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { rmSync } from 'node:fs'
-import { renameSyncPatiently } from '../shell/system/files.ts'
+import { renameSyncPatiently } from '#main/shell/system/files.ts'
 
 /**
  * For a copy that is given away: a database keeps what was deleted until it is written anew, and the index of a search its words even then.

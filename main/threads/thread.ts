@@ -1,4 +1,4 @@
-import type { NotifyToWindow } from '../shell/channelRegistry.ts'
+import type { NotifyToWindow } from '#main/shell/channelRegistry.ts'
 import type { ThreadMessage, ThreadRequest, ThreadStart } from './threadMessages.ts'
 import type { ThreadLog } from './threadService.ts'
 import { setTimeout as sleep } from 'node:timers/promises'

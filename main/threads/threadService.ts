@@ -1,4 +1,4 @@
-import type { NotifyToWindow } from '../shell/channelRegistry.ts'
+import type { NotifyToWindow } from '#main/shell/channelRegistry.ts'
 import type { ThreadLogLevel } from './threadMessages.ts'
 
 export type ThreadLog = Record<ThreadLogLevel, (...args: unknown[]) => void>

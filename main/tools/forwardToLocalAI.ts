@@ -1,5 +1,5 @@
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { describeError } from '#shared/tools/describeError.ts'
-import { outsideFetch } from '../shell/outsideFetch.ts'
 
 /** Headers that belong to a single connection, and the companion's token, which is nobody else's. */
 const LEFT_OUT_OF_REQUESTS = ['host', 'authorization', 'connection', 'keep-alive', 'transfer-encoding', 'content-length', 'expect', 'upgrade']

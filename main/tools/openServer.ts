@@ -1,6 +1,6 @@
 import type { Tool } from '@modelcontextprotocol/sdk/types.js'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { McpServerCatalog, McpToolUseRequest, McpToolUseResult, SessionServerConfig } from '#shared/channels/tools.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import type { ServerConnection } from './connectServer.ts'
 import type { ServerLogin } from './logins/logins.ts'
 import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResourcesResultSchema, ListToolsResultSchema, McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js'

@@ -1,7 +1,7 @@
 import type { OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import type { LoginRecords } from './logins/loginRecords.ts'
 import { extractWWWAuthenticateParams } from '@modelcontextprotocol/sdk/client/auth.js'
-import { applicationName, applicationVersion } from '../shell/identity.ts'
+import { applicationName, applicationVersion } from '#main/shell/identity.ts'
 import { serverFetch } from './serverFetch.ts'
 
 export type Access = { kind: 'authorized' } | { kind: 'indeterminate' } | { kind: 'denied' } | { kind: 'needsScope', scope: string, resourceMetadataUrl?: URL }

@@ -1,5 +1,5 @@
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { outsideFetch } from '../shell/outsideFetch.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { guardedAnswer } from './guardedAnswer.ts'
 
 /** For each step of a login: calls wait for it, and so does the server's next start. */

@@ -1,13 +1,13 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import type { ChildProcess } from 'node:child_process'
-import type { ProcessGuard } from '../shell/system/processGuard.ts'
+import type { ProcessGuard } from '#main/shell/system/processGuard.ts'
 import { homedir } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
 import { JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js'
 import spawn from 'cross-spawn'
-import { causeInOutput } from '../shell/system/causeInOutput.ts'
-import { endServerProcess } from '../shell/system/processGuard.ts'
+import { causeInOutput } from '#main/shell/system/causeInOutput.ts'
+import { endServerProcess } from '#main/shell/system/processGuard.ts'
 import { MESSAGE_LIMIT_BYTES } from './guardedAnswer.ts'
 
 const ERROR_OUTPUT_LIMIT = 4000

@@ -1,11 +1,11 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ToolFeatures } from '#shared/channels/tools.ts'
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { askCommand } from '../shell/system/askCommand.ts'
-import { fullCommandFinder } from '../shell/system/commandPaths.ts'
-import { serverEnvironment } from '../shell/system/serverEnvironment.ts'
+import { askCommand } from '#main/shell/system/askCommand.ts'
+import { fullCommandFinder } from '#main/shell/system/commandPaths.ts'
+import { serverEnvironment } from '#main/shell/system/serverEnvironment.ts'
 
 type Log = Pick<DesktopLogger, 'info' | 'warn'>
 

@@ -1,8 +1,8 @@
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import type { ProcessGuard } from '../shell/system/processGuard.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '#main/shell/system/processGuard.ts'
 import { spawn } from 'node:child_process'
-import { endServerProcess } from '../shell/system/processGuard.ts'
-import { serverEnvironment } from '../shell/system/serverEnvironment.ts'
+import { endServerProcess } from '#main/shell/system/processGuard.ts'
+import { serverEnvironment } from '#main/shell/system/serverEnvironment.ts'
 import { findTunnelProgram } from './tunnelProgram.ts'
 
 const ADDRESS_LIMIT_MS = 15_000

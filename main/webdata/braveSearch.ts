@@ -1,7 +1,7 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { BraveSearchRequest } from '#shared/channels/webdata.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { outsideFetch } from '../shell/outsideFetch.ts'
 
 const TIME_LIMIT_MS = 30_000
 

@@ -1,6 +1,6 @@
+import type { HiddenPage, Host } from '#main/host/host.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { SearchPageAnswer, SearchPageRequest } from '#shared/channels/webdata.ts'
-import type { HiddenPage, Host } from '../host/host.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
 import { setTimeout as wait } from 'node:timers/promises'
 import { addressOf } from '#shared/addresses.ts'
 

@@ -1,7 +1,7 @@
-import type { Host } from '../host/host.ts'
-import type { DesktopArea } from '../shell/channelRegistry.ts'
-import type { DesktopLogger } from '../shell/log/desktopLogger.ts'
-import { createStoppableRequests } from '../shell/stoppableRequests.ts'
+import type { Host } from '#main/host/host.ts'
+import type { DesktopArea } from '#main/shell/channelRegistry.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
+import { createStoppableRequests } from '#main/shell/stoppableRequests.ts'
 import { braveApiRTD } from './braveSearch.ts'
 import { searchRTD } from './searchPages.ts'
 

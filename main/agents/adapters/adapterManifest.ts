@@ -1,9 +1,9 @@
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { AdapterAgentId } from '#shared/agents/adapters.ts'
-import type { ThreadLog } from '../../threads/threadService.ts'
 import { readFile, writeFile } from 'node:fs/promises'
 import { z } from 'zod'
-import { sha256OfFile } from '../../shell/system/fileDigest.ts'
-import { renamePatiently } from '../../shell/system/files.ts'
+import { sha256OfFile } from '#main/shell/system/fileDigest.ts'
+import { renamePatiently } from '#main/shell/system/files.ts'
 
 /** What stands beside a kept adapter. Older versions of the program wrote it with each download. */
 const manifestSchema = z.object({

@@ -1,5 +1,5 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ACPAdapterRuntimeInfo, ACPAdapterUpdateResult, AdapterAgentId } from '#shared/agents/adapters.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { AgentClient } from '../connectAgent.ts'
 import { mkdir } from 'node:fs/promises'
 import { ACPError } from '../acpError.ts'

@@ -1,6 +1,6 @@
 import type { AdapterAgentId } from '#shared/agents/adapters.ts'
-import { askCommand } from '../../shell/system/askCommand.ts'
-import { findCommand } from '../../shell/system/commandOnSearchPath.ts'
+import { askCommand } from '#main/shell/system/askCommand.ts'
+import { findCommand } from '#main/shell/system/commandOnSearchPath.ts'
 import { ADAPTERS } from './adapterCatalogue.ts'
 
 const LOOK_LIMIT_MS = 5000

@@ -1,10 +1,10 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { askCommand } from '../../shell/system/askCommand.ts'
-import { loginShellPath } from '../../shell/system/loginShellPath.ts'
-import { comparablePath } from '../../shell/system/nativePaths.ts'
-import { searchPathName, withoutOwnCommands, withoutOwnVariables } from '../../shell/system/serverEnvironment.ts'
+import { askCommand } from '#main/shell/system/askCommand.ts'
+import { loginShellPath } from '#main/shell/system/loginShellPath.ts'
+import { comparablePath } from '#main/shell/system/nativePaths.ts'
+import { searchPathName, withoutOwnCommands, withoutOwnVariables } from '#main/shell/system/serverEnvironment.ts'
 
 const isWindows = process.platform === 'win32'
 const NPM_LIMIT_MS = 5000

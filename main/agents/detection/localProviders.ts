@@ -1,6 +1,6 @@
 import type { ACPAgentModelOption, ACPLocalProvider, ACPLocalProviderState, LocalApiStyle } from '#shared/agents/localProviders.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { isEmbeddingName } from '#shared/models/isEmbeddingName.ts'
-import { outsideFetch } from '../../shell/outsideFetch.ts'
 
 const GREETING_LIMIT_MS = 3000
 const LIST_LIMIT_MS = 5000

@@ -3,7 +3,7 @@ import type { AgentMcpServer } from '../session/mcpServerShapes.ts'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { pathExists, renamePatiently } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '#main/shell/system/files.ts'
 
 /** Some agents begin a session before its tool servers are ready. */
 const PATIENCE_MS = 3000

@@ -1,5 +1,5 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ProviderStatusResult, ProviderUsageWindow } from '#shared/agents/accountUsage.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { addressOf } from '#shared/addresses.ts'
 import { inCodexHome } from '../codexHome.ts'
 import { askService, percentOf, readAgentFile, UsageError, writeAgentFile } from './usageService.ts'

@@ -1,5 +1,5 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ProviderStatusResult, ProviderUsageWindow } from '#shared/agents/accountUsage.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { addressOf } from '#shared/addresses.ts'

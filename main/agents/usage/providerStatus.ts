@@ -1,6 +1,6 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ProviderStatusResult, UsageAgentId } from '#shared/agents/accountUsage.ts'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { readCodexUsage } from './codexUsage.ts'
 import { readGeminiUsage } from './geminiUsage.ts'
 import { UsageError } from './usageService.ts'

@@ -1,8 +1,8 @@
 import type { RequestInit } from 'undici'
 import type { UsageAgentId } from '#shared/agents/accountUsage.ts'
 import { readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
-import { outsideFetch } from '../../shell/outsideFetch.ts'
-import { renamePatiently } from '../../shell/system/files.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
+import { renamePatiently } from '#main/shell/system/files.ts'
 
 /** Why the usage cannot be told, with the status for the page. */
 export class UsageError extends Error {

@@ -1,6 +1,6 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { AccountAccess } from '#shared/channels/artifacts.ts'
 import type { PresignAnswerItem } from '#shared/cloud/artifactsApiClient.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { ArtifactsApiClient } from '#shared/cloud/artifactsApiClient.ts'
 import { reachOutside } from './presignedTransfers.ts'
 

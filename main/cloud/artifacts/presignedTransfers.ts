@@ -3,8 +3,8 @@ import type { ArtifactUploadProgress, PresignedTarget } from '#shared/cloud/arti
 import { createWriteStream } from 'node:fs'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { percentOf } from '#shared/cloud/artifactsApiClient.ts'
-import { outsideFetch } from '../../shell/outsideFetch.ts'
 
 /** The client says only "fetch failed"; what went wrong stands in the cause. */
 export const reachOutside: typeof outsideFetch = (...request) => outsideFetch(...request).catch((error: Error) => {

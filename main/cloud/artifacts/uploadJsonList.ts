@@ -1,6 +1,6 @@
+import type { NotifyToWindow } from '#main/shell/channelRegistry.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ArtifactUploadReport, JsonListUploadRequest } from '#shared/channels/artifacts.ts'
-import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { SignalOf } from './runningUploads.ts'
 import { ARTIFACTS_IPC_CHANNELS } from '#shared/channels/artifacts.ts'
 import { createArtifactsApi, fillRecord, NO_ADDRESS } from './artifactRecords.ts'

@@ -1,5 +1,5 @@
+import type { ConfigStore } from '#main/shell/configStore.ts'
 import type { ZivuCLIProxyConfig } from '#shared/engines/cliProxy.ts'
-import type { ConfigStore } from '../../shell/configStore.ts'
 import { isAbsolute, join } from 'node:path'
 import { DEFAULT_ZIVU_CLI_PROXY_CONFIG } from '#shared/engines/cliProxy.ts'
 import { isPort } from '../process/freePorts.ts'

@@ -2,7 +2,7 @@ import type { ZivuCLIProxyConfig } from '#shared/engines/cliProxy.ts'
 import { randomBytes } from 'node:crypto'
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { renamePatiently } from '../../shell/system/files.ts'
+import { renamePatiently } from '#main/shell/system/files.ts'
 
 /** Whoever knows the key may use all subscriptions, from any page. */
 export function configText({ port, authDir, retries, enableNetworkAccess }: ZivuCLIProxyConfig, apiKey: string): string {

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { CodingService, ZivuCLIProxyDeviceCode, ZivuCLIProxySignInEnd } from '#shared/engines/cliProxy.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'

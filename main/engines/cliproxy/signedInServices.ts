@@ -1,6 +1,6 @@
 import type { FSWatcher } from 'chokidar'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ZivuCLIProxyAuthService } from '#shared/engines/cliProxy.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import { watch } from 'chokidar'
 import { createOrder } from '#shared/createOrder.ts'
 import { findCredentials } from './credentialFiles.ts'

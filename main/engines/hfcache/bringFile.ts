@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { link, lstat, rm, stat, symlink } from 'node:fs/promises'
 import { copyWhole } from './copyWhole.ts'
 

@@ -1,7 +1,7 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { link, mkdir, readdir, rm, rmdir, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { pathExists, renamePatiently } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '#main/shell/system/files.ts'
 import { copyWhole } from './copyWhole.ts'
 
 /** Ends the name of a content that has not arrived completely. */

@@ -1,5 +1,5 @@
 import { copyFile, rm } from 'node:fs/promises'
-import { renamePatiently } from '../../shell/system/files.ts'
+import { renamePatiently } from '#main/shell/system/files.ts'
 
 /** `target` is never half a file, even if the program ends during the copy. */
 export async function copyWhole(source: string, target: string): Promise<void> {

@@ -1,6 +1,6 @@
+import { explainHubStatus } from '#main/shell/modelHub.ts'
+import { assertMayLead, outsideFetch, outsideRequest } from '#main/shell/outsideFetch.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { explainHubStatus } from '../../shell/modelHub.ts'
-import { assertMayLead, outsideFetch, outsideRequest } from '../../shell/outsideFetch.ts'
 
 const MAX_REDIRECTS = 5
 /** After such a silence the connection counts as dead, as when the machine has slept. */

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
-import { whenRuntimeMissing } from '../../shell/system/missingRuntime.ts'
+import { whenRuntimeMissing } from '#main/shell/system/missingRuntime.ts'
 
 const PATIENCE_MS = 20_000
 

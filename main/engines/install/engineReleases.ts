@@ -1,6 +1,6 @@
+import { applicationName } from '#main/shell/identity.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { addressOf } from '#shared/addresses.ts'
-import { applicationName } from '../../shell/identity.ts'
-import { outsideFetch } from '../../shell/outsideFetch.ts'
 import { whenOffline } from '../whenOffline.ts'
 
 export interface ReleaseAsset {

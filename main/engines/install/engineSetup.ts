@@ -1,6 +1,6 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { EngineSetupRequest, EngineSetupResult } from '#shared/engines/engineSetup.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { EngineDownloads } from '../modelhub/engineDownloads.ts'
 import { createJoinedTasks } from '../process/joinedTasks.ts'
 

@@ -1,5 +1,5 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { pathExists, removeDirectory, renamePatiently } from '../../shell/system/files.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
+import { pathExists, removeDirectory, renamePatiently } from '#main/shell/system/files.ts'
 
 type Log = Pick<DesktopLogger, 'warn' | 'error'>
 

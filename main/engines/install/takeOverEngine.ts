@@ -1,8 +1,8 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ProgramQuestion } from './assertRuns.ts'
 import { dirname } from 'node:path'
-import { pathExists } from '../../shell/system/files.ts'
-import { cleanupGhostProcesses } from '../../shell/system/processes.ts'
+import { pathExists } from '#main/shell/system/files.ts'
+import { cleanupGhostProcesses } from '#main/shell/system/processes.ts'
 import { assertRuns } from './assertRuns.ts'
 
 interface EarlierEngine {

@@ -1,5 +1,5 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { GGUFModelMetadata } from '#shared/engines/llamaCpp.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { GGUFHeader } from './ggufHeader.ts'
 import { stat } from 'node:fs/promises'
 import { readGGUFHeader } from './ggufHeader.ts'

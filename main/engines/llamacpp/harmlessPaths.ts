@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ModelFile } from './installedModels.ts'
 import { hash } from 'node:crypto'
 import { link, mkdir, symlink } from 'node:fs/promises'

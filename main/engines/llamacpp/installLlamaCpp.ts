@@ -7,7 +7,7 @@ import { execFile } from 'node:child_process'
 import { access, chmod, constants, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { pathExists, renamePatiently } from '../../shell/system/files.ts'
+import { pathExists, renamePatiently } from '#main/shell/system/files.ts'
 import { installEngine } from '../install/installEngine.ts'
 import { findBuild, parseLlamaCppVersion } from './llamaCppBuilds.ts'
 

@@ -1,5 +1,5 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { LlamaCppVariant } from '#shared/engines/llamaCpp.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { EngineRelease, ReleaseAsset } from '../install/engineReleases.ts'
 import { engineReleases, readAssetText, RELEASES_PER_PAGE } from '../install/engineReleases.ts'
 

@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { LlamaCppSettings } from './llamaCppSettings.ts'
 import { addressOf } from '#shared/addresses.ts'
 

@@ -1,5 +1,5 @@
+import type { ConfigStore } from '#main/shell/configStore.ts'
 import type { LlamaCppServiceConfig } from '#shared/engines/llamaCpp.ts'
-import type { ConfigStore } from '../../shell/configStore.ts'
 import { join } from 'node:path'
 import { LLAMACPP_DEFAULT_PORT } from '#shared/engines/llamaCpp.ts'
 import { isPort } from '../process/freePorts.ts'

@@ -1,5 +1,5 @@
-import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { NotifyToWindow } from '#main/shell/channelRegistry.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import type { ModelDestination } from '../modelhub/modelHubJobs.ts'
 import type { ModelsEngine } from './modelsEngine.ts'

@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ImportOutcome } from '../hfcache/bringFile.ts'
 import { open, stat } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'

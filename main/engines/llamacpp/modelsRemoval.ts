@@ -1,6 +1,6 @@
 import { readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { pathExists } from '../../shell/system/files.ts'
+import { pathExists } from '#main/shell/system/files.ts'
 import { pruneEmptyDirectories } from '../hfcache/cachedRepository.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 import { filesOf, isWithin, removeAll, removeEntries } from '../hfcache/removeEntries.ts'

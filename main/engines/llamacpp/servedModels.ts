@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ServedModel } from './routerPreset.ts'
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'

@@ -1,6 +1,6 @@
+import type { NotifyToWindow } from '#main/shell/channelRegistry.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { LlamaCppMessages, LlamaCppSetupRequest } from '#shared/channels/llamaCpp.ts'
-import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { EngineDownloads } from '../modelhub/engineDownloads.ts'
 import type { LlamaCppService } from './llamaCppService.ts'
 import type { LlamaCppSettings } from './llamaCppSettings.ts'

@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import type { DestinationOf, DestinationRequest } from '../modelhub/modelHubJobs.ts'
 import type { LocalAISettings } from './localAISettings.ts'

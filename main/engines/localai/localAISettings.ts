@@ -1,5 +1,5 @@
+import type { ConfigStore } from '#main/shell/configStore.ts'
 import type { LocalAIServiceConfig } from '#shared/engines/localAI.ts'
-import type { ConfigStore } from '../../shell/configStore.ts'
 import { join } from 'node:path'
 import { LOCAL_AI_DEFAULT_PORT } from '#shared/engines/localAI.ts'
 import { isPort } from '../process/freePorts.ts'

@@ -1,6 +1,6 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { LocalAIServiceVariant } from '#shared/engines/localAI.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import { askCommand } from '../../shell/system/askCommand.ts'
+import { askCommand } from '#main/shell/system/askCommand.ts'
 
 /** `platform` and `arch` as Node names them, `release` as the kernel calls itself. */
 export interface Machine { platform: string, arch: string, release: string }

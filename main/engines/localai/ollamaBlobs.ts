@@ -1,8 +1,8 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import { access, link, lstat, mkdir, realpath, rm, symlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { sha256OfFile } from '../../shell/system/fileDigest.ts'
-import { pathExists } from '../../shell/system/files.ts'
+import { sha256OfFile } from '#main/shell/system/fileDigest.ts'
+import { pathExists } from '#main/shell/system/files.ts'
 import { copyWhole } from '../hfcache/copyWhole.ts'
 
 export const digestOfFile = async (path: string, options: Parameters<typeof sha256OfFile>[1]): Promise<string> => `sha256:${await sha256OfFile(path, options)}`

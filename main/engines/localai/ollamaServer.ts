@@ -1,7 +1,7 @@
 import type { Blob } from 'node:buffer'
 import type { OllamaPullProgress } from '#shared/engines/localAI.ts'
 import { openAsBlob } from 'node:fs'
-import { outsideFetch } from '../../shell/outsideFetch.ts'
+import { outsideFetch } from '#main/shell/outsideFetch.ts'
 import { answersWell } from '../process/answersWell.ts'
 import { whenOffline } from '../whenOffline.ts'
 

@@ -1,6 +1,6 @@
+import type { NotifyToWindow } from '#main/shell/channelRegistry.ts'
 import type { LocalAIInstallRequest } from '#shared/channels/localAI.ts'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
-import type { NotifyToWindow } from '../../shell/channelRegistry.ts'
 import type { LocalAIService, LocalAIStart, LocalAIStarted } from './localAIService.ts'
 import { LOCAL_AI_IPC_CHANNELS } from '#shared/channels/localAI.ts'
 import { createJoinedTasks } from '../process/joinedTasks.ts'

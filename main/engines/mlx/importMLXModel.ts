@@ -1,4 +1,4 @@
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ImportOutcome } from '../hfcache/bringFile.ts'
 import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'

@@ -1,6 +1,6 @@
 import { readFile, realpath, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { renamePatiently } from '../../shell/system/files.ts'
+import { renamePatiently } from '#main/shell/system/files.ts'
 
 /** Keeps numbers as they are written: some of these files hold larger ones than JavaScript can. */
 const { rawJSON } = JSON as unknown as { rawJSON: (text: string) => unknown }

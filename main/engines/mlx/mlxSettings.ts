@@ -1,5 +1,5 @@
+import type { ConfigStore } from '#main/shell/configStore.ts'
 import type { MLXServiceConfig } from '#shared/engines/mlx.ts'
-import type { ConfigStore } from '../../shell/configStore.ts'
 import { join } from 'node:path'
 import { MLX_DEFAULT_PORT } from '#shared/engines/mlx.ts'
 import { isPort } from '../process/freePorts.ts'

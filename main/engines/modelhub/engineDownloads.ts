@@ -1,6 +1,6 @@
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
 import type { ModelDestination } from './modelHubJobs.ts'
 import { DownloadCancelled, DownloadInterrupted } from '../hfcache/hfCacheDownloader.ts'

@@ -1,10 +1,10 @@
 import type { ChildProcess } from 'node:child_process'
-import type { DesktopLogger } from '../../shell/log/desktopLogger.ts'
-import type { ProcessGuard } from '../../shell/system/processGuard.ts'
+import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
+import type { ProcessGuard } from '#main/shell/system/processGuard.ts'
 import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { endServerProcess } from '../../shell/system/processGuard.ts'
+import { endServerProcess } from '#main/shell/system/processGuard.ts'
 import { isPortFree } from './freePorts.ts'
 import { withoutSecrets } from './withoutSecrets.ts'
 

@@ -1,9 +1,9 @@
 import type { PGlite } from '@electric-sql/pglite'
-import type { ThreadLog } from '../../threads/threadService.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { Database } from './classicDocuments.ts'
 import { cp, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { whenFull } from '../../shell/system/files.ts'
+import { whenFull } from '#main/shell/system/files.ts'
 import { forgetPaths } from './classicDocuments.ts'
 import { openClassicStore } from './openClassicStore.ts'
 

@@ -1,4 +1,4 @@
-import type { ChannelRegistry, NotifyToWindow } from '../../shell/channelRegistry.ts'
+import type { ChannelRegistry, NotifyToWindow } from '#main/shell/channelRegistry.ts'
 import { CLASSIC_ARCHIVE_REQUESTS, CLASSIC_EVENTS, CLASSIC_MESSAGES, CLASSIC_SOURCE_REQUESTS } from '#shared/channels/knowledgeClassic.ts'
 
 const [CURRENT, OLDER] = ['knowledgeStackV2:', 'knowledgeStack:']

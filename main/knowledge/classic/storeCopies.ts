@@ -1,4 +1,4 @@
-import type { ThreadService, ThreadSurroundings } from '../../threads/threadService.ts'
+import type { ThreadService, ThreadSurroundings } from '#main/threads/threadService.ts'
 import { rm, writeFile } from 'node:fs/promises'
 import { packCleaned } from './cleanStore.ts'
 import { confineDatabase } from './confineDatabase.ts'

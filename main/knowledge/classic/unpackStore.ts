@@ -1,9 +1,9 @@
-import type { ThreadLog } from '../../threads/threadService.ts'
+import type { ThreadLog } from '#main/threads/threadService.ts'
 import { createReadStream } from 'node:fs'
 import { mkdir, statfs } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip } from 'node:zlib'
-import { untar } from '../../shell/system/archives.ts'
+import { untar } from '#main/shell/system/archives.ts'
 
 /** Unpacks a store that comes from elsewhere, if there is room for it: few bytes may hold enough to fill the disk. */
 export async function unpackStore(archive: string, folder: string, log: ThreadLog): Promise<void> {

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { access, constants, stat } from 'node:fs/promises'
 import { dirname, posix, win32 } from 'node:path'
-import { doesAnswer } from '../../storage/silentDisks.ts'
+import { doesAnswer } from '#main/storage/silentDisks.ts'
 import { searchPathName } from './serverEnvironment.ts'
 
 interface SearchOptions {

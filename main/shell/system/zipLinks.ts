@@ -1,6 +1,6 @@
 import { copyFile, lstat, readFile, readlink, realpath, rm, symlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
-import { decodeWindowsPathSegment } from '../../storage/storagePaths.ts'
+import { decodeWindowsPathSegment } from '#main/storage/storagePaths.ts'
 
 const [KIND, LINK] = [0o170000, 0o120000]
 export const LINK_MODE = LINK | 0o777

@@ -1,5 +1,5 @@
 import type { FileHandle } from 'node:fs/promises'
-import { decodeWindowsPathSegment } from '../../storage/storagePaths.ts'
+import { decodeWindowsPathSegment } from '#main/storage/storagePaths.ts'
 import { isLink } from './zipLinks.ts'
 
 /** A folder's name ends with "/". */
