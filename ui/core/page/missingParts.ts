@@ -1,7 +1,7 @@
 import { mayLeavePage } from '../background/jobs.ts'
 import { t } from '../i18n/i18n.ts'
 import { useAppToast } from '../notices/toast.ts'
-import { useAppRefresh } from '../page/useAppRefresh.ts'
+import { useAppRefresh } from './useAppRefresh.ts'
 
 /** Knows a missing file by the browsers' messages: the event also comes when a function fails that was called right behind its import. */
 const isMissing = ({ payload }: { payload?: Error }) => /dynamically imported module|module script failed|preload CSS/i.test(payload?.message ?? '')

@@ -1,6 +1,6 @@
 import { h, render, withDirectives } from 'vue'
-import { vHint } from '#ui/kit/hint.ts'
-import { t } from '../i18n/i18n.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { vHint } from '../hint.ts'
 
 const DIALOG = '.resizable-dialog'
 const MAXIMIZED = 'dialog-maximized'

@@ -11,9 +11,9 @@ import { useAppToast } from '../notices/toast.ts'
 import { hasPage } from '../page/routes.ts'
 import { useUiFlags } from '../page/uiFlags.ts'
 import { additionsByName } from '../room.ts'
-import { useKeyboardShortcutsStore } from '../shortcuts/keyboardShortcutsStore.ts'
-import { useKeyboardShortcuts } from '../shortcuts/useKeyboardShortcuts.ts'
 import { SEND_MODIFIERS, useSendOnEnter } from '../typing/sendOnEnter.ts'
+import { useKeyboardShortcutsStore } from './keyboardShortcutsStore.ts'
+import { useKeyboardShortcuts } from './useKeyboardShortcuts.ts'
 
 const PAGES: Record<string, string> = {
   'general.show-keyboard-shortcuts': '/settings/keyboard-shortcuts',
