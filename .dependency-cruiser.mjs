@@ -1,6 +1,6 @@
 /** Who may import whom. The floors of `ui` stand on each other; none reaches up. */
-const ground = 'core|data|kit'
-const floors = `${ground}|models|chat`
+const ground = 'core|data'
+const floors = `${ground}|kit|models|chat`
 
 /** The rooms above the chat that use others, each with these. A room that is not listed uses no others, and `shell` uses all. */
 const rooms = {
@@ -21,8 +21,9 @@ export default {
     forbid('main-without-ui', 'The desktop process runs without the page.', '^main/', '^(ui|workers)/'),
     forbid('ui-without-main', 'The page reaches the desktop process through desktopApi.', '^(ui|workers)/', '^main/'),
     forbid('shared-alone', 'Both processes load it.', '^shared/', '^(main|ui|workers|bridge)/'),
-    forbid('ground-floor', 'core, data and kit use one another and nothing above.', `^ui/(${ground})/`, `^ui/(?!(${ground})/)`),
-    forbid('models', 'Models stand on the ground floor.', '^ui/models/', `^ui/(?!(${ground}|models)/)`),
+    forbid('ground-floor', 'core and data use one another and nothing above.', `^ui/(${ground})/`, `^ui/(?!(${ground})/)`),
+    forbid('kit', 'The kit stands on the ground floor.', '^ui/kit/', `^ui/(?!(${ground}|kit)/)`),
+    forbid('models', 'Models stand on the kit.', '^ui/models/', `^ui/(?!(${ground}|kit|models)/)`),
     forbid('chat', 'The chat stands on the models.', '^ui/chat/', `^ui/(?!(${floors})/)`),
     ...Object.entries(rooms).map(([room, others]) =>
       forbid(room, 'A room uses the floors below it and the rooms listed above; the others meet it through a registry.', `^ui/${room}/`, `^ui/(?!(${[floors, room, ...others].join('|')})/)`)),

@@ -1,4 +1,4 @@
-import type { TreeNode } from '#ui/kit/tree/treeNodes.ts'
+import type { TreeNode } from '#ui/core/treeNodes.ts'
 import { compareTexts } from '#ui/core/texts/compareNames.ts'
 
 export type SortDirection = 'asc' | 'desc'

@@ -1,4 +1,4 @@
-import type { TreeNode } from '../tree/treeNodes.ts'
+import type { TreeNode } from '#ui/core/treeNodes.ts'
 import { LONG_TEXT, MARKUP_TEXT, RTL_TEXT } from './difficultTexts.ts'
 
 const FOLDERS = 100

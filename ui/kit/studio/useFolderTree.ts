@@ -1,5 +1,5 @@
 import type { Result } from '#ui/core/result.ts'
-import type { TreeFlags } from '../tree/treeNodes.ts'
+import type { TreeFlags } from '#ui/core/treeNodes.ts'
 import type { TreeDragHandlers } from '../tree/useTreeDragAndDrop.ts'
 import type { StudioNode } from './StudioTree.vue'
 import { computed, ref, watch } from 'vue'

@@ -1,5 +1,5 @@
 import type { Ref } from 'vue'
-import type { TreeFlags, TreeNode } from '../tree/treeNodes.ts'
+import type { TreeFlags, TreeNode } from '#ui/core/treeNodes.ts'
 import { onScopeDispose, ref, watch } from 'vue'
 import { useRouter } from 'vue-router'
 

@@ -1,8 +1,8 @@
-import type { TreeNode } from './treeNodes.ts'
+import type { TreeNode } from '#ui/core/treeNodes.ts'
 import { describe, expect, it } from 'vitest'
 import { ref } from 'vue'
+import { collectFolderKeys, collectTreeLineage, filterTree, findTreeNode, flattenTree, isTreeNodeBelow, removeTreeNode } from '#ui/core/treeNodes.ts'
 import { canDrop, withoutDescendants } from './treeDrop.ts'
-import { collectFolderKeys, collectTreeLineage, filterTree, findTreeNode, flattenTree, isTreeNodeBelow, removeTreeNode } from './treeNodes.ts'
 import { selectTreeRow } from './treeSelection.ts'
 import { useTreeFolderExpansion } from './useTreeFolderExpansion.ts'
 

@@ -1,4 +1,4 @@
-import type { TreeNode } from './treeNodes.ts'
+import type { TreeNode } from '#ui/core/treeNodes.ts'
 
 export type DropTest<Node extends TreeNode> = (dragged: Node, target: Node) => boolean
 

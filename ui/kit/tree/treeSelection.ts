@@ -1,4 +1,4 @@
-import type { TreeFlags, TreeRow } from './treeNodes.ts'
+import type { TreeFlags, TreeRow } from '#ui/core/treeNodes.ts'
 
 interface SelectionStep {
   rows: TreeRow[]

@@ -1,5 +1,5 @@
+import type { TreeNode } from '#ui/core/treeNodes.ts'
 import type { DropTest } from './treeDrop.ts'
-import type { TreeNode } from './treeNodes.ts'
 import { useEventListener } from '@vueuse/core'
 import { reactive } from 'vue'
 import { canDrop, withoutDescendants } from './treeDrop.ts'

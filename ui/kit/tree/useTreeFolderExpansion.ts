@@ -1,6 +1,6 @@
 import type { MaybeRefOrGetter, Ref } from 'vue'
+import type { TreeFlags } from '#ui/core/treeNodes.ts'
 import type { MenuItem } from '../menus/menuItem.ts'
-import type { TreeFlags } from './treeNodes.ts'
 import { computed, toValue } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logWarn } from '#ui/core/log/log.ts'

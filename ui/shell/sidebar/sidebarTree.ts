@@ -1,6 +1,6 @@
+import type { TreeFlags } from '#ui/core/treeNodes.ts'
 import type { ConversationNode, ConversationTreeNode, ProjectNode } from '#ui/data/projects/projectTree.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
-import type { TreeFlags } from '#ui/kit/tree/treeNodes.ts'
 import type { TreeDisplay } from './treeDisplayStore.ts'
 import { kindOfStoredType } from '#ui/core/conversations/conversationKinds.ts'
 import { conversationNode } from '#ui/data/projects/projectTree.ts'

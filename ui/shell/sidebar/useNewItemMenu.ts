@@ -9,9 +9,9 @@ import { kindOfFlags, startableKinds } from '#ui/core/conversations/conversation
 import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { openConversationId } from '#ui/core/conversations/openConversation.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { findTreeNode } from '#ui/core/treeNodes.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
-import { findTreeNode } from '#ui/kit/tree/treeNodes.ts'
 import { findProjectForNewConversation } from './findProjectForNewConversation.ts'
 
 interface NewItemMenuOptions {
